@@ -1,0 +1,132 @@
+/** Somebody with a browser, somebody else who writes to them, and a network of their own. */
+import { setTimeout as sleep } from "node:timers/promises";
+import { inject } from "vitest";
+import { matrixCredentials } from "#entities/auth/chatStart/credentials";
+import { newPhrase } from "../devnet/accounts.ts";
+import { startDevnet } from "../devnet/main.ts";
+import { newProfile } from "./chromium";
+import { readSettings } from "./people";
+import { watchScreen } from "./screenWatch";
+import { enterKey } from "./steps";
+
+export interface Chat {
+  id: string;
+  name: string;
+  /** What the other has written, oldest first. */
+  texts: string[];
+  /** Nobody has read there on any device: it opens at its end, and what is above may count as read. */
+  isNew: boolean;
+  /** They were on the screen, if only in part or for a moment, or passed over. */
+  shown: Set<string>;
+  /** So many must count as read: each was seen while nothing older was unread. */
+  seen: number;
+}
+
+/** So many may count as read. */
+export function mostRead({ texts, shown }: Chat): number {
+  const first = texts.findIndex((id) => !shown.has(id));
+  return first < 0 ? texts.length : first;
+}
+
+interface ServerEvent {
+  event_id: string;
+  sender: string;
+  type: string;
+}
+
+export async function newReader() {
+  const net = await startDevnet();
+  const { homeserver, platform } = net.controls;
+  const url = `${net.settings.matrixHost}/_matrix/client/v3/`;
+  let authorization = "";
+  async function call(method: string, path: string, body?: object) {
+    const answer = await fetch(url + path, { method, headers: { authorization }, body: body && JSON.stringify(body) });
+    if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
+    return answer.json();
+  }
+  const phrase = newPhrase();
+  const { username } = matrixCredentials(platform.createAccount({ secret: phrase, name: "Rita" }));
+  const readerId = `@${username}:${net.settings.matrixServerName}`;
+  const writer = matrixCredentials(platform.createAccount({ name: "Willem" }));
+  const registered = await call("POST", "register", { ...writer, auth: { type: "m.login.dummy" } });
+  authorization = `Bearer ${registered.access_token}`;
+
+  const chats: Chat[] = [];
+  const received = new Set<string>();
+  let inSight: string[] = [];
+
+  function noteShown(ids: string[]): void {
+    for (const chat of chats) {
+      const newest = chat.texts.findLastIndex((id) => ids.includes(id));
+      for (const id of chat.isNew ? chat.texts.slice(0, newest + 1) : ids) chat.shown.add(id);
+    }
+  }
+  function noteSeen(ids: string[]): void {
+    noteShown(ids);
+    for (const chat of chats) {
+      while (ids.includes(chat.texts[chat.seen])) chat.seen++;
+      if (chat.texts.some((id) => ids.includes(id))) chat.isNew = false;
+    }
+  }
+
+  const profile = await newProfile({ viewport: { width: 1000, height: 600 } });
+  await watchScreen(profile, {
+    onReceived: (ids) => ids.forEach((id) => received.add(id)),
+    onMove: (ids) => noteShown((inSight = ids)),
+    onSeen: noteSeen,
+    onPassed: noteShown,
+  });
+  const body = `globalThis.settings = ${JSON.stringify({ ...(await readSettings()), ...net.settings })}`;
+  await profile.route("**/settings.js", (route) => route.fulfill({ body }));
+  const page = await profile.newPage();
+  await page.goto(new URL("#/login", inject("page")).href);
+  await enterKey(page, phrase);
+  await page.getByText("No conversations yet").waitFor();
+
+  return {
+    page,
+    profile,
+    homeserver,
+    noteShown,
+    noteSeen,
+    inSight: () => inSight,
+    isReceived: (id: string) => received.has(id),
+    newChat(name: string): Chat {
+      const id = homeserver.fill(name, [registered.user_id, readerId], 0);
+      const chat: Chat = { id, name, texts: [], isNew: true, shown: new Set(), seen: 0 };
+      chats.push(chat);
+      return chat;
+    },
+    async write({ id, texts }: Chat, count: number): Promise<void> {
+      for (let n = texts.length + 1; count > 0; n++, count--) {
+        const text = `${n}. ${"Something to read. ".repeat(1 + ((n * n) % 11))}`;
+        const path = `rooms/${id}/send/m.room.message/${n}`;
+        texts.push((await call("PUT", path, { msgtype: "m.text", body: text })).event_id);
+        await sleep(2); // no two at the same time
+      }
+    },
+    /** How many texts the writer sees as read. Who has answered has read what was written before. */
+    async countRead(chat: Chat): Promise<number> {
+      const filter = JSON.stringify({ room: { rooms: [chat.id], timeline: { limit: 10_000 } } });
+      const { timeline, ephemeral } = (await call("GET", `sync?filter=${encodeURIComponent(filter)}`)).rooms.join[
+        chat.id
+      ];
+      const events: ServerEvent[] = timeline.events;
+      const receipts = ephemeral.events.find(({ type }: ServerEvent) => type === "m.receipt")?.content ?? {};
+      const told = Object.keys(receipts).find((id) => receipts[id]["m.read"]?.[readerId]);
+      const answer = events.findLastIndex(({ sender, type }) => sender === readerId && type === "m.room.message");
+      noteShown(events.slice(0, answer + 1).map((event) => event.event_id));
+      const last = Math.max(
+        answer,
+        events.findIndex((event) => event.event_id === told),
+      );
+      return events.slice(0, last + 1).filter((event) => chat.texts.includes(event.event_id)).length;
+    },
+    async end(): Promise<void> {
+      await profile.close();
+      await net.close();
+    },
+  };
+}
+
+export type Reader = Awaited<ReturnType<typeof newReader>>;

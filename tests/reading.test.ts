@@ -1,0 +1,256 @@
+/**
+ * Somebody taps, scrolls and leaves at moments that a seed decides, while the line, the sync and the history come and go. Then all
+ * is well again: what was on the screen, or passed over by their own scrolling, counts as read, and nothing else does. Reading is
+ * one mark in time for each chat, so what was seen waits for what is older and was not.
+ *
+ * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these; those that failed tell their story.
+ */
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Locator, Page } from "playwright";
+import { expect, inject, test, vi } from "vitest";
+import { randomFrom } from "#shared/lib/testRandom";
+import { useChromium } from "./chromium";
+import { mostRead, newReader, type Chat, type Reader } from "./readers";
+import { button, composer, say } from "./steps";
+
+useChromium();
+
+const { SEEDS = "1-40", AT_ONCE = 10 } = process.env;
+const seeds = SEEDS.split(",").flatMap((part) => {
+  const [first, last = first] = part.split("-").map(Number);
+  return Array.from({ length: last - first + 1 }, (_, i) => first + i);
+});
+/** What is read may be told late, or after a failure. */
+const PATIENCE_MS = 20_000;
+const quick = { timeout: 3000 };
+
+/** Only a part of the list is drawn: with something new the chat stands at its top. */
+async function rowOf(page: Page, { id }: Chat): Promise<Locator> {
+  await page.mouse.move(100, 300);
+  await page.mouse.wheel(0, -5000);
+  return page.locator(`[data-room-id="${id}"]`);
+}
+
+async function countUnread(page: Page, chat: Chat): Promise<number> {
+  const label = await (await rowOf(page, chat)).getAttribute("aria-label");
+  return Number(/(\d+) unread/.exec(label!)?.[1] ?? 0);
+}
+
+const setVisible = (page: Page, state: "visible" | "hidden") =>
+  page.evaluate((value) => {
+    Object.defineProperty(document, "visibilityState", { value, configurable: true });
+    document.dispatchEvent(new Event("visibilitychange"));
+  }, state);
+
+/** "1–7, 12–12" */
+const ranges = ({ texts }: Chat, isIn: (id: string) => boolean) =>
+  texts
+    .flatMap((id, i) => (isIn(id) && !(i && isIn(texts[i - 1])) ? [i] : []))
+    .map((first) => {
+      const length = texts.slice(first).findIndex((id) => !isIn(id));
+      return `${first + 1}–${length < 0 ? texts.length : first + length}`;
+    })
+    .join(", ") || "none";
+
+async function run(reader: Reader, seed: number): Promise<void> {
+  const random = randomFrom(seed);
+  const pick = <T>(list: readonly T[]) => list[random(list.length)];
+  const { homeserver, profile } = reader;
+  let { page } = reader;
+  const [garden, harbour] = ["Garden", "Harbour"].map((name) => reader.newChat(`${name} ${seed}`));
+  const chats = [garden, harbour];
+
+  const begun = Date.now();
+  const story: string[] = [];
+  const tell = (text: string) => story.push(`${((Date.now() - begun) / 1000).toFixed(1)} s  ${text}`);
+  const tellState = () => {
+    for (const chat of chats) {
+      const inSight = ranges(chat, (id) => reader.inSight().includes(id));
+      const shown = ranges(chat, (id) => chat.shown.has(id));
+      tell(`    ${chat.name}: in sight ${inSight}; shown ${shown}; all ${chat.texts.length}`);
+    }
+  };
+  /** What cannot be done just now is left out. */
+  async function act(name: string, work: () => Promise<unknown>): Promise<void> {
+    tell(name);
+    await work().catch((error: Error) => tell(`  in vain: ${error.message.split("\n")[0]}`));
+  }
+  async function write(chat: Chat, count: number): Promise<void> {
+    tell(`${count} texts are written in ${chat.name}`);
+    await reader.write(chat, count);
+  }
+
+  let open = garden;
+  const tap = (chat: Chat) =>
+    act(`taps ${chat.name}`, async () => {
+      await (await rowOf(page, chat)).click(quick);
+      open = chat;
+    });
+  async function goToNewest(): Promise<void> {
+    await button(page, /Return to latest/).waitFor({ timeout: 1000 });
+    const listed = await page
+      .locator("[data-message-id]")
+      .evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.messageId!));
+    const passed = listed.slice(listed.indexOf(reader.inSight()[0]));
+    await button(page, /Return to latest/).click(quick);
+    reader.noteSeen(passed);
+    await sleep(300); // the list may have more than it has drawn
+    const from = open.texts.findIndex((id) => passed.includes(id));
+    if (from >= 0) reader.noteShown(open.texts.slice(from).filter(reader.isReceived));
+  }
+  async function answer(): Promise<void> {
+    await composer(page).waitFor({ timeout: 1000 });
+    const known = open.texts.filter(reader.isReceived);
+    await say(page, "An answer");
+    reader.noteSeen(known);
+  }
+  async function turnWheel(): Promise<void> {
+    const [turns, by] = [1 + random(6), pick([-400, 200, 400, 400])];
+    tell(`  ${turns} × ${by}`);
+    await page.mouse.move(600, 300);
+    for (let n = 0; n < turns; n++) {
+      await page.mouse.wheel(0, by);
+      await sleep(30 + random(100));
+    }
+  }
+  async function pressKey(): Promise<void> {
+    const key = pick(["PageUp", "PageDown", "PageDown", "End", "Home"]);
+    tell(`  ${key}`);
+    await page.mouse.click(600, 300);
+    await page.keyboard.press(key);
+  }
+  const look = () => act("looks", () => sleep(1000));
+  const wheel = () => act("turns the wheel", turnWheel);
+  const deeds = [
+    look,
+    look,
+    look,
+    wheel,
+    wheel,
+    () => act("presses a key", pressKey),
+    () => act("goes to the newest messages", goToNewest),
+    () => act("goes to the unread messages", () => button(page, /^\d+ unread/).click({ timeout: 300 })),
+    () => act("answers", answer),
+    () => act("leaves the chat", () => page.keyboard.press("Escape")),
+    () => act("loads the page again", () => page.reload()),
+    () => tap(garden),
+    () => tap(harbour),
+  ];
+
+  /** Each gives the way back. */
+  const absences = {
+    "closes the page": async () => {
+      await page.close();
+      return async () => {
+        reader.page = page = await profile.newPage();
+        await page.goto(inject("page"));
+      };
+    },
+    "looks elsewhere": async () => {
+      await setVisible(page, "hidden");
+      return () => setVisible(page, "visible");
+    },
+    "has no line": async () => {
+      await profile.setOffline(true);
+      return () => profile.setOffline(false);
+    },
+    "is in the other chat": async () => {
+      await tap(harbour);
+      return async () => {};
+    },
+  };
+
+  function disturb(): void {
+    const [ms, times] = [300 + random(3000), 1 + random(4)];
+    const request = pick([/\/sync/, /\/sync/, /\/messages/, /\/messages/, /\/(receipt|read_markers)/]);
+    const isSlow = random(3) > 0;
+    tell(`${times} × ${isSlow ? `${ms} ms of waiting` : "error 502"} for ${request}`);
+    if (isSlow) homeserver.delay(request, ms, times);
+    else homeserver.fail(request, 502, "M_UNKNOWN", times);
+  }
+
+  /** What the writer and the list of chats are told, where it doesn't fit what was on the screen. */
+  async function findWrong(): Promise<string> {
+    const wrong: string[] = [];
+    for (const chat of chats) {
+      const toldWriter = await reader.countRead(chat);
+      // as long as nothing was read, the list counts the invitation, too
+      const toldList = Math.max(0, chat.texts.length - (await countUnread(page, chat)));
+      const [least, most] = [chat.seen, mostRead(chat)];
+      if (Math.min(toldWriter, toldList) < least || Math.max(toldWriter, toldList) > most)
+        wrong.push(
+          `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; the writer is told ${toldWriter}, the list ${toldList}`,
+        );
+    }
+    return wrong.join("; ");
+  }
+
+  try {
+    await write(garden, 1 + random(30));
+    await vi.waitFor(async () => (await rowOf(page, garden)).click(quick), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await reader.countRead(garden)).toBe(garden.texts.length), { timeout: 60_000 });
+    reader.noteSeen(garden.texts);
+    await write(harbour, 1 + random(40));
+
+    for (let rounds = 1 + random(2); rounds > 0; rounds--) {
+      if (random(2)) {
+        await tap(harbour);
+        await write(garden, random(9));
+        await sleep(random(800));
+      }
+      const absence = pick(Object.keys(absences) as (keyof typeof absences)[]);
+      tell(absence);
+      const comeBack = await absences[absence]();
+      await write(garden, 1 + random(pick([8, 80])));
+      if (!random(3)) await write(harbour, 1 + random(30));
+      for (let n = random(4); n > 0; n--) disturb();
+      await sleep(random(500));
+      await act("is back", comeBack);
+      await sleep(random(300));
+      if (random(4)) await tap(garden);
+      const meanwhile = random(3) ? undefined : sleep(random(2000)).then(() => write(garden, 1 + random(20)));
+      for (let n = 1 + random(4); n > 0; n--) {
+        await sleep(random(1000));
+        await pick(deeds)();
+        tellState();
+      }
+      await meanwhile;
+    }
+
+    tell("all is well again");
+    homeserver.calm();
+    await page.mouse.move(500 + random(100), 300); // only a page that is used tells what was read
+    await sleep(3000);
+    const end = Date.now() + PATIENCE_MS;
+    for (let wrong = await findWrong(); wrong; wrong = await findWrong()) {
+      if (Date.now() > end) throw new Error(wrong);
+      await sleep(300);
+    }
+  } catch (error) {
+    tellState();
+    throw new Error([`SEEDS=${seed}  ${(error as Error).message}`, ...story].join("\n  "), { cause: error });
+  }
+}
+
+test(
+  "what was on the screen counts as read, and nothing else",
+  { timeout: 240_000 + 15_000 * seeds.length },
+  async () => {
+    const waiting = [...seeds];
+    const failures: string[] = [];
+    async function work(): Promise<void> {
+      while (waiting.length) {
+        const reader = await newReader();
+        try {
+          while (waiting.length) await run(reader, waiting.shift()!);
+        } catch (error) {
+          failures.push((error as Error).message);
+        } finally {
+          await reader.end();
+        }
+      }
+    }
+    await Promise.all(Array.from({ length: Math.min(Number(AT_ONCE), seeds.length) }, work));
+    expect(failures.join("\n\n")).toBe("");
+  },
+);

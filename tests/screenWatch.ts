@@ -1,0 +1,92 @@
+/** What somebody has seen of their conversations, told by the page's screen alone. */
+import type { BrowserContext } from "playwright";
+
+interface Watcher {
+  /** These have come to the page. */
+  onReceived(ids: string[]): void;
+  /** All that are in sight now, if only in part and for a moment. */
+  onMove(ids: string[]): void;
+  /** One after the other in the list: they were in full sight for a while, or somebody has scrolled down past them. */
+  onSeen(ids: string[]): void;
+  /** Somebody has scrolled past them, down or up. */
+  onPassed(ids: string[]): void;
+}
+
+export async function watchScreen(profile: BrowserContext, watcher: Watcher): Promise<void> {
+  await profile.exposeFunction("tellWatcher", (what: keyof Watcher, ids: string[]) => watcher[what](ids));
+  await profile.addInitScript(watch);
+}
+
+declare global {
+  function tellWatcher(what: keyof Watcher, ids: string[]): void;
+}
+
+/** Runs in the page, before anything else there. */
+function watch(): void {
+  const WHILE_MS = 400;
+  const GESTURE_MS = 800;
+
+  const { fetch } = globalThis;
+  globalThis.fetch = async (...request) => {
+    const answer = await fetch(...request);
+    if (!/_matrix\/client\/.*\/(sync|messages|context|event)\b/.test(answer.url)) return answer;
+    const copy = answer.clone();
+    const text = await copy.text().catch(() => "");
+    const ids = Array.from(text.matchAll(/"event_id":"([^"]+)"/g), ([, id]) => id);
+    if (ids.length) tellWatcher("onReceived", ids);
+    return answer;
+  };
+
+  let gesture = { at: -Infinity, isDown: false };
+  const note = ({ target }: Event, isDown: boolean) => {
+    if ((target as Element).closest?.("[role=log]")) gesture = { at: performance.now(), isDown };
+  };
+  addEventListener("wheel", (event) => note(event, event.deltaY > 0), { capture: true, passive: true });
+  addEventListener("keydown", (event) => note(event, ["PageDown", "End"].includes(event.key)), { capture: true });
+
+  /** At the last look: all in the list, and those in sight. */
+  let listed: string[] = [];
+  let inSight: string[] = [];
+  /** Since when each has been in full sight. */
+  let since = new Map<string, number>();
+  let seen = "";
+
+  function look(): void {
+    const scroller = document.querySelector("[role=log]");
+    const isVisible =
+      scroller && document.visibilityState === "visible" && getComputedStyle(scroller).visibility === "visible";
+    const rows = isVisible ? [...scroller.querySelectorAll<HTMLElement>("[data-message-id]")] : [];
+    const ids = rows.map((row) => row.dataset.messageId!);
+    const area = scroller?.getBoundingClientRect();
+    const parts = rows.map((row) => {
+      const { top, bottom, height } = row.getBoundingClientRect();
+      return (Math.min(bottom, area!.bottom) - Math.max(top, area!.top)) / Math.min(height, area!.height);
+    });
+    const now = performance.now();
+    const shown = ids.filter((_, i) => parts[i] > 0);
+    if (`${shown}` !== `${inSight}`) tellWatcher("onMove", shown);
+
+    since = new Map(ids.filter((_, i) => parts[i] > 0.6).map((id) => [id, since.get(id) ?? now]));
+    const looked = [...since].filter(([, start]) => now - start > WHILE_MS).map(([id]) => id);
+    if (`${looked}` !== seen) tellWatcher("onSeen", looked);
+    seen = `${looked}`;
+
+    if (now - gesture.at < GESTURE_MS && shown.length && inSight.length) {
+      const [first, last] = [listed.indexOf(inSight[0]), listed.indexOf(inSight.at(-1)!)];
+      const [newFirst, newLast] = [listed.indexOf(shown[0]), listed.indexOf(shown.at(-1)!)];
+      if (gesture.isDown && newFirst > first) tellWatcher("onSeen", listed.slice(first, newFirst));
+      if (newFirst > last) tellWatcher("onPassed", listed.slice(last, newFirst));
+      else if (newLast >= 0 && newLast < first) tellWatcher("onPassed", listed.slice(newLast, first));
+    }
+    listed = ids;
+    inSight = shown;
+  }
+
+  // right after a frame was painted: earlier, the list may still be about to correct its place
+  const onFrame = () => {
+    setTimeout(look);
+    requestAnimationFrame(onFrame);
+  };
+  requestAnimationFrame(onFrame);
+  tellWatcher("onMove", []);
+}
