@@ -60,6 +60,14 @@ it("loads what lists ask for in few requests, and announces it once", async () =
   expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toHaveLength(70);
 });
 
+it("leaves lists alone that ask for somebody without a profile whenever people change", async () => {
+  const users = useUserStore();
+  const ask = vi.fn(() => users.getUser("PNobody") ?? users.enqueueProfiles(["PNobody"]));
+  watchEffect(ask, { flush: "sync" });
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect(ask).toHaveBeenCalledTimes(2); // the second time, it is known that there is none
+});
+
 it("asks again by itself when no node could answer", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });

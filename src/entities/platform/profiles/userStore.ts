@@ -32,11 +32,9 @@ export const useUserStore = defineStore("user", () => {
   const users = shallowRef(readStoredProfiles());
   const timers = new Timers();
   let inflight = new InflightDeduper();
-  const loader = new ProfileBatchLoader(loadUsersBatch, () => {
-    timers.clear("announce");
-    triggerRef(users);
-    writeSoon();
-  });
+  const loader = new ProfileBatchLoader(loadUsersBatch, announce);
+  /** The views do not know yet. */
+  let isChanged = false;
   const toRevalidate = new Set<string>();
   const toAskAgain = new Set<string>();
   /** Address to the time when the chain had no profile of it. */
@@ -50,8 +48,15 @@ export const useUserStore = defineStore("user", () => {
 
   const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
 
+  /** Lists ask again after each announcement: without a change there is none, or who has no profile would keep them busy for ever. */
+  function announce(): void {
+    if (isChanged) triggerRef(users);
+    isChanged = false;
+  }
+
   function changedByLoad(): void {
-    if (!loader.isFlushing && !timers.isRunning("announce")) timers.start("announce", 100, () => triggerRef(users));
+    isChanged = true;
+    if (!loader.isFlushing && !timers.isRunning("announce")) timers.start("announce", 100, announce);
     writeSoon();
   }
 
