@@ -58,6 +58,15 @@ test("a comment is in the list at once, and stays there once the chain has it", 
   expect((await shown()).find(({ id }) => id === own.id)!.deleted).toBe(true);
 });
 
+test("a comment that is mended twice shows its last words, and others can follow", async () => {
+  const send = (record: Comment) => answerOf((done) => sdk().comments.send(record, done));
+  const [, { txid: id }] = await send(comment("Helo"));
+  host.controls.mine(); // the queue hasn't seen it
+  for (const text of ["Hello", "Hello!"]) expect((await send(Object.assign(comment(text), { id })))[0]).toBeNull();
+  expect((await texts()).toSorted()).toEqual(["First", "Hello!"]);
+  expect((await send(comment("Next")))[0]).toBeNull();
+});
+
 test("what can't be sent is told with its code, and nothing is queued", async () => {
   const withPicture = comment("Look");
   withPicture.images.set(["data:image/png;base64,AAAA"]);

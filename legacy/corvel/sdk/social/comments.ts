@@ -62,8 +62,9 @@ export class Comments {
         const isHere = ({ postid, parentid }: hComment) => postid === txid && (parentid || "") === (parent || "");
         const waiting: Waiting[] = this.#platform.app.hsdk.comment.tempAdd([], isHere);
         const known = new Set(comments.map(({ id }) => id));
-        const own = new Map(waiting.map((comment) => [comment.id, comment]));
-        done([...waiting.filter(({ id }) => !known.has(id)), ...comments.map((one) => changed(one, own.get(one.id)))]);
+        const own = new Map(waiting.toReversed().map((comment) => [comment.id, comment])); // the newest comes first
+        const added = waiting.filter((one) => !known.has(one.id) && own.get(one.id) === one);
+        done([...added, ...comments.map((one) => changed(one, own.get(one.id)))]);
       },
       (error: unknown) => {
         console.error("[corvel] comments not loaded:", error);

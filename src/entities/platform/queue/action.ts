@@ -133,7 +133,7 @@ export class Action {
   constructor(account: Account, record: ChainRecord, priority?: number | null, settings: ActionSettings = {}) {
     this.account = account;
     this.object = record;
-    this.settings = settings;
+    this.settings = { ...settings }; // callers may hand in the same ones again
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
