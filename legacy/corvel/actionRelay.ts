@@ -26,6 +26,13 @@ function learn({ app, sdk }: Platform, { alias, status }: RelayedAction): void {
   if (value > 4) sdk.recommendations.successRecommendation(post);
 }
 
+/** An edit counts at once. If it is refused, the post is again as the chain has it. */
+function updatePost({ app }: Platform, { alias, status }: RelayedAction): void {
+  if (status !== "rejected") return app.hsdk.showEdits();
+  if (!alias.editing) return;
+  app.hsdk.share.load(alias.txid, true).catch((error: unknown) => console.warn("[corvel] post not loaded:", error));
+}
+
 /** Of the user's own profile: what a record adds to, or takes from. */
 const RELATIONS = new Map([
   ["subscribe", ["subscribes", true]],
@@ -64,6 +71,7 @@ export function relayActions(platform: Platform, listeners: Record<string, Liste
     const relayed = { type, alias: action.get(), status };
     if (type === "share" && (status === "sent" || status === "completed"))
       platform.sdk.videos.unposted.remove(String(relayed.alias.url));
+    if (type === "share") updatePost(platform, relayed);
     if (type === "upvoteShare") learn(platform, relayed);
     void updateProfile(platform, relayed);
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));

@@ -64,8 +64,10 @@ export class hSDK {
       idOf: ({ txid }) => txid,
       clean: decodePost,
       ask: (ids) => this.#rpc(nodeMethods.posts, [ids]),
-      cached: (posts) =>
-        this.comment.insertFromResponse(posts.flatMap(({ lastComment }) => (lastComment?.id ? lastComment : []))),
+      cached: (posts) => {
+        this.comment.insertFromResponse(posts.flatMap(({ lastComment }) => (lastComment?.id ? lastComment : [])));
+        this.showEdits();
+      },
     },
     this.#app,
   );
@@ -240,6 +242,14 @@ export class hSDK {
   };
 
   #waiting = (type: string): any[] => this.#host.Actions.getAccounts()[this.#me()]?.getTempActions(type) ?? [];
+
+  /** The user's posts are as their edits on the way make them: whoever edits one again goes on from there. */
+  showEdits = (): void => {
+    for (const edit of this.#waiting("share").filter(({ __action }) => __action.isOnItsWay)) {
+      const { txid, caption, message, url, tags, images, settings, language, poll } = edit;
+      Object.assign(this.share.get(txid) ?? {}, { caption, message, url, tags, images, settings, language, poll });
+    }
+  };
 
   readonly getfromtotransactions = Object.assign(new Requests(), {
     /** Payments on their way count too, with a note only those that carry it. Times in seconds, amounts in units. */

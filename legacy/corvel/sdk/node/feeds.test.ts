@@ -98,6 +98,23 @@ test("an author's feed begins with what is on its way; a failure is told and los
   expect(txids(await page(query, "getprofilefeed"))).toEqual(ids.slice(9, 19));
 });
 
+test.each([
+  ["is on its way", "Owls"],
+  ["has arrived", "Owls"],
+  ["was refused", "Birds №24"],
+])("who edits a post again goes on from there: the first edit %s", async (state, caption) => {
+  host.signIn(boris);
+  await host.app.Actions.prepare();
+  const read = () => new Promise<hShare>((done) => shares().getbyid([ids[0]], (posts) => done(posts![0])));
+  const edit = (await read()).alias();
+  edit.caption.set("Owls");
+  if (state === "was refused") host.controls.fail("sendrawtransactionwithmessage", { error: 41 }, Infinity);
+  await host.app.Actions.addActionAndSendIfCan(edit).catch(() => {});
+  if (state === "has arrived") host.controls.mine();
+  await host.app.Actions.getAccounts()[boris.address].loadUnspents();
+  await vi.waitFor(async () => expect(await read()).toMatchObject({ caption, message: "50 %" }));
+});
+
 test("who asks gets the question back with all that was left open", async () => {
   const query: FeedQuery = { height: 5 };
   await page(query);
