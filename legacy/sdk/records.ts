@@ -90,7 +90,9 @@ export class Records<T extends Shown> {
       this.#nextBatch = undefined;
       const reader = this.#reader();
       const answer = await ask([...ids]);
-      if (reader === this.#reader()) this.insertFromResponse(listIn(answer));
+      if (reader !== this.#reader()) return;
+      for (const id of ids) this.drop(id); // some may be deleted since
+      this.insertFromResponse(listIn(answer));
     };
     return { ids, loaded: load() };
   }

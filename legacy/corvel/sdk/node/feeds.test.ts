@@ -115,6 +115,15 @@ test.each([
   await vi.waitFor(async () => expect(await read()).toMatchObject({ caption, message: "50 %" }));
 });
 
+test("a post that its author has deleted is gone for who asks anew", async () => {
+  const read = (reload?: boolean) =>
+    new Promise<string[]>((done) => shares().getbyid(ids.slice(0, 2), (posts) => done(txids(posts!)), reload));
+  expect(await read()).toEqual(ids.slice(0, 2));
+  host.controls.publish(boris.address, "contentDelete", { txidEdit: ids[0] });
+  host.controls.mine();
+  expect(await read(true)).toEqual([ids[1]]);
+});
+
 test("who asks gets the question back with all that was left open", async () => {
   const query: FeedQuery = { height: 5 };
   await page(query);
