@@ -153,10 +153,12 @@ export class Actions {
     this.#store(accounts);
   }
 
-  /** Whether the next page would find the text in the queue. */
+  /** Whether the next page would find the text in the queue. What another tab has written over is stored once more. */
   hasStored(text: string): boolean {
     try {
-      return Boolean(this.#storage.getItem(STORAGE_KEY)?.includes(text));
+      const isThere = () => Boolean(this.#storage.getItem(STORAGE_KEY)?.includes(text));
+      if (!isThere()) this.save();
+      return isThere();
     } catch {
       return false;
     }

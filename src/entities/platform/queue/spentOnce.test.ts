@@ -64,6 +64,16 @@ test.each([
   expect(held()).toBe(360 * COIN);
 });
 
+test("a donation goes out although another tab writes over what this one has just stored", async () => {
+  const keep = storage.set.bind(storage);
+  const lost = new Set<string>();
+  vi.spyOn(storage, "set").mockImplementation((key, text) =>
+    lost.has(text) ? keep(key, text) : (lost.add(text), storage),
+  );
+  await openPage().addActionAndSendIfCan(donation(), null, address);
+  expect(held()).toBeLessThan(360 * COIN);
+});
+
 const kinds: [string, () => ChainRecord][] = [
   ["a donation", donation],
   ["a boost", boost],
