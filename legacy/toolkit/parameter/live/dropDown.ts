@@ -20,6 +20,8 @@ export function bindDropDown(field: Field): void {
   let watches = new AbortController();
   /** What the input has shown before it was emptied for a search. */
   let saved = "";
+  /** By another: an input in which somebody has typed tells of its change once more while it goes. */
+  let isReplaced = false;
 
   const isOpen = () => box.classList.contains("opened");
   function restore(): void {
@@ -77,6 +79,7 @@ export function bindDropDown(field: Field): void {
     else input.value = isMultiple ? "" : textOf(parameter, value);
   }
   function take(): void {
+    if (isReplaced) return;
     const text = input.value;
     // the input shows labels, and may be left as it is
     const shown = possibleValues.find((choice) => textOf(parameter, choice) === text);
@@ -90,6 +93,7 @@ export function bindDropDown(field: Field): void {
     parameter.set(value);
     mark(field, true);
     if (isMultiple || parameter.labelToInput) {
+      isReplaced = true;
       close();
       redraw();
     } else input.value = textOf(parameter, parameter.value);

@@ -180,6 +180,15 @@ test("many choices", async () => {
   expect(multi.value).toEqual([7, 2]);
 });
 
+test("one of many choices that is searched for is taken once", async () => {
+  const onChange = vi.fn();
+  const big = show({ type: "valuesmultibig", possibleValues: ["RU", 3], autoSearch: true, onChange });
+  find(".vc_iconWrapper").click();
+  await expect.poll(() => document.activeElement).toBe(field());
+  await userEvent.keyboard("ru{Enter}");
+  expect([big.value, onChange.mock.calls.length]).toEqual([["RU"], 1]);
+});
+
 test("choices in groups: a whole group takes the place of its parts, and gives it back", async () => {
   const leaf = (id: string) => ({ id, name: `Leaf ${id}` });
   const inner = { id: "g", name: "Inner", values: [leaf("a"), leaf("b")] };
