@@ -1,10 +1,12 @@
 /** The coins of one signing address: which outputs it has, which of them it may spend now, and how they are signed for. */
 import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
+import { askAll } from "../node/witnesses.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
 import { keyOf } from "./lookup.ts";
 import { page } from "./page.ts";
+import { spentBy } from "./provenOutputs.ts";
 import type { Actions } from "./queue.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
 import { giveWay } from "./replacement.ts";
@@ -60,6 +62,8 @@ export abstract class Unspents {
   /** A large change has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
+  /** Change of what other devices have sent and no block has yet, and which outputs it comes from. */
+  #sentElsewhere: (UnspentOutput & { from: string[] })[] = [];
   #lastTurn: Promise<unknown> = Promise.resolve();
 
   abstract readonly actions: { value: Action[] };
@@ -121,7 +125,27 @@ export abstract class Unspents {
     state.updated = new Date();
     state.height = this.parent.app.platform.currentBlock ?? 0;
     this.noticeUnspents();
+    if (this.isSignedIn)
+      this.#findSentElsewhere().catch((error: unknown) => console.warn("[action] change not found:", error));
     return state.value;
+  }
+
+  /** Until a block has a payment, the nodes list neither what it spends nor its change. Only what all of them tell counts. */
+  async #findSentElsewhere(): Promise<void> {
+    const { api, provenOutputs } = this.parent;
+    const answers = await askAll<unknown>(api, "txunspent", [[this.address], 0, 0], this.address);
+    const [first = [], ...others] = answers.map((answer) => (Array.isArray(answer) ? (answer as UnspentOutput[]) : []));
+    const told = first.filter((output) => others.every((list) => list.some((other) => keyOf(other) === keyOf(output))));
+    const check = async (listed: UnspentOutput) => {
+      if (!(await provenOutputs.isSignedBy(listed.txid, this.address))) return [];
+      const output = await provenOutputs.correct(listed);
+      const from = spentBy(await provenOutputs.transaction(listed.txid)).map(keyOf);
+      return output ? { ...output, from } : [];
+    };
+    const found = (await Promise.all(told.map(check))).flat();
+    if (!found.length && !this.#sentElsewhere.length) return;
+    this.#sentElsewhere = found;
+    this.trigger();
   }
 
   /** An action is done once its transaction shows. Where coins were spent or another node denies it, all are asked. */
@@ -217,9 +241,15 @@ export abstract class Unspents {
   ): { total: number; actual: number; tempbalance: number } {
     const listed = new Set(this.unspents.value.map(({ txid }) => txid));
     const isListed = (id?: string) => listed.has(this.actions.value.find((action) => action.id === id)?.txid ?? "");
-    const income = this.#arriving
+    const arriving = this.#arriving;
+    const income = arriving
       .filter(({ id, isUndecided, settings }) => !isListed(id) && !isUndecided && !isListed(settings.takesBack))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
+    // as long as what it comes from is listed, or spent here, that counts in its place
+    const known = new Set([...this.unspents.value, ...arriving.flatMap(({ inputs = [] }) => inputs)].map(keyOf));
+    const isNews = ({ txid, from }: { txid: string; from: string[] }) =>
+      !listed.has(txid) && !from.some((key) => known.has(key));
+    income.push(...this.#sentElsewhere.filter((output) => addresses.includes(output.address) && isNews(output)));
     const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));
     const total = toCoins(sumUnits(usable) + sumUnits(income));

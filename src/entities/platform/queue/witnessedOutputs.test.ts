@@ -49,13 +49,16 @@ async function write(page: Actions, text: string): Promise<void> {
 }
 
 /** To somebody else, the fee included. */
-async function pay(page: Actions, amount: number): Promise<void> {
+async function send(page: Actions, amount: number): Promise<void> {
   const payment = new Transaction();
   payment.source.set([address]);
   payment.reciever.set([{ address: "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82", amount }]);
   payment.feemode.set("include");
   await page.addActionAndSendIfCan(payment, null, address);
   await minutes(5);
+}
+async function pay(page: Actions, amount: number): Promise<void> {
+  await send(page, amount);
   for (let i = 0; i < 11; i++) chain.mine();
 }
 
@@ -150,6 +153,25 @@ test("coins that are spent don't count, whatever a node lists: all of them here,
   fund(1);
   second.answer = (method, call) => (method === "txunspent" ? [...before, ...(call() as List)] : call());
   expect(await balance(here)).toBe(1);
+});
+
+test("what another device has paid costs no more than that, also before a block has it", async () => {
+  const before = callNode("txunspent", { chain, parameters: [[address]], node: "" });
+  await send(openPage(), 1);
+  storage.clear();
+  const page = openPage();
+  const shown = async () => {
+    await balance(page);
+    await vi.advanceTimersByTimeAsync(1);
+    return page.addAccount(address).shownBalance().total;
+  };
+  const late = [() => before];
+  disturb.txunspent = [...late];
+  second.answer = (method, call) => (method === "txunspent" && late.pop()?.()) || call();
+  expect(await shown()).toBe(5); // the nodes have listed the coins just before the payment
+  expect(await shown()).toBe(4);
+  chain.mine();
+  expect(await shown()).toBe(4);
 });
 
 test("spent coins that a node still lists don't count, however many it makes up beside them", async () => {

@@ -124,6 +124,7 @@ test("an address with a slip gets nothing", async () => {
 describe("paid once", () => {
   const arrivesUnanswered = (call: () => unknown) => (call(), new Promise(() => {}));
   const getsLost = () => new Promise(() => {});
+  const passes = (call: () => unknown) => call();
 
   test("a double tap", async () => {
     fund(5, 5);
@@ -176,7 +177,7 @@ describe("paid once", () => {
     ["before the node has answered", { [SEND]: [arrivesUnanswered] }, 1],
     ["before the node has got it", { [SEND]: [getsLost] }, 1],
     ["and the node never gets it", { [SEND]: [getsLost, ...Array(999).fill(disconnected)] }, 0],
-    ["before there is a transaction", { txunspent: [(call: () => unknown) => call(), getsLost] }, 0],
+    ["before there is a transaction", { txunspent: [passes, passes, getsLost] }, 0],
   ])("the page closes %s", async (_when, answers, expected) => {
     fund(5, 5);
     const first = openPage();
