@@ -1,6 +1,6 @@
 /** The channel store against the local network's nodes. */
 import { createPinia, setActivePinia } from "pinia";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
 import { loadPlatform } from "../appInitializer";
 import { setChannelStorage, useChannelStore } from "./index";
@@ -105,6 +105,23 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   await until(16);
   expect(captions()[0]).toBe("Just now");
   expect(new Set(channels.activePosts.map(({ txid }) => txid)).size).toBe(16);
+});
+
+test("who opens a channel again later doesn't find what its author has deleted since", async () => {
+  await channels.fetchChannels(true);
+  const { address } = channels.channels[4];
+  platform.controls.writeMany(address, 3);
+  await channels.fetchChannels(true);
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts).toHaveLength(4);
+  const [, deleted] = channels.activePosts;
+  platform.controls.publish(address, "contentDelete", { txidEdit: deleted.txid });
+  platform.controls.mine();
+  channels.clearActiveChannel();
+  vi.setSystemTime(Date.now() + 60_000);
+  onTestFinished(() => void vi.useRealTimers());
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts).toHaveLength(3);
 });
 
 test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a list", async (liar) => {

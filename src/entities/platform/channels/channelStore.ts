@@ -15,6 +15,8 @@ import type { Channel } from "./types";
 /** Asked for when no node tells the present one, or one that has long passed. */
 const CHANNELS_RESET_HEIGHT = 4_675_546;
 const PAGE = 20;
+/** After that its author may have deleted a post: who opens the channel again doesn't find it any more. */
+const FRESH_FOR_MS = 60_000;
 
 const byActivity = (a: Channel, b: Channel): number => (b.lastContent?.time ?? 0) - (a.lastContent?.time ?? 0);
 
@@ -144,10 +146,12 @@ export const useChannelStore = defineStore("channel", () => {
 
   /** Shows a channel. Its posts are asked for unless the newest one is there. */
   function setActiveChannel(address: string): void {
+    const isOpen = activeChannelAddress.value === address;
     activeChannelAddress.value = address;
-    const posts = feeds.get(address)?.posts ?? [];
+    const { posts = [], askedAt = 0 } = feeds.get(address) ?? {};
     const newest = channels.value.find((channel) => channel.address === address)?.lastContent;
-    const isFresh = posts.length && (!newest || posts.some(({ txid }) => txid === newest.txid));
+    const isRecent = isOpen || Math.abs(Date.now() - askedAt) < FRESH_FOR_MS;
+    const isFresh = isRecent && posts.length && (!newest || posts.some(({ txid }) => txid === newest.txid));
     if (!isFresh) void fetchPosts(address, true);
   }
 

@@ -12,6 +12,8 @@ export const createFeed = () =>
     posts: [] as FeedPost[],
     /** What the proxies tell since the newest posts were last asked for. */
     list: null as JoinedList | null,
+    /** When that was. */
+    askedAt: 0,
     isLoading: false,
     hasMorePosts: true,
     postsError: null as string | null,
@@ -40,6 +42,7 @@ export async function loadFeedPage(
   if (!reset && (feed.isLoading || !feed.hasMorePosts)) return;
   feed.isLoading = true;
   feed.postsError = null;
+  if (reset) feed.askedAt = Date.now();
   // the first screen needs no posts
   const loadingPosts = import("../posts/index");
   const known = feed.posts;

@@ -234,6 +234,17 @@ test("a post that its author has edited since can be rated once the new words sh
   expect(await posts.submitUpvote(post, 5)).toBe(true);
 });
 
+test("who comes back to a post that its author has edited meanwhile sees the new words", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const post = await show(boris.address);
+  expect(await posts.findTruePost(post)).toBeUndefined();
+  platform.controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
+  platform.controls.mine();
+  vi.advanceTimersByTime(60_000);
+  expect(await posts.findTruePost(post)).toMatchObject({ caption: "Edited" });
+});
+
 test("a rating waits for its block, and not for the next account", async () => {
   const [post, other] = [await show(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);

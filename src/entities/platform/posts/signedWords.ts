@@ -14,6 +14,8 @@ import type { Post } from "./types";
 
 /** The cards of a screen come one after the other. */
 const BATCH_MS = 300;
+/** After that its author may have edited it: who comes back to it sees the new words. */
+const TRUE_FOR_MS = 60_000;
 
 /** Null where the post is not what a proxy has shown, and nothing tells what it is. */
 type Correction = Post | null | undefined;
@@ -93,6 +95,7 @@ const ask = batched(BATCH_MS, async (txids) => {
 });
 
 async function compare(txid: string): Promise<Correction> {
+  setTimeout(() => compared.delete(txid), TRUE_FOR_MS);
   try {
     return await ask(txid);
   } catch (error) {
