@@ -283,7 +283,9 @@ it("an edit keeps the one just made in another tab", async () => {
   signIn(alice);
   const tab = new Actions(legacyAppConfig, service.api);
   tab.load();
+  const passes = vi.spyOn(service.actions, "processing").mockReturnValue(); // a browser's locks keep this tab from sending it too
   await sendProfile(tab, alice.address, profileRecord({ name: "Alice", about: "Other tab" }, alice.chatKeys, null));
+  passes.mockRestore();
   expect(await editUserData(newState(), { site: "https://tab.example" })).toHaveProperty("success", true);
   expect(await published()).toMatchObject({ a: "Other tab", s: "https://tab.example" });
 });
