@@ -313,6 +313,18 @@ it("an edit waits for a block that has the one just made on another device, thou
   expect(await published()).toMatchObject({ a: "From my phone", s: "https://laptop.example" });
 });
 
+it("an edit keeps the one of another device that a block has taken while the nodes were being asked", async () => {
+  signIn(alice);
+  await sleep(1000); // the chain counts in seconds
+  await editOnPhone("From my phone, just now");
+  controls.delay("txunspent", 500, 2);
+  const editing = editUserData(newState(), { site: "https://block.example" });
+  await sleep(250);
+  controls.mine();
+  expect(await editing).toHaveProperty("success", true);
+  expect(await published()).toMatchObject({ a: "From my phone, just now", s: "https://block.example" });
+});
+
 it("an edit that no node takes for now hides no later one of another device", async () => {
   signIn(alice);
   const auth = newState();

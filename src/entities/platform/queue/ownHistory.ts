@@ -41,7 +41,7 @@ export async function followBack(
   return { own: own.toSorted((a, b) => b.nTime - a.nTime), isWhole: !open.length };
 }
 
-/** As above, from all coins that any proxy lists. With no confirmations, from those that wait for a block. */
+/** As above, from all coins that any proxy lists, or only from those with so few confirmations. */
 export async function historySince(proven: ProvenOutputs, address: string, since = 0, confirmations = 9_999_999) {
   const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, confirmations]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));

@@ -129,23 +129,26 @@ export class Profiles {
     const cache = this.#cache;
     if (owner !== cache.owner) throw new Error("[hsdk] another account is active");
     await cache.recall([owner]);
-    if (await this.#isChangedElsewhere(owner)) throw "actions_waitConfirmation";
-    const said = await this.#hear(cache, [owner]); // after that: a block may have come meanwhile
+    const hear = () => this.#hear(cache, [owner]);
+    const [isChanged, heard] = await Promise.all([this.#isChangedElsewhere(owner), hear()]);
+    const isOutdated = isChanged || !this.#isFresh(cache, owner); // by a block that has come meanwhile, or by another tab
+    const said = isOutdated ? await hear() : heard;
     const known = cache.get(owner);
     if (known ? known.unconfirmed : this.#hasOthers && said.length < 2) throw PROXIES_DISAGREE;
     return (known as Confirmed<RawProfile>) ?? null;
   }
 
-  /** By a change that waits for a block: no node tells its words yet, and a record without them would undo it. */
+  /** Lately. Fails while a change waits for a block: no node tells its words yet, and a record without them would undo it. */
   async #isChangedElsewhere(owner: string): Promise<boolean> {
     const { timeDifference = 0 } = this.#queue?.app.platform ?? {};
-    const { own } = await historySince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 0);
+    const { own } = await historySince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 1);
     this.#queue?.readOtherTabs();
     const sentHere = this.#queue?.getAccounts()[owner]?.getActions() ?? [];
     const changes = own.filter((made) => isOfKind(made, "userInfo")).map((made) => made.getId());
     const others = changes.filter((id) => !sentHere.some(({ txid }) => txid === id));
     const found = await Promise.all(others.map((id) => lookUpWide(this.#api, id, owner)));
-    return found.some(({ known, confirmed }) => known && !confirmed);
+    if (found.some(({ known, confirmed }) => known && !confirmed)) throw "actions_waitConfirmation";
+    return others.length > 0;
   }
 
   /** The profiles that are on the chain now. */
