@@ -10,6 +10,12 @@ useChromium();
 const channel = (page: Page) => page.getByRole("listitem", { name: /^Harbour news/ });
 const post = (page: Page, number: number) => page.getByRole("main").getByText(`Post ${number}`, { exact: true });
 
+const isInSight = (page: Page, number: number) =>
+  post(page, number).evaluate((text) => {
+    const { top, bottom } = text.getBoundingClientRect();
+    return top > 0 && bottom < innerHeight;
+  });
+
 test("a channel is read by keyboard from its newest post back to its first, over a page that failed", async () => {
   const [reader, author] = [await newAccount("Ida"), await newAccount("Harbour news")];
   const page = await signIn(reader);
@@ -22,9 +28,7 @@ test("a channel is read by keyboard from its newest post back to its first, over
   await page.getByRole("list", { name: "Channels" }).getByRole("listitem").focus();
   await page.keyboard.press("Enter");
   const feed = page.getByRole("region", { name: "Harbour news" });
-  await expect
-    .poll(() => post(page, 35).evaluate((text) => text.getBoundingClientRect().bottom < innerHeight))
-    .toBe(true);
+  await expect.poll(() => isInSight(page, 35)).toBe(true);
 
   await control("fail", "getprofilefeed", { error: -32000 }, 3); // both servers, one of them twice
   const retry = button(page, "Retry");
@@ -44,6 +48,11 @@ test("a channel is read by keyboard from its newest post back to its first, over
     })
     .toBe(true);
 
+  await post(page, 9).scrollIntoViewIfNeeded();
+  await page.keyboard.press("Escape");
+  await feed.waitFor({ state: "detached" });
+  await channel(page).click();
+  await expect.poll(() => isInSight(page, 9)).toBe(true);
   await button(page, "Return to latest").click();
   await post(page, 35).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Forward" }).click();

@@ -1,6 +1,7 @@
 /** Loads older posts before the reader gets to the end of those that are there: the earlier the faster it goes. */
 import { useEventListener, useResizeObserver } from "@vueuse/core";
-import { ref, watch, type Ref } from "vue";
+import { onBeforeUnmount, ref, watch, type Ref } from "vue";
+import { onAccountChange } from "#entities/platform/accountChange";
 import { useChannelStore } from "#entities/platform/channels/index";
 
 /** Pixels per second, and how many pixels before the end the next page is asked for. */
@@ -11,6 +12,10 @@ const DISTANCES = [
 ];
 /** So far from the newest post that a way back is wanted. */
 const FAR = 300;
+
+/** Whoever comes back from a chat goes on reading there, unless there is news, or they have been in another channel since. */
+let left: { address: string; newest?: string; top: number } | undefined;
+onAccountChange(() => (left = undefined));
 
 /** The scroller's newest end is its start: `scrollTop` is 0 there and negative elsewhere. */
 export function useOlderPosts(address: string, scroller: Ref<HTMLElement | null>) {
@@ -25,6 +30,12 @@ export function useOlderPosts(address: string, scroller: Ref<HTMLElement | null>
     const distance = DISTANCES.find((step) => speed >= step.speed)!.distance;
     if (scrollHeight + scrollTop - clientHeight < distance) void channels.fetchPosts(address);
   }
+
+  const newest = () => channels.channels.find((channel) => channel.address === address)?.lastContent?.txid;
+  watch(scroller, (feed) => {
+    if (left?.address === address && left.newest === newest()) feed?.scrollTo({ top: left.top, behavior: "instant" });
+  });
+  onBeforeUnmount(() => (left = { address, newest: newest(), top: scroller.value?.scrollTop ?? 0 }));
 
   useEventListener(
     scroller,
