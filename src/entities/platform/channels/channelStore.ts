@@ -144,7 +144,7 @@ export const useChannelStore = defineStore("channel", () => {
     await loadFeedPage(feed, address, reset, heightNow);
   }
 
-  /** Shows a channel. Its posts are asked for unless the newest one is there. */
+  /** Shows a channel. Its posts are asked for unless the newest one is there, and whoever opens it has just seen the others. */
   function setActiveChannel(address: string): void {
     const isOpen = activeChannelAddress.value === address;
     activeChannelAddress.value = address;

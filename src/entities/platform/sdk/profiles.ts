@@ -138,7 +138,9 @@ export class Profiles {
     return (known as Confirmed<RawProfile>) ?? null;
   }
 
-  /** Lately. Fails while a change waits for a block: no node tells its words yet, and a record without them would undo it. */
+  /**
+   * Whether it was lately. Fails while a change waits for a block: no node tells its words yet, and a record without them would undo it.
+   */
   async #isChangedElsewhere(owner: string): Promise<boolean> {
     const { timeDifference = 0 } = this.#queue?.app.platform ?? {};
     const { own } = await historySince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 1);
