@@ -172,7 +172,7 @@ const readMarkerState = () => ({
   /** Room id to the events that only pushes have told of. */
   pushedAhead: new Map<string, Set<string>>(),
   /** What the user has just seen, collected for a moment. */
-  pendingInboundRead: shallowRef<(Seen & { isRead: PromiseWithResolvers<boolean> }) | null>(null),
+  pendingInboundRead: shallowRef<{ roomId: string; seen: Seen[]; isRead: PromiseWithResolvers<boolean> } | null>(null),
   /** Room id to the time up to which it is read, as long as the server does not know. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),

@@ -43,7 +43,7 @@ export function useReadTracker(
   let inSight: string[] = [];
   /** What was said before came while nobody looked on, or the device could not hear. Infinity while that is being stored. */
   let hearsSince = serverNow() + DOUBT_MS;
-  let found = { timestamp: 0, after: 0 };
+  let found = { timestamp: 0, after: 0, messages: chat.timeline.messages };
   let isTold = true;
   let isEnded = false;
 
@@ -71,14 +71,15 @@ export function useReadTracker(
     return {
       timestamp: timeOf(newest),
       after: before ? timeOf(before) : timeOf(shown.find((item) => "message" in item)) - 1,
+      messages: chat.timeline.messages,
     };
   }
 
   async function report(): Promise<void> {
     if (isTold) return;
     isTold = true;
-    const { timestamp, after } = found;
-    if (!timestamp || (await chat.advanceInboundWatermark(roomId, timestamp, after)) || isEnded) return;
+    const { timestamp, ...details } = found;
+    if (!timestamp || (await chat.advanceInboundWatermark(roomId, timestamp, details)) || isEnded) return;
     isTold = false;
     if (!(await showMissed()) && !isEnded) lookAgain.start();
   }
@@ -107,7 +108,8 @@ export function useReadTracker(
   /** Who goes on to the newest message passes by all that is there. */
   function passAll(): void {
     const newest = items().findLast(isOfOthers);
-    if (newest) void chat.advanceInboundWatermark(roomId, timeOf(newest));
+    const { messages } = chat.timeline;
+    if (newest) void chat.advanceInboundWatermark(roomId, timeOf(newest), { messages });
   }
 
   /** Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile where it begins. */

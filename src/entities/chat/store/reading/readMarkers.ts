@@ -7,13 +7,14 @@
  */
 import { onScopeDispose } from "vue";
 import type { MatrixEvent, Room } from "matrix-js-sdk";
+import type { DisplayMessage } from "#entities/chat/types";
 import { isNative } from "#shared/native/platform";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
 import { arrivalIn, readHereUntil, recountUnread, serverCountOf } from "../rooms/unreadCounts";
-import { findWhole } from "./unreadMessages";
+import { findWhole, isOfOthers } from "./unreadMessages";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
@@ -24,11 +25,13 @@ const STALE_MS = 30_000;
 const UNUSED_MS = 300_000;
 const SIGNS_OF_USE = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"];
 
-/** What was on the screen, or passed by: all that was said after one time and up to another. */
+/** What was on the screen, or passed by, up to a time. */
 export interface Seen {
-  roomId: string;
   timestamp: number;
-  after: number;
+  /** The last one before it that was not. */
+  after?: number;
+  /** All that the list had then. What has come between them since was not seen. */
+  messages?: readonly DisplayMessage[];
 }
 
 /** Gives whether all that was seen counts as read: not as long as something before it is unread or missing. */
@@ -36,19 +39,11 @@ export function advanceInboundWatermark(
   state: ChatState,
   roomId: string,
   timestamp: number,
-  after = 0,
+  details?: Omit<Seen, "timestamp">,
 ): Promise<boolean> {
-  const last = state.pendingInboundRead.value;
-  // two stretches that touch are one
-  if (last && (last.roomId !== roomId || last.timestamp < after || timestamp < last.after)) commitPending(state);
-  const pending = state.pendingInboundRead.value ?? { timestamp, after, isRead: Promise.withResolvers<boolean>() };
-  const { isRead } = pending;
-  const seen = {
-    roomId,
-    timestamp: Math.max(pending.timestamp, timestamp),
-    after: Math.min(pending.after, after),
-  };
-  state.pendingInboundRead.value = { ...seen, isRead };
+  if (state.pendingInboundRead.value?.roomId !== roomId) commitPending(state);
+  const { seen, isRead } = (state.pendingInboundRead.value ??= { roomId, seen: [], isRead: Promise.withResolvers() });
+  seen.push({ timestamp, ...details });
   if (!state.timers.isRunning("read")) state.timers.start("read", COLLECT_MS, () => commitPending(state));
   return isRead.promise;
 }
@@ -57,22 +52,39 @@ function commitPending(state: ChatState): void {
   const pending = state.pendingInboundRead.value;
   state.pendingInboundRead.value = null;
   state.timers.clear("read");
-  if (pending) pending.isRead.resolve(commitSeen(state, pending));
+  if (pending) pending.isRead.resolve(commitSeen(state, pending.roomId, pending.seen));
 }
 
-async function commitSeen(state: ChatState, { roomId, timestamp, after }: Seen): Promise<boolean> {
+async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promise<boolean> {
   try {
-    const { readUntil, wholeUntil } = await findWhole(state, roomId);
-    if (timestamp <= readUntil) return true;
-    const { messages } = state.chatDbKitRef.value ?? {};
-    const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: after };
-    if (readUntil && (await messages?.countInbound(roomId, range, state.accountAddress.value, 1))) return false;
-    await commitInboundRead(state, roomId, Math.min(timestamp, wholeUntil));
-    return timestamp <= wholeUntil;
+    const { readUntil, wholeUntil } = await findWhole(state, roomId); // first: what fills a gap is stored before that closes
+    const times = await Promise.all(seen.map((one) => timeReadBy(state, roomId, one, readUntil)));
+    const until = Math.min(Math.max(...times), wholeUntil);
+    if (until > readUntil) await commitInboundRead(state, roomId, until);
+    return seen.every(({ timestamp }) => timestamp <= Math.max(until, readUntil));
   } catch (error) {
     console.warn("[chat-store] not known what was read:", error);
     return false;
   }
+}
+
+/** Up to when everything is read by what was seen; 0 where something before it is unread. */
+async function timeReadBy(
+  state: ChatState,
+  roomId: string,
+  { timestamp, after = 0, messages = [] }: Seen,
+  readUntil: number,
+): Promise<number> {
+  const own = state.accountAddress.value;
+  const stored = state.chatDbKitRef.value!.messages;
+  const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: after };
+  if (readUntil && (await stored.countInbound(roomId, range, own, 1))) return 0;
+  if (!messages.length) return timestamp;
+  const known = new Set(messages.map(({ id }) => id));
+  const from = Math.max(readUntil + 1, after + 1, messages[0].timestamp);
+  const rows = await stored.getMessagesBetween(roomId, from, timestamp, messages.length + 1);
+  const late = rows.find((row) => isOfOthers(row, own) && !known.has(row.eventId!));
+  return late ? late.timestamp - 1 : timestamp;
 }
 
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {

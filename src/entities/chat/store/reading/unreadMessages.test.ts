@@ -104,7 +104,7 @@ it("nothing behind a gap in the history counts as read, unless the server goes o
   again.run(() => setActiveRoom(again.state, roomId));
   await again.run(() => loadRoomMessages(again.state, roomId));
   const { timestamp } = await newest();
-  const see = (after = 0) => again.run(() => advanceInboundWatermark(again.state, roomId, timestamp, after));
+  const see = () => again.run(() => advanceInboundWatermark(again.state, roomId, timestamp));
   const unread = () => again.state.storedRoomMap.value.get(roomId)?.unreadCount;
   expect(await see()).toBe(false);
   expect(unread()).toBe(40);
@@ -123,7 +123,7 @@ it("who sees the newest messages alone has not read those before them, however l
   const [first] = await say(20);
   await until(() => texts(anna).length === 21);
   const [from, to] = [anna.shown().at(-3)!.timestamp, anna.shown().at(-1)!.timestamp];
-  const see = (after: number) => anna.run(() => advanceInboundWatermark(anna.state, roomId, to, after));
+  const see = (after: number) => anna.run(() => advanceInboundWatermark(anna.state, roomId, to, { after }));
   expect(await see(from)).toBe(false);
   const { id } = (await anna.run(() => findFirstUnread(anna.state, roomId))) ?? {};
   expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);

@@ -10,6 +10,10 @@ import type { ChatState } from "../state";
 /** Who has written so many messages since has read those before. */
 const LOOKED_THROUGH = 100;
 
+/** There is something in it to be read. */
+export const isOfOthers = (message: LocalMessage, ownAddress: string): boolean =>
+  message.senderId !== ownAddress && message.type !== "system" && !isDeletedMessage(message);
+
 export interface FirstUnread {
   id: string;
   /** Up to this time everything is read. */
@@ -61,11 +65,9 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const clearedAt = clearedAtOf(state, roomId);
   // it is not known whether there is a gap before what was not compared
   const upTo = Math.min(await wholeAfter(kit, roomId, readUntil, clearedAt), row?.joinedUpTo ?? Infinity);
-  const isUnread = (message: LocalMessage) =>
-    message.senderId !== state.accountAddress.value && message.type !== "system" && !isDeletedMessage(message);
   const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt);
   const shown = later.filter(({ timestamp }) => timestamp <= upTo);
-  const at = shown.findIndex(isUnread);
+  const at = shown.findIndex((message) => isOfOthers(message, state.accountAddress.value));
   if (at < 0) return undefined;
   const { eventId, clientId } = shown[at];
   const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
