@@ -144,6 +144,24 @@ test("what is out of sight again makes room", async () => {
   expect(new Set(requests)).toEqual(new Set([`${settings.matrixHost} voice`]));
 });
 
+test("a photo that nobody looks at is let go after some minutes, and shows again", async () => {
+  files.set("seen", photoOf(16));
+  const photo = fileOf(message("mxc://server/seen", "image", { type: "image/jpeg" }));
+  const scrollOn = photo.enterView();
+  await photo.load();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  scrollOn();
+  const closeViewer = photo.enterView();
+  vi.advanceTimersByTime(600_000);
+  expect(photo.url).toBeTruthy();
+  closeViewer();
+  vi.advanceTimersByTime(600_000);
+  vi.useRealTimers();
+  expect(photo.url).toBeUndefined();
+  photo.enterView();
+  await expect.poll(() => photo.preview).toBeTruthy();
+});
+
 test("only home servers are asked for a file, wherever its sender says it is, and the token stands in no address", async () => {
   await vault.set(accessTokenName(""), "secret");
   const open = async (url: string) => {

@@ -10,6 +10,8 @@ import { isShowableSize, showableUrl } from "./showable";
 import { comesUnasked, findThumbnail } from "./unasked";
 
 const line = new Places(3);
+/** A page that stays open for weeks would keep all photos ever seen; this device has them stored. */
+const KEPT_MS = 300_000;
 
 /** The file of a message, as all views of the page share it. */
 export interface MessageFile {
@@ -167,6 +169,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   /** How many things that show it are near the view. */
   let places = 0;
+  let leaving: ReturnType<typeof setTimeout> | undefined;
 
   async function loadUnasked(): Promise<void> {
     if (!message.fileInfo || run || file.preview || state.errorKind) return;
@@ -186,9 +189,12 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   }
 
   function enterView(): () => void {
+    clearTimeout(leaving);
     if (!places++) void loadUnasked();
     return () => {
-      if (!--places && run && !run.hasBegun && !run.isWanted) stop();
+      if (--places) return;
+      if (run && !run.hasBegun && !run.isWanted) stop();
+      if (message.type === "image") leaving = setTimeout(() => state.unsentUrl ?? forget(), KEPT_MS);
     };
   }
 
