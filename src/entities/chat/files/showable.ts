@@ -33,16 +33,19 @@ export const isShowableSize = ({ w = 0, h = 0 }: { w?: number; h?: number }) => 
 const REDUCED = 4096;
 
 /** For an element that shows the picture: that of a reduced copy where it is too large, and nothing where that can't be had. */
-export const showableUrl = async (url: string): Promise<string | undefined> =>
-  isShowableSize(await measurePicture(url)) ? url : await reducePhoto(url).catch(() => undefined);
+export async function showableUrl(url: string): Promise<string | undefined> {
+  const size = await measurePicture(url);
+  return isShowableSize(size) ? url : await reducePhoto(url, size).catch(() => undefined);
+}
 
 /** Photos alone can be read in a smaller size, by most browsers: all else fills the memory first. */
-async function reducePhoto(url: string): Promise<string> {
+async function reducePhoto(url: string, { w, h }: { w: number; h: number }): Promise<string> {
   const data = (await fetch(url)).body!;
   const decoder = new ImageDecoder({ data, type: "image/jpeg", desiredWidth: REDUCED, desiredHeight: REDUCED });
   const { image } = await decoder.decode();
-  const canvas = new OffscreenCanvas(image.displayWidth, image.displayHeight);
-  canvas.getContext("2d")!.drawImage(image, 0, 0);
+  const scale = Math.max(image.displayWidth, image.displayHeight) / Math.max(w, h);
+  const canvas = new OffscreenCanvas(w * scale, h * scale); // Firefox makes the picture a square
+  canvas.getContext("2d")!.drawImage(image, 0, 0, canvas.width, canvas.height);
   image.close();
   decoder.close();
   return URL.createObjectURL(await canvas.convertToBlob({ type: "image/jpeg" }));
