@@ -40,6 +40,7 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
     messages.ensureFileExtension,
     [
       [["a", "image/jpeg; q=1"], "a.jpg"],
+      [["a", "image/avif"], "a.avif"],
       [["a.tar.gz", "image/png"], "a.tar.gz"],
       [["a", "encrypted/x"], "a.bin"],
       [["a", "constructor"], "a.bin"],
