@@ -10,7 +10,6 @@ export type SendErrorKind =
   | "folder"
   | "storageFull"
   | "filesUnsent"
-  | "matrixNotReady"
   | "dbNotReady"
   | "unknown";
 

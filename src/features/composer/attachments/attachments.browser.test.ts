@@ -32,7 +32,6 @@ beforeEach(async () => {
   chat = app.runWithContext(useChatStore);
   useDraftsOf("PMe");
   chat.setChatDbKit(initChatDb("PMe", async () => undefined));
-  vi.spyOn(chat.service, "isReady").mockReturnValue(true);
   vi.spyOn(chat.service, "getUploadLimit").mockResolvedValue(3 * 2 ** 20);
   app.mount("main");
 });

@@ -5,10 +5,9 @@ import { convertHeicToJpeg } from "../send/convertHeic";
 import { reportSendError } from "../sendError";
 import { releaseMedia, type PickedBatch } from "./pickedMedia";
 
-function isReadyToSend({ service, chatDbKitRef }: ChatStore): boolean {
-  const problem = !service.isReady() ? "matrixNotReady" : !chatDbKitRef ? "dbNotReady" : undefined;
-  if (problem) reportSendError(problem);
-  return !problem;
+function isReadyToSend({ chatDbKitRef }: ChatStore): boolean {
+  if (!chatDbKitRef) reportSendError("dbNotReady");
+  return !!chatDbKitRef;
 }
 
 export async function sendFiles(chat: ChatStore, roomId: string, files: readonly File[]): Promise<boolean> {
