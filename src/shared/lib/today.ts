@@ -1,11 +1,18 @@
 /** The day that it is, for texts like "Today" that change at midnight. */
 import { createSharedComposable, useNow } from "@vueuse/core";
 import { computed } from "vue";
+import { formatTime } from "./format";
 
 const MINUTE_MS = 60_000;
 
-/** As a text that is another one on another day. */
+/** As a text that is another one on another day, or in another time zone. */
 export const useToday = createSharedComposable(() => {
   const now = useNow({ interval: MINUTE_MS });
-  return computed(() => now.value.toDateString());
+  return computed(() => `${now.value.toDateString()} ${now.value.getTimezoneOffset()}`);
 });
+
+/** Hours and minutes where the device is now: whatever shows them is drawn again after a flight. */
+export function useTimeFormat() {
+  const today = useToday();
+  return (date: Date | number) => (today.value ? formatTime(date) : "");
+}
