@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { cdp, page } from "vitest/browser";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { MINUTE, openMessageList } from "./testList";
@@ -117,6 +117,23 @@ test("opens at the newest message and follows what is said", async () => {
   await expect.poll(roomBelow).toBeGreaterThan(300);
   document.documentElement.style.removeProperty("--emoji-picker-height");
   await expect.poll(roomBelow).toBeLessThan(100);
+});
+
+test("after a flight, times and days are those of the new place, of old messages too", async () => {
+  const fly = (timezoneId: string) => cdp().send("Emulation.setTimezoneOverride", { timezoneId });
+  const days = () => scroller().textContent!.match(/Jan \d/g);
+  await fly("Europe/Berlin");
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  await opened.fill(ROOM, 2, Date.UTC(2026, 0, 1, 22, 58));
+  openList();
+  await expect.element(message("Message 1")).toHaveTextContent("11:59 PM");
+  expect(days()).toEqual(["Jan 1", "Jan 2"]);
+  await fly("Asia/Tokyo");
+  vi.advanceTimersByTime(60_000);
+  await expect.element(message("Message 1")).toHaveTextContent("7:59 AM");
+  expect(days()).toEqual(["Jan 2"]);
+  vi.useRealTimers();
+  await fly("");
 });
 
 test("a screen reader hears what others say, once each, and nothing of what was there", async () => {
