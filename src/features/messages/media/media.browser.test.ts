@@ -5,6 +5,7 @@ import { createApp, h, shallowRef, type App } from "vue";
 import { cancel, retry } from "#entities/chat/actions/index";
 import { leaveChat } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { sound } from "#features/playback/testSound";
 import { loadCurrentTexts } from "#shared/i18n/index";
 import { MediaBody, openMediaKey } from "./index";
 
@@ -98,6 +99,18 @@ test("a video that cannot be played can still be saved", async () => {
   await button("Download").click();
   await expect.element(button("Download")).toBeEnabled();
   expect(requests).toHaveBeenCalledOnce();
+});
+
+test("a video of which only the sound can be played does not play black; a file that is only sound plays", async () => {
+  answer = () => new Response(sound(0.5));
+  const shown = show({ type: "video", fileInfo: { ...file, type: "video/mp4" } });
+  await button("Play video").click();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Video format not supported");
+  expect(document.querySelector("video")!.paused).toBe(true);
+  shown.value = { ...shown.value, id: "$sound", _key: "srv_$sound", fileInfo: { ...file, w: 0, h: 0 } };
+  await button("Play video").click();
+  await expect.poll(() => document.querySelector("video")?.ended).toBe(true);
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
 });
 
 test("an own picture on its way can be taken back, and sent again when it has failed", async () => {
