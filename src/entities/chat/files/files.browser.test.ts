@@ -129,6 +129,17 @@ test("what earlier versions have kept is not loaded again, unless they kept it s
   await db.delete();
 });
 
+test("the type of a document is kept for the application that will open it", async () => {
+  const db = new ChatDatabase("PAnna");
+  openMediaCache({ db });
+  files.set("book", "words");
+  await fileOf(message("mxc://server/book", "file", { type: "application/epub+zip" })).load();
+  expect(await db.mediaCacheIndex.toArray()).toMatchObject([{ mime: "application/epub+zip" }]);
+  leaveChat();
+  await dropMediaCache();
+  await db.delete();
+});
+
 test("what is out of sight again makes room", async () => {
   files.set("voice", "sound");
   let letThrough = () => {};

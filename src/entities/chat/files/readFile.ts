@@ -89,7 +89,8 @@ async function store({ roomId, type }: DisplayMessage, fileInfo: FileInfo, bytes
   const key = mediaCacheKey(fileInfo);
   try {
     const category = mediaCategoryOf(type, fileInfo.type);
-    await cache?.put(key, bytes, { roomId, category, fileName: fileInfo.name });
+    const typed = bytes.slice(0, bytes.size, fileInfo.type); // for the application that may open it some day
+    await cache?.put(key, typed, { roomId, category, fileName: fileInfo.name });
     void cache?.delete(smallPictureKey(fileInfo.url, THUMBNAIL_SIDE));
     return (await cache?.get(key)) ?? undefined;
   } catch (error) {
