@@ -121,6 +121,19 @@ test("a page that is open during an update gets its missing parts by a new start
   await page.getByRole("textbox").waitFor();
 });
 
+test("what a screen opens later comes, too, though the connection was away as the screen was drawn", async () => {
+  const [code, home] = ["**/EmojiPicker*", /:\d+\/$/];
+  const page = await signIn(await newAccount("Nora"));
+  for (const gone of [code, home]) await page.route(gone, (route) => route.abort());
+  await button(page, "Settings").click();
+  await button(page, "Appearance").click();
+  await notice(page, "Unable to reach the network");
+  for (const gone of [code, home]) await page.unroute(gone);
+  await button(page, "Edit").click();
+  await button(page, "❤️").click();
+  await page.getByPlaceholder("Search emoji").waitFor();
+});
+
 test("what is opened while the connection is away can be left, and shows once it is back", async () => {
   const code = "**/GroupCreationPanel*"; // it would come while the page rests
   const page = await signIn(await newAccount("Mona"), {

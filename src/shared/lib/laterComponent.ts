@@ -34,6 +34,9 @@ export function laterComponent<T extends Component>(loader: AsyncComponentLoader
   return defineAsyncComponent({ loader, loadingComponent, onError });
 }
 
+/** Stands for what is on the page before it is opened: that, too, comes as soon as it can. */
+export const nothing = () => null;
+
 /** One after the other. What fails is tried again when it is opened. */
 export async function loadLaterComponents(): Promise<void> {
   for (const load of loaders) {
