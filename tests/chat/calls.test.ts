@@ -4,7 +4,17 @@ import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { fakeDevices } from "../../tools/browser.js";
 import { useChromium } from "../chromium";
-import { act, directRoom, messagesOf, newPerson, noticesOf, openChat, whenConnected, type Person } from "./person";
+import {
+  act,
+  directRoom,
+  messageOf,
+  messagesOf,
+  newPerson,
+  noticesOf,
+  openChat,
+  whenConnected,
+  type Person,
+} from "./person";
 
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
 
@@ -123,6 +133,25 @@ test("a call that is declined, and one that is given up", async () => {
   await ends(ben);
   expect(await noticesShown()).toBe(0);
   await expectRecord({ callType: "voice", missed: true });
+});
+
+test("who opens the page while it rings hears it, whatever was written since, and nothing of a call that is over", async () => {
+  await call(anna);
+  await reaches(ben, "incoming");
+  await ben.page.evaluate(() => engine.service().client!.store.save(true));
+  await ben.page.close();
+  await press(anna, "hangup");
+  await reaches(anna, undefined);
+  await call(anna);
+  await anna.page.waitForFunction(() => engine.call.matrixCall?.state === "invite_sent");
+  for (const text of ["Are", "you", "there", "at", "all?"]) await act(anna, "sendText", roomId, text);
+  await messageOf(anna, roomId, "all?");
+
+  await ben.profile.route(/\/sync\?/, (route) => setTimeout(() => route.continue(), 1000));
+  ben.page = await openChat(ben.profile);
+  const callIdOf = ({ page }: Person) => page.evaluate(() => engine.call.activeCall?.callId);
+  await ben.page.waitForFunction(() => engine.call.activeCall);
+  expect(await callIdOf(ben)).toBe(await callIdOf(anna));
 });
 
 test("a call that nobody takes ends after half a minute, for both", async () => {
