@@ -12,6 +12,7 @@ import {
   newPerson,
   noticesOf,
   openChat,
+  signIn,
   whenConnected,
   type Person,
 } from "./person";
@@ -248,6 +249,18 @@ test("a refused microphone is explained, and the next call works", async () => {
   await ben.page.evaluate(() => void (globalThis.refusesDevices = false));
   await connect();
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
+
+test("who accepts where there is no microphone can still take the call on another device", async () => {
+  const phone = { ...ben, ...(await signIn(net, ben.secret)) };
+  await ben.page.evaluate(() => void (navigator.mediaDevices.enumerateDevices = async () => []));
+  await call(anna);
+  await Promise.all([ben, phone].map((device) => reaches(device, "incoming")));
+  await press(ben, "answerCall");
+  await reaches(ben, undefined);
+  expect(await ben.page.evaluate(() => engine.permissionDeniedInfo.value)).toMatchObject({ reason: "no_input_device" });
+  await press(phone, "answerCall");
+  await Promise.all([anna, phone].map((device) => reaches(device, "connected")));
 });
 
 test("a microphone that another application holds leaves the one in use", async () => {

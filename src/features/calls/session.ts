@@ -168,7 +168,11 @@ export function fail(cause: unknown): void {
   console.warn("[call-service] no call:", cause);
   const { matrixCall: call } = useCallStore();
   finish("failed", 1500);
-  if (call?.state === CallState.Ringing) call.reject();
+  const isRinging = call?.state === CallState.Ringing;
+  // another device may have one, and rings on
+  const hasNoMicrophone = cause instanceof PermissionDeniedError && cause.reason === "no_input_device";
+  if (isRinging && hasNoMicrophone) endSilently(call);
+  else if (isRinging) call.reject();
   else if (call) hangUp(call);
   explain(cause);
 }
