@@ -5,7 +5,7 @@ import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, nextTick, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { AccountDrafts, useDraftsOf } from "#entities/chat/drafts/index";
+import { AccountDrafts, keepDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
@@ -66,6 +66,7 @@ beforeEach(async () => {
     [BORIS, "Boris K."],
   ])
     setUser(address, { address, name, image: "", about: "", site: "", language: "" });
+  keepDraftsOf([]);
   signIn(ME);
   for (const id of [GROUP, OTHER]) chat.addRoom(roomOf(id));
   chat.setActiveRoom(GROUP);
@@ -172,7 +173,7 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
   await expect.element(field).toHaveValue("half a thought");
 });
 
-test("an edit waits in its room with what was typed; when its message is deleted, the words are a draft", async () => {
+test("an edit waits in its room and account with what was typed; when its message is deleted, the words are a draft", async () => {
   await press("I do{Enter}half a thought");
   await expect.poll(sent).toEqual(["I do"]);
   const { messages } = chat.getDbKit();
@@ -183,6 +184,11 @@ test("an edit waits in its room with what was typed; when its message is deleted
   await press(" not, @b{Enter}");
   expect(isPageFree()).toBe(false);
 
+  useDraftsOf(ANNA);
+  await expect.element(field).toHaveValue("");
+  expect(isPageFree()).toBe(false);
+  useDraftsOf(ME);
+  await expect.element(field).toHaveValue("I do not, @Boris_K ");
   roomId.value = OTHER;
   await expect.element(field).toHaveValue("");
   expect(isPageFree()).toBe(false);

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { h } from "vue";
 import { ROOM } from "#entities/chat/db/testSetup";
+import { keepDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useCallStore } from "#features/calls/index";
 import { openConversation, roomOf, rowWith } from "#features/messages/testConversation";
@@ -25,6 +26,8 @@ beforeEach(async () => {
   );
   ({ chat, end } = await openConversation((store) => h(MessageComposer, { roomId: store.activeRoomId! })));
   chat.addRoom(roomOf(OTHER, "Others"));
+  keepDraftsOf([]);
+  useDraftsOf("PMe");
   await expect.element(rowWith("Booked")).toBeVisible(); // nothing moves from now on
 });
 afterEach(async () => {
@@ -110,7 +113,7 @@ test("a slide to the left discards, also after the way back; one up goes on with
   await expect.element(microphone).toBeVisible();
 });
 
-test("a round video, by keyboard; it stays in its room, and ends there after a minute", async () => {
+test("a round video, by keyboard; it stays with its room and account, and ends there after a minute", async () => {
   (microphone.element() as HTMLElement).focus();
   await userEvent.keyboard("{Tab}{Enter}{Shift>}{Tab}{/Shift}");
   await expect.element(button("Record a video message")).toHaveFocus();
@@ -125,6 +128,10 @@ test("a round video, by keyboard; it stays in its room, and ends there after a m
   expect(isOff()).toBe(true);
   await expect.element(button("Discard")).not.toBeInTheDocument();
   chat.setActiveRoom(ROOM);
+  await expect.element(button("Discard")).toBeVisible();
+  useDraftsOf("PAnna"); // who is in the same room
+  await expect.element(button("Discard")).not.toBeInTheDocument();
+  useDraftsOf("PMe");
   await button("Discard").click();
 
   (button("Record a video message").element() as HTMLElement).focus();

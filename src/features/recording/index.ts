@@ -1,3 +1,3 @@
 /** Voice notes and round videos, recorded where messages are written. */
 export { default as RecordButton } from "./RecordButton.vue";
-export { recorded, type RecordingProblem } from "./recordings";
+export type { RecordingProblem } from "./recordings";

@@ -1,17 +1,8 @@
 /** Microphone and camera: from the moment they are on until what they gave is a file. */
+import type { Recording, RecordingKind } from "#entities/chat/drafts/index";
 import { completeRecording } from "#shared/lib/firefoxRecording";
 import { captureMedia } from "#shared/native/captureMedia";
 import { followLevels } from "./levels";
-
-/** A voice note, or a round video. */
-export type RecordingKind = "voice" | "circle";
-
-export interface Recording {
-  kind: RecordingKind;
-  file: File;
-  seconds: number;
-  waveform?: number[];
-}
 
 export interface Recorder {
   stream: MediaStream;

@@ -4,12 +4,12 @@
  */
 import { ref, shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
-import type { ChatStore } from "#entities/chat/store/index";
+import { type AccountDrafts, currentDrafts, type Recording, type RecordingKind } from "#entities/chat/drafts/index";
 import type { TextKey } from "#shared/i18n/index";
 import { holdPage } from "#shared/lib/heldPage";
 import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
-import { openRecorder, type Recorder, type Recording, type RecordingKind } from "./recorder";
+import { openRecorder, type Recorder } from "./recorder";
 
 /** Why nothing is recorded any more, or nothing was sent. */
 export type RecordingProblem = "micDenied" | "cameraDenied" | "micLost" | "cameraLost" | "unknown";
@@ -21,13 +21,13 @@ export const MAX_CIRCLE_SECONDS = 60;
 
 const NOTHING = { state: "idle" as "idle" | "starting" | "recording" | "locked", roomId: "", seconds: 0 };
 export const live = shallowReactive({ ...NOTHING, stream: undefined as MediaStream | undefined });
-/** By room. */
-export const recorded = shallowReactive(new Map<string, Recording>());
 /** What the button records. */
 export const kind = ref<RecordingKind>("voice");
 export const problem = shallowRef<{ kind: RecordingProblem; report?: { context: TextKey; error: unknown } }>();
 
 interface Run {
+  /** Of the account that records. */
+  drafts?: AccountDrafts;
   roomId: string;
   kind: RecordingKind;
   recorder?: Recorder;
@@ -37,7 +37,7 @@ interface Run {
   outcome?: "send" | "keep" | "drop";
 }
 let current: Run | undefined;
-holdPage(() => current || recorded.size);
+holdPage(() => current);
 const clock = new Timers();
 
 function leaveRun(run: Run): void {
@@ -48,11 +48,10 @@ function leaveRun(run: Run): void {
 }
 
 /** `isLocked`: nobody holds the button. */
-export async function startRecording(chat: ChatStore, roomId: string, kind: RecordingKind, isLocked: boolean) {
+export async function startRecording(roomId: string, kind: RecordingKind, isLocked: boolean) {
   if (current) return;
-  const run: Run = (current = { roomId, kind, isLocked });
+  const run: Run = (current = { drafts: currentDrafts(), roomId, kind, isLocked });
   Object.assign(live, { state: "starting", roomId });
-  chat.ending.addEventListener("abort", forgetAll);
   silence();
   try {
     run.recorder = await openRecorder(kind);
@@ -91,10 +90,10 @@ function startProblem(error: unknown, kind: RecordingKind): typeof problem.value
   return { kind: "unknown", report: { context, error } };
 }
 
-async function settle({ roomId, kind, outcome }: Run, recording: Recording): Promise<void> {
+async function settle({ drafts, roomId, kind, outcome }: Run, recording: Recording): Promise<void> {
   if (outcome === "drop" || (outcome === "send" && recording.seconds < LEAST_SECONDS)) return;
-  if (outcome === "send") return sendRecording(roomId, recording);
-  recorded.set(roomId, recording);
+  if (outcome === "send" && drafts === currentDrafts()) return sendRecording(roomId, recording);
+  drafts?.recordings.set(roomId, recording);
   if (!outcome) problem.value = { kind: kind === "voice" ? "micLost" : "cameraLost" };
 }
 
@@ -121,7 +120,8 @@ export function finishRecording(outcome: "send" | "keep" | "drop"): void {
 
 export async function sendRecording(roomId: string, recording: Recording): Promise<void> {
   const { kind, file, seconds, waveform } = recording;
-  recorded.delete(roomId);
+  const drafts = currentDrafts();
+  drafts?.recordings.delete(roomId);
   const longest = kind === "circle" ? MAX_CIRCLE_SECONDS : Infinity;
   const duration = Math.min(Math.max(1, Math.round(seconds)), longest);
   try {
@@ -130,11 +130,6 @@ export async function sendRecording(roomId: string, recording: Recording): Promi
   } catch (error) {
     console.error("[recording] not sent:", error); // the database may not be open yet
   }
-  recorded.set(roomId, recording);
+  drafts?.recordings.set(roomId, recording);
   problem.value = { kind: "unknown" };
-}
-
-function forgetAll(): void {
-  finishRecording("drop");
-  recorded.clear();
 }

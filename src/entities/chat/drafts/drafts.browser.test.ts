@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import { adoptOldDrafts, currentDrafts, drafts, removeDraft, useDraftsOf } from "./index";
+import { adoptOldDrafts, currentDrafts, drafts, keepDraftsOf, removeDraft, useDraftsOf } from "./index";
 
 beforeEach(() => {
   localStorage.clear();
-  useDraftsOf("PAnna");
+  reload("PAnna");
 });
 
 const reload = (address: string) => {
-  useDraftsOf(null);
+  keepDraftsOf([]);
   useDraftsOf(address);
 };
 

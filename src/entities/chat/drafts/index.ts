@@ -18,6 +18,16 @@ export interface PollDraft {
   options: { text: string }[];
 }
 
+/** A voice note, or a round video. */
+export type RecordingKind = "voice" | "circle";
+
+export interface Recording {
+  kind: RecordingKind;
+  file: File;
+  seconds: number;
+  waveform?: number[];
+}
+
 export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
   /** Edits that were left for another room, by room, for as long as the page lasts. */
@@ -26,6 +36,8 @@ export class AccountDrafts {
   readonly polls = reactive(new Map<string, PollDraft>());
   /** Descriptions of groups, likewise. */
   readonly topics = shallowReactive(new Map<string, string>());
+  /** What was recorded and not sent, likewise. */
+  readonly recordings = shallowReactive(new Map<string, Recording>());
 
   constructor(readonly address: string) {
     for (const key of Object.keys(localStorage)) this.note(key, localStorage.getItem(key)); // others are passed over
@@ -58,7 +70,8 @@ export class AccountDrafts {
     const isWritten = ({ question, options }: PollDraft) =>
       [question, ...options.map(({ text }) => text)].some(Boolean);
     const isChanged = ({ message, text }: { message: DisplayMessage; text: string }) => text !== message.content;
-    return !!this.topics.size || [...this.polls.values()].some(isWritten) || [...this.edits.values()].some(isChanged);
+    if (this.topics.size || this.recordings.size) return true;
+    return [...this.polls.values()].some(isWritten) || [...this.edits.values()].some(isChanged);
   }
 
   /** Takes over what was stored, here or by another tab. */
@@ -70,12 +83,22 @@ export class AccountDrafts {
 }
 
 const current = shallowRef<AccountDrafts>();
-if (globalThis.window) holdPage(() => current.value?.hasUnkept());
-globalThis.addEventListener?.("storage", ({ key, newValue }) => key && current.value?.note(key, newValue));
+/** Of all accounts that were in use in this page: who comes back goes on where they were. */
+const known = new Map<string, AccountDrafts>();
+if (globalThis.window) holdPage(() => [...known.values()].some((drafts) => drafts.hasUnkept()));
+globalThis.addEventListener?.("storage", ({ key, newValue }) => {
+  if (key) for (const drafts of known.values()) drafts.note(key, newValue);
+});
 
 /** To be called whenever another account becomes the active one. */
 export function useDraftsOf(address: string | null): void {
-  current.value = address ? new AccountDrafts(address) : undefined;
+  if (address && !known.has(address)) known.set(address, new AccountDrafts(address));
+  current.value = known.get(address ?? "");
+}
+
+/** All others are signed out. What they have stored goes with their other records. */
+export function keepDraftsOf(addresses: string[]): void {
+  for (const address of known.keys()) if (!addresses.includes(address)) known.delete(address);
 }
 
 /** For who may hold a text longer than its account is in use: they stay that account's. */
@@ -90,11 +113,9 @@ export const drafts = {
 export function removeDraft(address: string, roomId: string): void {
   const key = prefixOf(address) + roomId;
   localStorage.removeItem(key);
-  current.value?.note(key, null);
-  if (current.value?.address !== address) return;
-  current.value.edits.delete(roomId);
-  current.value.polls.delete(roomId);
-  current.value.topics.delete(roomId);
+  const begun = known.get(address);
+  begun?.note(key, null);
+  for (const kind of ["edits", "polls", "topics", "recordings"] as const) begun?.[kind].delete(roomId);
 }
 
 /** Drafts once belonged to the device. Those that are left go to the account in use. */

@@ -1,10 +1,9 @@
 /** The second line of a room's row: whatever is newest there. */
 import { useTimeoutFn } from "@vueuse/core";
 import { computed, ref, watch } from "vue";
-import { drafts } from "#entities/chat/drafts/index";
+import { currentDrafts, drafts } from "#entities/chat/drafts/index";
 import { useChatStore, useMessagePreview } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { recorded } from "#features/recording/index";
 import { useTypingText } from "#features/rooms/index";
 import { useTranslator } from "#shared/i18n/index";
 import { isEqual } from "#shared/lib/isEqual";
@@ -59,7 +58,7 @@ export function useLastLine(room: () => DisplayRoom) {
   /** What waits to be sent in a room that is not open. */
   function draftIn(roomId: string): string {
     if (roomId === chat.activeRoomId) return "";
-    const note = recorded.get(roomId)?.kind;
+    const note = currentDrafts()?.recordings.get(roomId)?.kind;
     return drafts.get(roomId) || (note ? t(note === "voice" ? "message.voiceMessage" : "message.videoMessage") : "");
   }
 
