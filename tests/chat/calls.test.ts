@@ -1,6 +1,7 @@
 /** Two people call each other, with made-up cameras and microphones. What counts is what comes out at the other end. */
 import type { Page } from "playwright";
 import { beforeEach, expect, test } from "vitest";
+import { newPhrase } from "../../devnet/accounts.ts";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { fakeDevices } from "../../tools/browser.js";
 import { useChromium } from "../chromium";
@@ -210,6 +211,28 @@ test("all tabs ring, and one takes the call", async () => {
   await Promise.all([ben, late].map((tab) => reaches(tab, undefined)));
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
   expect(await captures(ben)).toEqual({ running: 0, asked: 0 });
+});
+
+test("in the next tab it rings for another account, which can take the call once the first one has hung up", async () => {
+  const [clara, dora] = [newPhrase(), await newPerson(net, "Dora")];
+  const { address } = net.controls.platform.createAccount({ secret: clara, name: "Clara" });
+  const next = { ...ben, address, page: await openChat(ben.profile) };
+  await whenConnected(next.page);
+  await next.page.evaluate((phrase) => engine.auth.addAccount(phrase), clara);
+  await whenConnected(next.page);
+  const room = await directRoom(dora, next);
+  await directRoom(next, dora);
+  await connect();
+
+  await dora.page.evaluate((id) => void engine.phone.startCall(id, "voice"), room);
+  await reaches(next, "incoming");
+  await press(next, "answerCall");
+  await expect.poll(() => notice(next)).toBe("A call is already running in another tab");
+  expect(await statusOf(next)).toBe("incoming");
+  await press(ben, "hangup");
+  await ends(anna);
+  await press(next, "answerCall");
+  await Promise.all([dora, next].map((person) => reaches(person, "connected")));
 });
 
 test("who accepts in one tab and declines in another has declined, when that gets out first", async () => {

@@ -3,7 +3,7 @@ import type { MatrixClient } from "matrix-js-sdk";
 import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { watch } from "vue";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
-import { notifyNewMessage } from "#entities/chat/store/index";
+import { notifyNewMessage, useChatStore } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
@@ -94,7 +94,7 @@ function hasLostPeer(): boolean {
 export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   const store = useCallStore();
   tellTabsApart(call);
-  if (await isCallInOtherTab()) return endSilently(call); // that tab says whether it is busy
+  if (await isCallInOtherTab(useChatStore().accountAddress)) return endSilently(call); // that tab says whether it is busy
   if (call.callHasEnded()) return;
   if (othersIn(call.roomId).length > 1) return endSilently(call); // calls are for two
   const peerId = call.getOpponentMember()?.userId ?? "";
@@ -127,6 +127,7 @@ export async function answerCall(): Promise<void> {
   const isIncoming = () => store.activeCall?.status === "incoming";
   // there is none for a moment while the account signs in anew
   while (!getMatrixClientService().client && isIncoming()) await sleep(100);
+  if (await isCallInOtherTab()) return say("call.callInOtherTab", "error"); // of another account: this one rings on
   const { client } = getMatrixClientService();
   if (!client || !(await agreesToRelay(client)) || !isIncoming()) return;
   timers.clear("ringing");

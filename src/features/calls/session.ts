@@ -64,7 +64,7 @@ export async function prepareFeed(client: MatrixClient): Promise<CallFeed | unde
   const { signal } = (preparing = new AbortController());
   silence();
   try {
-    const isFree = await claimCall();
+    const isFree = await claimCall(useChatStore().accountAddress);
     if (signal.aborted) return void releaseCall();
     if (!isFree) return void fail("call.callInOtherTab");
     const [feed] = await Promise.all([captureFeed(client, roomId, type === "video"), client.checkTurnServers()]);
