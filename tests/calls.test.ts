@@ -55,3 +55,29 @@ test("who calls somebody in a call reads that they are busy, and the called one 
   await button(him, "Hang up").press("Enter");
   await button(him, /^Incoming call — Missed/).waitFor();
 });
+
+test("who chooses another account in the middle of a call is asked first", async () => {
+  const [first, second, xenia] = await Promise.all(["Adalbert", "Brunhild", "Xenia"].map(newAccount));
+  const [page, other] = await Promise.all([signIn(first), signIn(xenia)]);
+  const tab = (name: string) => button(page.getByRole("navigation", { name: "Main navigation" }), name);
+  const firstAccount = button(page.getByRole("list", { name: "Accounts" }), /^Adalbert/);
+  await tab("Settings").click();
+  await button(page, "Add account").click();
+  await page.getByRole("dialog").getByRole("textbox").fill(second.phrase);
+  await page.keyboard.press("Enter");
+  await firstAccount.waitFor();
+  await tab("Chats").click();
+  await meet([page, "Brunhild"], [other, "Xenia"]);
+  await button(page, "Voice call").click();
+  await button(other, "Accept").click();
+  await button(page, "Mute").waitFor();
+  await page.keyboard.press("Escape");
+
+  await tab("Settings").click();
+  await firstAccount.click();
+  await button(page, "Cancel").click();
+  await button(page, "Return").waitFor();
+  await firstAccount.click();
+  await button(page.getByRole("dialog"), "Hang up").click();
+  await button(other, /^Incoming call — .*Call back$/).waitFor();
+});
