@@ -36,6 +36,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
   const openedAt = serverNow();
   /** It opened at what somebody looked for, and stays there. */
   let wasWanted = false;
+  let isLeading = false;
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
@@ -95,8 +96,12 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     const first = await findUnread();
     if (!first) return false;
     if (await hasAnswered()) passAll();
-    else if (isFollowing() && !wasWanted) await showFrom(first);
-    else missed.value = unread.value = first;
+    else if (!isFollowing() || wasWanted) missed.value = unread.value = first;
+    else if (!isLeading) {
+      isLeading = true;
+      await showFrom(first);
+      isLeading = false;
+    }
     return true;
   }
 

@@ -10,6 +10,8 @@ import type { ListItem } from "./timelineItems";
 
 const REPORT_MS = 2000;
 const AGAIN_MS = 1000;
+/** Where the list is only for a moment, on its way to another place, nobody sees anything. */
+const LOOK_MS = 50;
 /** On a poor line the server's clock seems to be behind. */
 const DOUBT_MS = 5000;
 /** So much of a message, or of the view, has to be in sight. */
@@ -30,7 +32,6 @@ interface Options {
   showMissed(): Promise<boolean>;
 }
 
-/** Call `look` whenever other messages may be in sight. */
 export function useReadTracker(
   roomId: string,
   items: () => readonly ListItem[],
@@ -39,8 +40,8 @@ export function useReadTracker(
   const chat = useChatStore();
   const visibility = useDocumentVisibility();
   const seen = new Set<string>();
-  /** The rows in sight at the last look. */
-  let inSight: string[] = [];
+  /** At the last look. */
+  let newestInSight: string | undefined;
   /** What was said before came while nobody looked on, or the device could not hear. Infinity while that is being stored. */
   let hearsSince = serverNow() + DOUBT_MS;
   let found = { timestamp: 0, after: 0, messages: chat.timeline.messages };
@@ -85,17 +86,22 @@ export function useReadTracker(
   }
   const reportSoon = useThrottleFn(report, REPORT_MS, true);
 
-  function look(hasScrolled = false): void {
+  /** How far somebody has scrolled since the last look. */
+  let passed = { down: 0, up: 0 };
+  function look(): void {
     const shown = view();
     if (!shown || visibility.value !== "visible" || hearsSince === Infinity) return;
     const rows = items();
     const [first, last] = rowsInSight(shown);
-    const from = rows.findIndex(({ key }) => key === inSight[0]);
-    const to = rows.findIndex(({ key }) => key === inSight.at(-1));
-    const passed = to >= 0 && to < first ? rows.slice(to + 1, first) : from > last ? rows.slice(last + 1, from) : [];
-    for (const item of passed) if (hasScrolled || (isFollowing() && timeOf(item) > hearsSince)) seen.add(item.key);
-    inSight = rows.slice(first, last + 1).map(({ key }) => key);
-    for (const key of inSight) seen.add(key);
+    const { scroller, rowAt } = shown;
+    const from = passed.down ? rowAt(-passed.down) : first;
+    const to = passed.up ? rowAt(scroller.clientHeight + passed.up) - 1 : last; // the edge cut the next one
+    for (const { key } of rows.slice(from, 1 + Math.max(to, last))) seen.add(key);
+    const before = rows.findIndex(({ key }) => key === newestInSight);
+    if (before >= 0 && isFollowing())
+      for (const item of rows.slice(before, first)) if (timeOf(item) > hearsSince) seen.add(item.key);
+    newestInSight = rows[last]?.key;
+    passed = { down: 0, up: 0 };
     const stretch = stretchAround(rows, last);
     if (stretch.timestamp !== found.timestamp || stretch.after !== found.after) isTold = false;
     found = stretch;
@@ -103,7 +109,15 @@ export function useReadTracker(
       void report(); // nothing newer can follow soon, and the newest shall not count as unread any longer
     else void reportSoon();
   }
+  const lookSoon = useTimeoutFn(look, LOOK_MS, { immediate: false });
   const lookAgain = useTimeoutFn(look, AGAIN_MS, { immediate: false });
+
+  /** To be called whenever other messages may be in sight. */
+  function noteChange(scrolledBy = 0): void {
+    if (newestInSight && scrolledBy > 0) passed.down += scrolledBy;
+    else if (newestInSight) passed.up -= scrolledBy;
+    if (!lookSoon.isPending.value) lookSoon.start();
+  }
 
   /** Who goes on to the newest message passes by all that is there. */
   function passAll(): void {
@@ -120,12 +134,12 @@ export function useReadTracker(
     if (view() && visibility.value === "visible" && isFollowing()) await showMissed();
     if (missedNews !== chat.missedNews || isEnded) return;
     hearsSince = serverNow() + DOUBT_MS;
-    look();
+    noteChange();
   }
   watch([visibility, () => chat.missedNews], comeBack, { flush: "sync" });
   onScopeDispose(() => {
     isEnded = true;
     void report();
   });
-  return { look, passAll };
+  return { noteChange, passAll };
 }

@@ -56,12 +56,14 @@ function commitPending(state: ChatState): void {
 }
 
 async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promise<boolean> {
+  const newest = Math.max(...seen.map(({ timestamp }) => timestamp));
   try {
     const { readUntil, wholeUntil } = await findWhole(state, roomId); // first: what fills a gap is stored before that closes
     const times = await Promise.all(seen.map((one) => timeReadBy(state, roomId, one, readUntil)));
-    const until = Math.min(Math.max(...times), wholeUntil);
+    let until = Math.min(Math.max(...times), wholeUntil);
+    if (until < newest) until = Math.min(until, (await findWhole(state, roomId)).wholeUntil); // the gap may be new
     if (until > readUntil) await commitInboundRead(state, roomId, until);
-    return seen.every(({ timestamp }) => timestamp <= Math.max(until, readUntil));
+    return newest <= Math.max(until, readUntil);
   } catch (error) {
     console.warn("[chat-store] not known what was read:", error);
     return false;

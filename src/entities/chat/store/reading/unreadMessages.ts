@@ -51,7 +51,7 @@ export async function findWhole(state: ChatState, roomId: string): Promise<Recor
   const row = await kit.rooms.getRoom(roomId);
   const readUntil = readHereUntil(state, row);
   const isLost = Date.now() - (state.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
-  if (isLost || !wasEverRead(state, roomId)) return { readUntil, wholeUntil: Infinity };
+  if (isLost || !(readUntil || wasEverRead(state, roomId))) return { readUntil, wholeUntil: Infinity };
   const wholeUntil = await wholeAfter(kit, roomId, readUntil || Infinity, clearedAtOf(state, roomId));
   return { readUntil, wholeUntil: isCompared ? wholeUntil : Math.min(wholeUntil, row?.joinedUpTo ?? Infinity) };
 }
