@@ -14,6 +14,8 @@ export interface Place {
   /** Brings a row to the middle, or its upper edge to a height. */
   show(row: Element, height?: number): void;
   showEnd(isSmooth?: boolean): void;
+  /** Follows the newest messages no longer. */
+  stay(): void;
   /** What grows next is this row: its upper edge stays, and the newest messages are followed no longer. */
   keep(row: Element): void;
   /** Right after rows have come or gone, for who needs the true place before the browser tells of the new size. */
@@ -100,6 +102,7 @@ export function holdPlace(
       isAtEnd.value = true;
       settle(false);
     },
+    stay: () => (isAtEnd.value = false),
     keep(row) {
       isAtEnd.value = false;
       hold(row);

@@ -20,12 +20,14 @@ interface Places {
   showEnd(): Promise<void>;
   /** Whether the list goes on with what arrives. */
   isFollowing(): boolean;
+  /** Ends that. */
+  stay(): void;
   /** All that is there counts as read. */
   passAll(): void;
 }
 
 /** Each of the functions puts the list into its place, once what it needs is loaded. */
-export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing, passAll }: Places) {
+export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing, stay, passAll }: Places) {
   const chat = useChatStore();
   const { timeline } = chat;
   const unread = shallowRef<Unread>();
@@ -79,6 +81,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
 
   async function showFrom(first: FirstUnread): Promise<boolean> {
     unread.value = first;
+    stay();
     if ((await timeline.showAround(first.id)) !== "shown" || isEnded) return false;
     missed.value = undefined;
     await showUnread();
@@ -99,7 +102,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     else if (!isFollowing() || wasWanted) missed.value = unread.value = first;
     else if (!isLeading) {
       isLeading = true;
-      await showFrom(first);
+      if (!(await showFrom(first)) && !isEnded) await showEnd();
       isLeading = false;
     }
     return true;

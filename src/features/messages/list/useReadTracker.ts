@@ -48,7 +48,7 @@ export function useReadTracker(
   let isTold = true;
   let isEnded = false;
 
-  const isOfOthers = (item: ListItem) => "message" in item && item.message.senderId !== chat.accountAddress;
+  const isOfOthers = (item: ListItem) => item.kind === "message" && item.message.senderId !== chat.accountAddress;
   const timeOf = (item?: ListItem) => (item && "message" in item ? item.message.timestamp : 0);
 
   function rowsInSight({ scroller, list, rowAt }: View): [first: number, last: number] {
@@ -63,11 +63,15 @@ export function useReadTracker(
     return [first, last];
   }
 
+  /** Of a chat in which nobody has written yet: what comes next is unread. */
+  const beginning = (shown: readonly ListItem[]) =>
+    chat.timeline.hasOlder ? undefined : shown.findLast((item) => "message" in item);
+
   /** All around the newest one in sight, up to the next that was not seen. */
   function stretchAround(shown: readonly ListItem[], last: number): typeof found {
     const isUnseen = (item: ListItem) => isOfOthers(item) && !seen.has(item.key);
     const next = shown.findIndex((item, i) => i > last && isUnseen(item));
-    const newest = shown.slice(0, next < 0 ? undefined : next).findLast(isOfOthers);
+    const newest = shown.slice(0, next < 0 ? undefined : next).findLast(isOfOthers) ?? beginning(shown);
     const before = shown.findLast((item, i) => i <= last && isUnseen(item));
     return {
       timestamp: timeOf(newest),

@@ -11,6 +11,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { isNative } from "#shared/native/platform";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { clearedAtOf } from "../conversation/clearedHistory";
+import { inTurn } from "../conversation/historyTurns";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
 import { arrivalIn, readHereUntil, recountUnread, serverCountOf } from "../rooms/unreadCounts";
@@ -52,7 +53,10 @@ function commitPending(state: ChatState): void {
   const pending = state.pendingInboundRead.value;
   state.pendingInboundRead.value = null;
   state.timers.clear("read");
-  if (pending) pending.isRead.resolve(commitSeen(state, pending.roomId, pending.seen));
+  if (!pending) return;
+  const { roomId, seen, isRead } = pending;
+  // each goes on from where the one before it has read to
+  isRead.resolve(inTurn(state, `reading ${roomId}`, () => commitSeen(state, roomId, seen)));
 }
 
 async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promise<boolean> {
@@ -62,7 +66,10 @@ async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promi
     const times = await Promise.all(seen.map((one) => timeReadBy(state, roomId, one, readUntil)));
     let until = Math.min(Math.max(...times), wholeUntil);
     if (until < newest) until = Math.min(until, (await findWhole(state, roomId)).wholeUntil); // the gap may be new
-    if (until > readUntil) await commitInboundRead(state, roomId, until);
+    if (until > readUntil) {
+      await noteRead(state, roomId, until);
+      void tellRead(state, roomId);
+    }
     return newest <= Math.max(until, readUntil);
   } catch (error) {
     console.warn("[chat-store] not known what was read:", error);
@@ -80,7 +87,8 @@ async function timeReadBy(
   const own = state.accountAddress.value;
   const stored = state.chatDbKitRef.value!.messages;
   const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: after };
-  if (readUntil && (await stored.countInbound(roomId, range, own, 1))) return 0;
+  if (!readUntil) return timestamp; // nothing tells where the unread messages begin
+  if (await stored.countInbound(roomId, range, own, 1)) return 0;
   if (!messages.length) return timestamp;
   const known = new Set(messages.map(({ id }) => id));
   const from = Math.max(readUntil + 1, after + 1, messages[0].timestamp);
@@ -91,10 +99,22 @@ async function timeReadBy(
 
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
   if (!timestamp) return;
-  void cancelRoomNotification(roomId);
   try {
-    await recountUnread(state, roomId, timestamp);
-    keepPending(state, roomId, timestamp);
+    await noteRead(state, roomId, timestamp);
+    await tellRead(state, roomId);
+  } catch (error) {
+    console.warn("[chat-store] read marker failed:", error);
+  }
+}
+
+async function noteRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
+  void cancelRoomNotification(roomId);
+  await recountUnread(state, roomId, timestamp);
+  keepPending(state, roomId, timestamp);
+}
+
+async function tellRead(state: ChatState, roomId: string): Promise<void> {
+  try {
     const pause = (state.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
     if (pause <= 0) await sendPending(state, roomId);
     else state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
