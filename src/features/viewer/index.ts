@@ -1,6 +1,6 @@
 /** Pictures and videos over the whole window, one at a time. The viewer comes with the first chat that is opened. */
-import { laterComponent, nothing } from "#shared/lib/laterComponent";
+import { laterComponent, nothingYet } from "#shared/lib/laterComponent";
 
-export const MediaViewer = laterComponent(() => import("./MediaViewer.vue"), nothing);
+export const MediaViewer = laterComponent(() => import("./MediaViewer.vue"), nothingYet);
 export { isViewable } from "./isViewable";
 export { useGestures } from "./useGestures";

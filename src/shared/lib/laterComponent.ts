@@ -2,7 +2,8 @@
  * Screens, and other code, that come when they are first needed, or once the page has nothing else to do: then they are there
  * at once, and without a connection too.
  */
-import { defineAsyncComponent, type AsyncComponentLoader, type Component } from "vue";
+import { defineAsyncComponent, defineComponent, type AsyncComponentLoader, type Component } from "vue";
+import { followEvent } from "./followEvent";
 import { canStartAgain, offerNewStart } from "./missingCode";
 import { sleep } from "./timeout";
 
@@ -36,6 +37,12 @@ export function laterComponent<T extends Component>(loader: AsyncComponentLoader
 
 /** Stands for what is on the page before it is opened: that, too, comes as soon as it can. */
 export const nothing = () => null;
+
+/** The same for what covers the page. Whoever does something else meanwhile no longer waits for it. */
+export const nothingYet = defineComponent((_props: object, { attrs }) => {
+  for (const type of ["pointerdown", "keydown"]) followEvent(window, type, () => (attrs.onClose as () => void)());
+  return () => null;
+});
 
 /** One after the other. What fails is tried again when it is opened. */
 export async function loadLaterComponents(): Promise<void> {
