@@ -145,6 +145,19 @@ test("the home server is asked about a link, never about the words that follow i
   await expect.poll(asked).toEqual([link, "https://example.org/two"]);
 });
 
+test("a link that is typed on a phone is looked up once it is whole", async () => {
+  const ask = vi.spyOn(chat.service, "getUrlPreview").mockResolvedValue(null);
+  const compose = (text: string) =>
+    cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  await field.fill("https://example.");
+  for (let n = 1; n <= 8; n++) {
+    await compose("original".slice(0, n));
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  await cdp().send("Input.insertText", { text: "original" });
+  await expect.poll(() => ask.mock.calls.map(([url]) => url)).toEqual(["https://example.original"]);
+});
+
 test("a reply quotes, and an edit changes its message and gives the draft back", async () => {
   chat.replyingTo = messageOf({});
   await expect.element(page.getByText("Who takes the boats?", { exact: true })).toBeVisible();

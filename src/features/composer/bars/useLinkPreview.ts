@@ -13,8 +13,10 @@ export function useLinkPreview(text: Ref<string>, isComposing: Ref<boolean>) {
   const { service } = useChatStore();
   const typedUrl = computed(() => firstLink(text.value));
   /** The letters from which an input method makes a word may stand right behind an address: they belong to no link. */
-  const askedUrl = computed<string>((before = "") => (isComposing.value && typedUrl.value ? before : typedUrl.value));
-  const url = refDebounced(askedUrl, PAUSE_MS);
+  const askedUrl = computed((before?: string): string =>
+    isComposing.value && typedUrl.value && typedUrl.value !== before ? url.value : typedUrl.value,
+  );
+  const url: Readonly<Ref<string>> = refDebounced(askedUrl, PAUSE_MS);
   const preview = shallowRef<LinkPreview | null>(null);
   const isLoading = ref(false);
   const unwantedUrl = ref<string>();
