@@ -1,4 +1,5 @@
 /** Leaving a room, and bringing one back. */
+import { HTTPError } from "matrix-js-sdk";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
@@ -10,8 +11,8 @@ import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
 
 /** A tab that sleeps may keep its lock. */
 const OTHER_TAB_MS = 30_000;
-/** These are left at once, also when the page closes. More follow one by one: of hundreds a server would refuse most. */
-const AT_ONCE = 3;
+/** Beside so many others a room is left at once, also when the page closes. More follow one by one: of hundreds a server would refuse most. */
+const AT_ONCE = 9;
 
 /** Held by the tab that leaves the room, until the server has answered. */
 const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${accountAddress.value}:${roomId}`;
@@ -60,9 +61,14 @@ async function leave(
   const deletedUpTo = reason === "removed" ? newest : undefined;
   tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
   try {
-    await service.inTurn(`leaving ${Math.min(state.leavingRooms.size, AT_ONCE)}`, async () => {
-      await beforeLeaving?.();
-      await service.leaveRoom(roomId);
+    const leaveAfter = (others: number) =>
+      service.inTurn(`leaving ${others}`, async () => {
+        await beforeLeaving?.();
+        await service.leaveRoom(roomId);
+      });
+    await leaveAfter(Math.min(state.leavingRooms.size, AT_ONCE)).catch((error: unknown) => {
+      if (!(error instanceof HTTPError && error.isRateLimitError())) throw error;
+      return leaveAfter(AT_ONCE);
     });
     forgetRoom(state, roomId, deletedUpTo);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));

@@ -392,22 +392,21 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   await until(() => offline.listed().join() === "kept");
 });
 
-it("many invitations are declined one by one: of hundreds at once, a server refuses most", async () => {
+it("of many chats, ten are left at once, also when the page closes, and the others soon, though the server refuses some", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
-  for (let i = 0; i < 8; i++) await ben.client.createRoom({ name: `Sale ${i}`, invite: [anna.userId] });
-  await until(() => anna.listed().length === 8);
+  for (let i = 0; i < 12; i++) await ben.client.createRoom({ name: `Sale ${i}`, invite: [anna.userId] });
+  await until(() => anna.listed().length === 12);
   const leave = anna.client.leaveRoom.bind(anna.client);
   let running = 0;
   const atOnce: number[] = [];
-  vi.spyOn(anna.client, "leaveRoom").mockImplementation(async (roomId) => {
+  vi.spyOn(anna.client, "leaveRoom").mockImplementation((roomId) => {
     atOnce.push(++running);
-    await leave(roomId);
-    running--;
+    return leave(roomId).finally(() => running--);
   });
+  server.controls.fail("/leave", 429, "M_LIMIT_EXCEEDED", 3);
   const ids = anna.state.sortedRooms.value.map(({ id }) => id);
   expect(await anna.run(() => Promise.all(ids.map((id) => declineInvite(anna.state, id))))).not.toContain(false);
-  expect(atOnce).toHaveLength(8);
-  expect(Math.max(...atOnce)).toBeLessThan(5);
+  expect(Math.max(...atOnce)).toBe(10);
 });
 
 it("a deleted chat comes back without what was written in it, on any device", async () => {
