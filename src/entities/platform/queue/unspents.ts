@@ -145,6 +145,8 @@ export abstract class Unspents {
     const found = (await Promise.all(told.map(check))).flat();
     if (!found.length && !this.#sentElsewhere.length) return;
     this.#sentElsewhere = found;
+    const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));
+    for (const action of this.actions.value.filter(isSpent)) action.outputs = []; // they have come, and are gone
     this.trigger();
   }
 

@@ -174,6 +174,23 @@ test("what another device has paid costs no more than that, also before a block 
   expect(await shown()).toBe(4);
 });
 
+test("change that another device has spent at once doesn't count beside what is left of it", async () => {
+  const here = openPage();
+  const soon = () => vi.advanceTimersByTimeAsync(100);
+  void send(here, 4.5);
+  await soon();
+  chain.mine();
+  const stored = [...storage];
+  storage.clear();
+  void send(openPage(), 0.2);
+  await soon();
+  storage.clear();
+  for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  await balance(here);
+  await soon();
+  expect(here.addAccount(address).shownBalance().total).toBeCloseTo(0.3, 6);
+});
+
 test("spent coins that a node still lists don't count, however many it makes up beside them", async () => {
   const page = openPage();
   await write(page, "one");
