@@ -1,6 +1,8 @@
 /** The channel store against the local network's nodes. */
 import { createPinia, setActivePinia } from "pinia";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { watch } from "vue";
+import { sleep } from "#shared/lib/timeout";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
 import { loadPlatform } from "../appInitializer";
 import { setChannelStorage, useChannelStore } from "./index";
@@ -114,14 +116,23 @@ test("who opens a channel again later doesn't find what its author has deleted s
   await channels.fetchChannels(true);
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(4);
+  const counts: number[] = [];
+  watch(
+    () => channels.activePosts.length,
+    (count) => counts.push(count),
+    { flush: "sync" },
+  );
   const [, deleted] = channels.activePosts;
   platform.controls.publish(address, "contentDelete", { txidEdit: deleted.txid });
   platform.controls.mine();
   channels.clearActiveChannel();
   vi.setSystemTime(Date.now() + 60_000);
   onTestFinished(() => void vi.useRealTimers());
+  platform.controls.lie(0, "getprofilefeed", () => []); // it is behind
+  platform.controls.lie(1, "getprofilefeed", (posts: object[]) => sleep(300).then(() => posts));
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(3);
+  expect(counts).toEqual([0, 4, 3]); // closed and opened again
 });
 
 test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a list", async (liar) => {

@@ -46,6 +46,7 @@ export async function loadFeedPage(
   // the first screen needs no posts
   const loadingPosts = import("../posts/index");
   const known = feed.posts;
+  const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
   const createList = () => {
     const signed = new Map<unknown, boolean>();
     const created: JoinedList = new JoinedList("txid", PAGE, async () => {
@@ -60,9 +61,11 @@ export async function loadFeedPage(
           cachePost(entry);
           void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
         }
+        feed.hasMorePosts = created.hasMore;
+        // a proxy that is behind lacks posts which the next one tells
+        if (known.length && entries.every(isKnown) && (created.isAwaited || !entries.length)) return;
         const told = entries.map(readFeedPost);
         feed.posts = created.hasMore ? joinKnown(told, known) : told;
-        feed.hasMorePosts = created.hasMore;
       };
       show();
       const check = async ({ txid }: NodeRecord) =>

@@ -42,6 +42,11 @@ export class JoinedList {
     return !told.length || told.some(({ hasMore }) => hasMore);
   }
 
+  /** Whether another proxy than the one that has just answered may still tell more. */
+  get isAwaited(): boolean {
+    return this.#asked.size > 1;
+  }
+
   /** Each entry in the versions that the proxies tell. */
   get entries(): NodeRecord[][] {
     const order: NodeRecord[][] = [];
