@@ -95,6 +95,22 @@ it("tells of it also when the keys come later than it is stored", async () => {
   await expect.poll(() => notices).toContain("missed");
 });
 
+it("tells nothing of what was read on another device meanwhile", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const phone = anna.client.client!;
+  await phone.store.save(true);
+  await anna.close();
+  const read = await ben.client.sendText(roomId, "read");
+  await phone.setRoomReadMarkersHttpRequest(roomId, read, read);
+  const [unread] = await say(1);
+  await ben.close();
+  const notices = hearNotices();
+  server.controls.delay("/sync", 500, 1);
+  await signIn({ address: anna.address });
+  await expect.poll(() => notices).toContain(unread);
+  expect(notices).not.toContain("read");
+});
+
 it("loads what was missed at once, also in a room that was opened before the server told of it", async () => {
   const { later, roomId, before, missed } = await startAgain(75);
   const pages = vi.spyOn(later.client, "fetchHistory");

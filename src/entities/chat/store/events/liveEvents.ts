@@ -23,7 +23,7 @@ import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { isStateEvent } from "./systemMessage";
-import { countSoon } from "../rooms/unreadCounts";
+import { countSoon, readUntilBy } from "../rooms/unreadCounts";
 
 const AGAIN_MS = 3000;
 const MOST_TRIES = 20;
@@ -127,10 +127,19 @@ function isSeen({ activeRoomId }: ChatState, roomId: string): boolean {
   return document?.visibilityState === "visible" && (roomId === activeRoomId.value || document.hasFocus());
 }
 
-/** Under the name of the person, unless a title is given. */
-async function announce(state: ChatState, roomId: string, personId: string, body: string, title = ""): Promise<void> {
+/** Under the name of the person, unless a title is given. `time`: of a message, which may be read on another device by now. */
+async function announce(
+  state: ChatState,
+  roomId: string,
+  personId: string,
+  body: string,
+  title = "",
+  time = Infinity,
+): Promise<void> {
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
   const shownTitle = title || (await awaitDisplayName(state, personId));
+  const room = state.service.getRoom(roomId);
+  if (room && time <= readUntilBy(state, room)) return;
   notifyNewMessage({ roomId, title: shownTitle, body, fallbackTitle: translate("titleBar.appName") });
 }
 
@@ -138,7 +147,8 @@ function announceMessage(state: ChatState, message: DisplayMessage): Promise<voi
   const room = roomOf(state, message.roomId);
   const title = room?.isGroup && !looksLikeHashName(room.name) ? room.name : "";
   const preview = formatPreview(state, message, { isGroup: false }, translate);
-  return announce(state, message.roomId, message.senderId, preview || translate("notifications.newMessage"), title);
+  const { roomId, senderId, timestamp } = message;
+  return announce(state, roomId, senderId, preview || translate("notifications.newMessage"), title, timestamp);
 }
 
 export async function announceInvitation(state: ChatState, { roomId }: Room): Promise<void> {

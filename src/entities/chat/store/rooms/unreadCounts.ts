@@ -74,7 +74,7 @@ function receiptTimeOf(state: ChatState, room: Room): number {
 }
 
 /** Up to when everything is read, by the events of the client: who has written has read, too. */
-function readUntilBy(state: ChatState, room: Room): number {
+export function readUntilBy(state: ChatState, room: Room): number {
   const isOwn = (event: MatrixEvent) => state.service.isMe(event.getSender() ?? "") && !event.getId()?.startsWith("~");
   const answer = liveTimelineEvents(room).findLast((event) => isOwn(event) && isMessage(event));
   return Math.max(receiptTimeOf(state, room), answer?.getTs() ?? 0);
