@@ -212,6 +212,8 @@ describe("group texts", () => {
     expect(await say(a, "one", newDevice)).toEqual(["one"]);
     expect(await say(newDevice, "two", a)).toEqual(["two"]);
     expect(await say(c, "three", a)).toEqual(["three"]);
+    shared.setMembership("bb", "leave");
+    expect(a.room.canBeEncrypt()).toBe(true); // else texts would wait for ever
   });
 
   it("have room for their key in an event, as files have, however many are invited", async () => {

@@ -58,7 +58,8 @@ export class RoomMembers {
     // those who find no place can read what is written once they are in; all devices leave out the same
     const expected = [...idsWith("invite"), ...awaited].sort();
     const all = [...new Set([...idsWith("join"), ...expected])];
-    const present = all.filter((id) => isDirect || !this.#isGone(id)).slice(0, MOST_READERS);
+    const there = all.filter((id) => isDirect || !this.#isGone(id));
+    const present = (there.length > 1 ? there : all).slice(0, MOST_READERS);
     // The other side of a conversation may have left it; whoever writes then invites them again.
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }
