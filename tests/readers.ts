@@ -61,10 +61,20 @@ export async function newReader() {
       for (const id of chat.isNew ? chat.texts.slice(0, newest + 1) : ids) chat.shown.add(id);
     }
   }
+  /** Somebody has scrolled over all that was there between them, too. */
+  function notePassed(ids: string[]): void {
+    for (const { texts } of chats) {
+      const [first, last] = [texts.findIndex((id) => ids.includes(id)), texts.findLastIndex((id) => ids.includes(id))];
+      if (first >= 0) noteShown(texts.slice(first, last + 1).filter((id) => received.has(id)));
+    }
+  }
+  /** As long as something is on its way, the page can't know what comes right before what is seen. */
+  const isWhole = ({ texts }: Chat) =>
+    texts.slice(0, texts.findLastIndex((id) => received.has(id)) + 1).every((id) => received.has(id));
   function noteSeen(ids: string[]): void {
     noteShown(ids);
     for (const chat of chats) {
-      while (ids.includes(chat.texts[chat.seen])) chat.seen++;
+      while (isWhole(chat) && ids.includes(chat.texts[chat.seen])) chat.seen++;
       if (chat.texts.some((id) => ids.includes(id))) chat.isNew = false;
     }
   }
@@ -74,7 +84,7 @@ export async function newReader() {
     onReceived: (ids) => ids.forEach((id) => received.add(id)),
     onMove: (ids) => noteShown((inSight = ids)),
     onSeen: noteSeen,
-    onPassed: noteShown,
+    onPassed: notePassed,
   });
   const body = `globalThis.settings = ${JSON.stringify({ ...(await readSettings()), ...net.settings })}`;
   await profile.route("**/settings.js", (route) => route.fulfill({ body }));
