@@ -12,7 +12,7 @@ import { markRoomChanged, refreshRoomsFromSdk } from "#entities/chat/store/rooms
 import { showChangedRows, watchSortedRooms } from "#entities/chat/store/rooms/sortedRooms";
 import { createChatState } from "#entities/chat/store/state";
 import { watchStoredRooms } from "#entities/chat/store/rooms/mirrorStoredRooms";
-import { countUnread } from "#entities/chat/store/rooms/unreadCounts";
+import { countUnread } from "#entities/chat/store/reading/unreadCount";
 import { sleep } from "#shared/lib/timeout";
 
 const MEMBERS = 10;

@@ -62,7 +62,9 @@ import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { addRoom } from "./rooms/writeRooms";
-import { countPushedMessage, countUnread, wasEverRead } from "./rooms/unreadCounts";
+import { countPushedMessage } from "./reading/countingTurns";
+import { countUnread } from "./reading/unreadCount";
+import { wasEverRead } from "./reading/readUntil";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";

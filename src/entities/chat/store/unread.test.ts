@@ -15,7 +15,7 @@ const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { advanceInboundWatermark } = await import("./reading/readMarkers");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
-const { countPushedMessage } = await import("./rooms/unreadCounts");
+const { countPushedMessage } = await import("./reading/countingTurns");
 
 const { UNREAD, UNREAD_SEED } = process.env;
 const newSeeds = Array.from({ length: Number(UNREAD ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));

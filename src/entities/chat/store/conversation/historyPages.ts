@@ -9,7 +9,7 @@ import { holesOf, isBefore, withHole } from "./findHoles";
 import { inTurn } from "./historyTurns";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
-import { countSoon } from "../rooms/unreadCounts";
+import { countSoon } from "../reading/countingTurns";
 import type { ChatState } from "../state";
 
 const AROUND = 50;

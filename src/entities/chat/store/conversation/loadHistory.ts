@@ -8,7 +8,9 @@ import { compareWithClient, doubtRoom, holesOf, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { countSoon, noteReadElsewhere, readHereUntil, serverCountOf } from "../rooms/unreadCounts";
+import { countSoon, noteReadElsewhere } from "../reading/countingTurns";
+import { readHereUntil } from "../reading/readUntil";
+import { serverCountOf } from "../reading/unreadCount";
 import type { ChatState } from "../state";
 
 const PAGE = 50;

@@ -23,7 +23,8 @@ import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { isStateEvent } from "./systemMessage";
-import { countSoon, readUntilBy } from "../rooms/unreadCounts";
+import { countSoon } from "../reading/countingTurns";
+import { readUntilBy } from "../reading/readUntil";
 
 const AGAIN_MS = 3000;
 const MOST_TRIES = 20;

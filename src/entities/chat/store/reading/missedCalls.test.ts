@@ -3,7 +3,7 @@ import { endAll, signIn } from "../testAccounts";
 import { type Device, open, pair } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { recountUnread } = await import("../rooms/unreadCounts");
+const { recountUnread } = await import("./countingTurns");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

@@ -5,7 +5,8 @@ import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
 import { takeBackNotice } from "../events/notifyNewMessage";
 import type { ChatState } from "../state";
 import { roomOf } from "../rooms/roomMirror";
-import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
+import { recountUnread } from "./countingTurns";
+import { serverCountOf } from "./unreadCount";
 import { commitInboundRead } from "./readMarkers";
 import { newestReceiptOf, tellsReading, type Receipt } from "./signsOfReading";
 

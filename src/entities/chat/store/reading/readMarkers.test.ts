@@ -13,7 +13,7 @@ const { getPreOpenUnreadCount, setActiveRoom } = await import("../conversation/o
 const { handleReceiptEvent } = await import("./peerReceipts");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
 const { refreshRooms, refreshRoomsNow } = await import("../rooms/refreshRooms");
-const { recountUnread } = await import("../rooms/unreadCounts");
+const { recountUnread } = await import("./countingTurns");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

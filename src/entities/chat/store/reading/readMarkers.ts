@@ -14,7 +14,9 @@ import { clearedAtOf } from "../conversation/clearedHistory";
 import { inTurn } from "../conversation/historyTurns";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
-import { arrivalIn, readHereUntil, recountUnread, serverCountOf } from "../rooms/unreadCounts";
+import { recountUnread } from "./countingTurns";
+import { arrivalIn, readHereUntil } from "./readUntil";
+import { serverCountOf } from "./unreadCount";
 import { findWhole, isOfOthers } from "./unreadMessages";
 
 const COLLECT_MS = 100;

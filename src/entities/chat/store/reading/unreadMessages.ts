@@ -4,7 +4,7 @@ import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { compareWithClient, holesOf, wholeAround } from "../conversation/findHoles";
-import { readHereUntil, wasEverRead } from "../rooms/unreadCounts";
+import { readHereUntil, wasEverRead } from "./readUntil";
 import type { ChatState } from "../state";
 
 /** Who has written so many messages since has read those before. */

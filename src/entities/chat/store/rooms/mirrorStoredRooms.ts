@@ -8,7 +8,7 @@ import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
 import { tellIfUntold } from "../reading/readMarkers";
-import { countDiffering } from "./unreadCounts";
+import { countDiffering } from "../reading/countingTurns";
 
 const SHOWN_FIELDS = [
   "unreadCount",

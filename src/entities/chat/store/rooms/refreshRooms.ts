@@ -28,7 +28,7 @@ import { rebuildSortedRooms, showChangedRows } from "./sortedRooms";
 import { removeLeftRooms, runStaleRoomCleanup } from "./staleRooms";
 import type { ChatState } from "../state";
 import { writeChangedRooms } from "./writeRooms";
-import { countDiffering } from "./unreadCounts";
+import { countDiffering } from "../reading/countingTurns";
 
 const DEBOUNCE_MS = 150;
 const FULL_REFRESH_EVERY_MS = 15 * 60_000;

@@ -21,7 +21,7 @@ import { getCanonicalDisplayName } from "../people/displayNames";
 import type { ChatState } from "../state";
 import { readPeer } from "./peerRecord";
 import { roomOf } from "./roomMirror";
-import { firstUnreadCount } from "./unreadCounts";
+import { firstUnreadCount } from "../reading/unreadCount";
 
 /** Marks an avatar that is the profile picture of the address behind it. */
 export const PROFILE_AVATAR = "__halvora__:";

@@ -21,7 +21,8 @@ const { refreshRoomsNow } = await import("./refreshRooms");
 const { addRoom } = await import("./writeRooms");
 const { acceptInvite, joinRoomById } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
-const { countPushedMessage, recountUnread, serverCountOf } = await import("./unreadCounts");
+const { countPushedMessage, recountUnread } = await import("../reading/countingTurns");
+const { serverCountOf } = await import("../reading/unreadCount");
 const { newestTimeIn } = await import("../clientRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});

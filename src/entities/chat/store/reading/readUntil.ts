@@ -1,0 +1,83 @@
+/** Up to when the account has read a room: here, on another device, or by an answer. */
+import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { serverNow } from "#entities/chat/matrix/index";
+import type { LocalRoom } from "#entities/chat/types";
+import { liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
+import { editTargetOf, POLL_START } from "../events/eventMessage";
+import { roomOf } from "../rooms/roomMirror";
+import type { ChatState } from "../state";
+
+const CLOCK_DOUBT_MS = 60_000;
+
+export const isMessage = (event: MatrixEvent): boolean =>
+  [POLL_START, "m.room.message"].includes(event.getType()) && !editTargetOf(rawEventOf(event));
+
+/** Of the client's events. */
+export const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
+
+const ownReceipt = ({ service }: ChatState, room: Room) =>
+  room.getReadReceiptForUserId(service.getUserId() ?? "", true);
+
+/** Here or on another device: else nothing tells where the unread messages begin. */
+export function wasEverRead(state: ChatState, roomId: string): boolean {
+  const room = state.service.getRoom(roomId);
+  return !!roomOf(state, roomId)?.lastReadInboundTs || (!!room && !!ownReceipt(state, room));
+}
+
+/** Up to when this device has read. A clock that was ahead may have noted a time that is still to come: it tells nothing. */
+export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined): number {
+  const { id = "", lastReadInboundTs: noted = 0 } = row ?? {};
+  const room = service.getRoom(id);
+  const newest = room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : Infinity;
+  return noted > Math.max(newest, serverNow()) + CLOCK_DOUBT_MS ? 0 : noted;
+}
+
+/** What the server was told of. */
+export function receiptTimeOf(state: ChatState, room: Room): number {
+  const id = ownReceipt(state, room)?.eventId ?? "";
+  return room.findEventById(id)?.getTs() ?? state.receiptTimes.get(id) ?? 0;
+}
+
+/** Up to when everything is read, by the events of the client: who has written has read, too. */
+export function readUntilBy(state: ChatState, room: Room): number {
+  const isOwn = (event: MatrixEvent) => state.service.isMe(event.getSender() ?? "") && !event.getId()?.startsWith("~");
+  const answer = liveTimelineEvents(room).findLast((event) => isOwn(event) && isMessage(event));
+  return Math.max(receiptTimeOf(state, room), answer?.getTs() ?? 0);
+}
+
+/** Up to when the server counts nothing. When it was told is always known, if not of which message. */
+export const toldUntil = (state: ChatState, room: Room): number =>
+  receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? arrivalIn(state, room)?.getTs() ?? 0);
+
+/** How the user came. Nothing where a change of name has taken the place of the event. */
+export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
+  const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
+  return event && event.getPrevContent().membership !== "join" ? event : undefined;
+}
+
+/**
+ * What was read last on another device may be older than the client's events, or among those that the sync left out. The server is
+ * asked only where messages are stored that may be read: after a night that is so in few of hundreds of rooms, until one is opened.
+ * Gives whether that is news.
+ */
+export async function findReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
+  const { service, receiptTimes } = state;
+  const { roomId } = room;
+  const receipt = ownReceipt(state, room);
+  if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return false;
+  const { messages } = state.chatDbKitRef.value ?? {};
+  const readHere = readHereUntil(state, roomOf(state, roomId));
+  const isNews = receipt.data.ts > readHere;
+  let time = await messages?.getServerTime(receipt.eventId);
+  if (
+    !time &&
+    isNews &&
+    (isOpened || (await messages?.hasAny(roomId, { after: readHere, before: firstTimeIn(room) })))
+  ) {
+    const event: RawEvent | null = await service.fetchRoomEvent(roomId, receipt.eventId);
+    time = event?.origin_server_ts;
+  }
+  if (!time) return false;
+  receiptTimes.set(receipt.eventId, time);
+  return isNews;
+}

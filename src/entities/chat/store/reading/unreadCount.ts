@@ -1,0 +1,149 @@
+/**
+ * How many messages are unread in a room: always made anew, from the events of the client, the stored messages, what the server
+ * counts, and what pushes have told of.
+ */
+import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
+import { clearedAtOf } from "../conversation/clearedHistory";
+import { isErased, liveTimelineEvents, rawEventOf } from "../clientRoom";
+import { callMessageFrom } from "../events/callRecord";
+import { isHiddenRoom } from "../rooms/sortedRooms";
+import type { ChatState } from "../state";
+import { arrivalIn, firstTimeIn, isMessage, readHereUntil, readUntilBy, receiptTimeOf, toldUntil } from "./readUntil";
+
+/** More stored ones are not counted with each new message: all that is shown of them is "99+". */
+const MOST_COUNTED = 100;
+
+export const serverCountOf = (room: Room): number =>
+  room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
+
+const isInvitation = (event: MatrixEvent): boolean => event.getType() === "m.call.invite";
+
+/** What the server counts, until it is told of reading: each call that rings, too. */
+const isCounted = ({ service }: ChatState, event: MatrixEvent): boolean =>
+  !service.isMe(event.getSender() ?? "") &&
+  (isMessage(event) || isInvitation(event)) &&
+  !event.isRedacted() &&
+  !isErased(rawEventOf(event));
+
+/** Messages of others, and their calls that ring or were missed: who takes or refuses one, or returns it, knows of it. */
+function toRead(state: ChatState, room: Room): MatrixEvent[] {
+  const events = liveTimelineEvents(room);
+  const isCall = (event: MatrixEvent) => event.getType().startsWith("m.call.");
+  const lastOwnCall = events.findLastIndex((event) => isCall(event) && state.service.isMe(event.getSender() ?? ""));
+  const ended = new Set(events.map((event) => event.getType() === "m.call.hangup" && event.getContent().call_id));
+  return events.filter((event, i) => {
+    if (!isCall(event)) return isCounted(state, event);
+    if (i <= lastOwnCall) return false;
+    if (isInvitation(event)) return !ended.has(event.getContent().call_id);
+    return event.getType() === "m.call.hangup" && !!callMessageFrom(rawEventOf(event), room.roomId)?.callInfo?.missed;
+  });
+}
+
+interface ClientCount {
+  unread: number;
+  /** As many more does the server count before the client's events; 0 where these go back to what was read last. */
+  older: number;
+  since: number;
+  from: number;
+  to: number;
+}
+
+export function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
+  const events = liveTimelineEvents(room);
+  const since =
+    Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) ||
+    (arrivalIn(state, room)?.getTs() ?? 0); // what was said before does not count
+  const from = events[0]?.getTs() ?? Infinity;
+  const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
+  const told = receiptTimeOf(state, room);
+  const counted = events.filter((event) => event.getTs() > told && isCounted(state, event)).length;
+  return {
+    unread: toRead(state, room).filter((event) => event.getTs() > since).length,
+    older: since && (from <= since || isBeginning) ? 0 : Math.max(0, serverCountOf(room) - counted),
+    since,
+    from,
+    to: events.at(-1)?.getTs() ?? 0,
+  };
+}
+
+/** For a room that is not stored yet. */
+export function firstUnreadCount(state: ChatState, room: Room): number {
+  const { unread, older } = countInClient(state, room, 0);
+  return unread + older;
+}
+
+/** An answer that another device gave may be stored, and too old for the client's events. */
+async function withStoredAnswer(state: ChatState, room: Room, readUntil: number): Promise<number> {
+  const upTo = firstTimeIn(room);
+  if (upTo <= readUntil) return readUntil;
+  const { messages } = state.chatDbKitRef.value!;
+  const range = { after: readUntil, upTo, most: MOST_COUNTED };
+  return Math.max(readUntil, await messages.getLastAnswerTime(room.roomId, state.accountAddress.value, range));
+}
+
+/** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
+async function countRungBefore(state: ChatState, room: Room, from: number): Promise<number> {
+  const told = toldUntil(state, room);
+  const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
+  const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, told);
+  return calls.filter(
+    ({ senderId, timestamp, callInfo: { callId, duration = 0, missed } = {} }) =>
+      senderId !== state.accountAddress.value &&
+      timestamp - duration * 1000 > told &&
+      !invited.has(callId) &&
+      (!missed || timestamp >= from),
+  ).length;
+}
+
+/** Inside a transaction over the messages. */
+export async function count(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
+  const kit = state.chatDbKitRef.value!;
+  const row = await kit.rooms.getRoom(roomId);
+  if (!row || row.membership === "invite") return undefined;
+  const room = state.service.getRoom(roomId);
+  const readBefore = readHereUntil(state, row);
+  const readNow = room
+    ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
+    : Math.max(readUntil, readBefore);
+  const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
+    const after = Math.max(time, clearedAtOf(state, roomId));
+    return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
+  };
+  let unread;
+  if (room) {
+    const { since, from, to, ...client } = countInClient(state, room, readNow);
+    const told = toldUntil(state, room);
+    // the server counts on, where an answer shows that more was read than it was told of
+    if (client.older && told < since) client.older -= await stored(told, since, client.older);
+    if (client.older < MOST_COUNTED) {
+      const older = since && since < from ? await stored(since, from - 1) : 0;
+      if (client.older > older) client.older -= await countRungBefore(state, room, from);
+      client.older = Math.max(older, client.older);
+    }
+    unread = client.older + client.unread + (await stored(Math.max(since, to)));
+  } else if (readNow > readBefore) unread = await stored(readNow);
+  else return row.unreadCount; // nothing is known that was not then
+  unread += await countPushed(state, roomId);
+  if (readBefore < (row.lastReadInboundTs ?? 0))
+    await kit.rooms.updateRoom(roomId, { lastReadInboundTs: readNow, unreadCount: unread });
+  else if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
+  else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
+  return unread;
+}
+
+/** What only pushes have told of. */
+async function countPushed({ pushedAhead, chatDbKitRef, service }: ChatState, roomId: string): Promise<number> {
+  const pushed = pushedAhead.get(roomId);
+  if (!pushed) return 0;
+  const stored = (await chatDbKitRef.value?.messages.getByEventIds(roomId, [...pushed])) ?? [];
+  for (const { eventId } of stored) pushed.delete(eventId!);
+  for (const eventId of pushed) if (service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
+  if (!pushed.size) pushedAhead.delete(roomId);
+  return pushed.size;
+}
+
+/** An invitation counts as a message. */
+export function countUnread(state: ChatState): number {
+  const counted = [...state.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
+  return counted.reduce((sum, { unreadCount, membership }) => sum + (membership === "invite" ? 1 : unreadCount), 0);
+}
