@@ -217,6 +217,7 @@ export const useChatStore = defineStore("chat", () => {
     retryMessageDecryption: op(retryMessageDecryption),
 
     // older messages
+    isUpToDate: op(history.isUpToDate),
     loadRoomMessages: op(history.loadRoomMessages),
     loadAllMessages: op(history.loadAllMessages),
     readPast: op(readPast),

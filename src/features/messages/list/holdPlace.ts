@@ -14,8 +14,8 @@ export interface Place {
   /** Brings a row to the middle, or its upper edge to a height. */
   show(row: Element, height?: number): void;
   showEnd(isSmooth?: boolean): void;
-  /** Follows the newest messages no longer. */
-  stay(): void;
+  /** Follows the newest messages no longer. What it gives tells whether somebody has scrolled since. */
+  stay(): () => boolean;
   /** What grows next is this row: its upper edge stays, and the newest messages are followed no longer. */
   keep(row: Element): void;
   /** Right after rows have come or gone, for who needs the true place before the browser tells of the new size. */
@@ -35,6 +35,7 @@ export function holdPlace(
 ): Place {
   let held: { row: Element; top: number } | undefined;
   let scrolled = 0;
+  let moves = 0;
   const isAtEnd = ref(true);
   const fromEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
   /** Measured from the lower edge, which stays when a keyboard or the composer takes some of the height. */
@@ -65,6 +66,7 @@ export function holdPlace(
 
   function settle(isScrolling: boolean): void {
     const movedBy = isScrolling ? scroller.scrollTop - scrolled : 0; // not by this file
+    if (movedBy) moves++;
     if (isAtEnd.value && !isScrolling) scroller.scrollTop = scroller.scrollHeight;
     else if (!isAtEnd.value && held?.row.isConnected) {
       const moved = topOf(held.row) - held.top + scroller.scrollTop - scrolled; // by anything but scrolling
@@ -102,7 +104,11 @@ export function holdPlace(
       isAtEnd.value = true;
       settle(false);
     },
-    stay: () => (isAtEnd.value = false),
+    stay() {
+      isAtEnd.value = false;
+      const before = moves;
+      return () => moves > before;
+    },
     keep(row) {
       isAtEnd.value = false;
       hold(row);

@@ -8,6 +8,7 @@ import type { Unread } from "./timelineItems";
 
 /** What was missed may take so long to come; then the newest messages are better than none. */
 const PATIENCE_MS = 1000;
+const LONG_PATIENCE_MS = 5000;
 
 interface FirstUnread extends Unread {
   id: string;
@@ -20,14 +21,19 @@ interface Places {
   showEnd(): Promise<void>;
   /** Whether the list goes on with what arrives. */
   isFollowing(): boolean;
-  /** Ends that. */
-  stay(): void;
+  /** Ends that. What it gives tells whether somebody has scrolled since. */
+  stay(): () => boolean;
+  /** Whether a message is further up than what is on the screen. */
+  isAbove(id: string): boolean;
   /** All that is there counts as read. */
   passAll(): void;
 }
 
 /** Each of the functions puts the list into its place, once what it needs is loaded. */
-export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing, stay, passAll }: Places) {
+export function useOpening(
+  roomId: string,
+  { showWanted, showUnread, showEnd, isFollowing, stay, isAbove, passAll }: Places,
+) {
   const chat = useChatStore();
   const { timeline } = chat;
   const unread = shallowRef<Unread>();
@@ -38,7 +44,8 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
   const openedAt = serverNow();
   /** It opened at what somebody looked for, and stays there. */
   let wasWanted = false;
-  let isLeading = false;
+  /** It is not known yet what was missed. */
+  const isReturning = ref(false);
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
@@ -65,9 +72,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
-    const isShown = !!first && (await showFrom(first));
-    if (isEnded) return;
-    if (!isShown) await showEnd();
+    await showFromOrEnd(first);
     if (isEnded) return;
     isOpen.value = true;
     await loading;
@@ -94,19 +99,45 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     return !!own && own.timestamp > openedAt && !(await chat.countReceivedAfter(roomId, own.timestamp));
   }
 
-  /** What came later than the newest messages, or while nobody looked. False as long as it is not known where it begins. */
+  /**
+   * What came later than the newest messages, or while nobody looked. Who follows these is led to it. False as long as it is not known
+   * where it begins.
+   */
   async function showMissed(): Promise<boolean> {
     const first = await findUnread();
     if (!first) return false;
     if (await hasAnswered()) passAll();
-    else if (!isFollowing() || wasWanted) missed.value = unread.value = first;
-    else if (!isLeading) {
-      isLeading = true;
-      if (!(await showFrom(first)) && !isEnded) await showEnd();
-      isLeading = false;
-    }
+    else if (isFollowing() && !wasWanted) await showFromOrEnd(first);
+    else if (isAbove(first.id)) missed.value = unread.value = first;
+    else return false; // who reads on comes to it
     return true;
   }
 
-  return { open, isOpen, unread, missed, showFrom, showMissed };
+  async function showFromOrEnd(first?: FirstUnread): Promise<void> {
+    const isShown = !!first && (await showFrom(first));
+    if (!isShown && !isEnded) await showEnd();
+  }
+
+  /**
+   * Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile where it begins. The list stands
+   * still until that is known.
+   */
+  async function comeBack(): Promise<void> {
+    const hasScrolled = stay();
+    isReturning.value = true;
+    let news;
+    do {
+      news = chat.missedNews;
+      await news;
+      if (!(await chat.isUpToDate(roomId)))
+        await Promise.race([chat.loadRoomMessages(roomId), sleep(LONG_PATIENCE_MS)]);
+    } while (news !== chat.missedNews && !isEnded);
+    if (!hasScrolled()) {
+      const first = await findUnread();
+      await showFromOrEnd(wasWanted || (await hasAnswered()) ? undefined : first);
+    }
+    isReturning.value = false;
+  }
+
+  return { open, isOpen, isReturning, unread, missed, showFrom, showMissed, comeBack };
 }

@@ -30,12 +30,14 @@ interface Options {
   isFollowing(): boolean;
   /** Leads to what is unread and was not seen. False as long as it is not known where that begins. */
   showMissed(): Promise<boolean>;
+  /** The same for who comes back, and follows the newest messages. */
+  comeBack(): Promise<void>;
 }
 
 export function useReadTracker(
   roomId: string,
   items: () => readonly ListItem[],
-  { view, isFollowing, showMissed }: Options,
+  { view, isFollowing, showMissed, comeBack }: Options,
 ) {
   const chat = useChatStore();
   const visibility = useDocumentVisibility();
@@ -130,17 +132,16 @@ export function useReadTracker(
     if (newest) void chat.advanceInboundWatermark(roomId, timeOf(newest), { messages });
   }
 
-  /** Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile where it begins. */
-  async function comeBack(): Promise<void> {
-    const { missedNews } = chat;
+  /** Until it is known what was missed, nothing counts as seen. */
+  async function hearAgain(): Promise<void> {
+    if (hearsSince === Infinity) return;
     hearsSince = Infinity;
-    await missedNews;
-    if (view() && visibility.value === "visible" && isFollowing()) await showMissed();
-    if (missedNews !== chat.missedNews || isEnded) return;
+    if (view() && visibility.value === "visible" && isFollowing()) await comeBack();
+    else await chat.missedNews;
     hearsSince = serverNow() + DOUBT_MS;
     noteChange();
   }
-  watch([visibility, () => chat.missedNews], comeBack, { flush: "sync" });
+  watch([visibility, () => chat.missedNews], hearAgain, { flush: "sync" });
   onScopeDispose(() => {
     isEnded = true;
     void report();

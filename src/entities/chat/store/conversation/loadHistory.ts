@@ -34,6 +34,13 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   );
 }
 
+/** Nothing was missed, as far as the client knows. */
+export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
+  const room = state.service.getRoom(roomId);
+  await (room && state.comparedRooms.get(room)?.catch(() => {})); // before, no hole is noted
+  return !!room && state.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
+}
+
 /** Of the open room, what was unread when it was opened, or has been missed since. */
 function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, room: Room): number {
   const { value: opened } = preOpenUnread;
