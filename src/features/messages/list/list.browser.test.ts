@@ -478,3 +478,19 @@ test("what was missed is found, though the list was shorter for a while", async 
   opened.chat.missedNews = miss();
   await expect.element(unreadLine(40)).toBeInViewport();
 });
+
+test("a chat that was cleared opens at the first message since, and is read once they were seen", async () => {
+  await fillPartlyRead(112, 100, 7);
+  const clearedAt = START + 100 * MINUTE;
+  opened.kit.eventWriter.setClearedAtTs(ROOM, clearedAt);
+  await opened.kit.messages.purgeBeforeTimestamp(ROOM, clearedAt);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(7);
+  openList();
+  await expect.element(unreadLine(7)).toBeInViewport();
+  const scrollOn = () => {
+    scroller().scrollTop += 300;
+    return unread();
+  };
+  await expect.poll(scrollOn, { interval: 200 }).toBe(0);
+});

@@ -26,6 +26,8 @@ interface Context {
   ownAddress: string;
   joinedAt?: number;
   unread?: Unread;
+  /** Nothing was said before, or it was cleared. */
+  isBeginning?: boolean;
 }
 
 export const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
@@ -42,14 +44,14 @@ const isShown = (message: DisplayMessage) =>
   message.decryptionStatus;
 
 export function timelineItems(all: readonly DisplayMessage[], context: Context): ListItem[] {
-  const { isGroup, hasRuns, ownAddress, joinedAt, unread } = context;
+  const { isGroup, hasRuns, ownAddress, joinedAt, unread, isBeginning } = context;
   const lastFromBefore = all.findLast((one) => isFromBefore(one, joinedAt));
   const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBefore(one, joinedAt)));
   const isLine = (one: DisplayMessage) => one === lastFromBefore || isSystemLine(one);
   const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
   // unless the read ones before it are loaded, it is not known to be the first
   const lineAt =
-    unread && all[0]?.timestamp <= unread.after
+    unread && (isBeginning || all[0]?.timestamp <= unread.after)
       ? messages.findIndex((one) => one.timestamp > unread.after && one.senderId !== ownAddress && !isLine(one))
       : -1;
   const joinsPrevious = (i: number) =>
