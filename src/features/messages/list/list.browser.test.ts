@@ -494,3 +494,19 @@ test("a chat that was cleared opens at the first message since, and is read once
   };
   await expect.poll(scrollOn, { interval: 200 }).toBe(0);
 });
+
+test("opens at the first of many missed calls", async () => {
+  await fillPartlyRead(100, 100, 20);
+  const call = (n: number) =>
+    incoming({
+      type: "system",
+      content: "",
+      timestamp: START + (100 + n) * MINUTE,
+      callInfo: { callId: `call ${n}`, callType: "voice", missed: true },
+    });
+  const calls = Array.from({ length: 20 }, (_, n) => opened.kit.eventWriter.toLocalMessage(call(n + 1)));
+  await opened.kit.db.messages.bulkAdd(calls);
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(20);
+  openList();
+  await expect.element(unreadLine(20)).toBeInViewport();
+});

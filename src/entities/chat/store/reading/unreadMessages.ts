@@ -67,7 +67,9 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const upTo = Math.min(await wholeAfter(kit, roomId, readUntil, clearedAt), row?.joinedUpTo ?? Infinity);
   const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt);
   const shown = later.filter(({ timestamp }) => timestamp <= upTo);
-  const at = shown.findIndex((message) => isOfOthers(message, state.accountAddress.value));
+  const own = state.accountAddress.value;
+  const isMissedCall = ({ senderId, callInfo }: LocalMessage) => senderId !== own && !!callInfo?.missed;
+  const at = shown.findIndex((message) => isOfOthers(message, own) || isMissedCall(message));
   if (at < 0) return undefined;
   const { eventId, clientId } = shown[at];
   const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
