@@ -510,3 +510,16 @@ test("opens at the first of many missed calls", async () => {
   openList();
   await expect.element(unreadLine(20)).toBeInViewport();
 });
+
+test("messages that say nothing, at the beginning of a chat, keep nobody from reading on", async () => {
+  await fillPartlyRead(10, 0.5, 7);
+  for (const n of [1, 2, 3]) await edit(idOf(n), "");
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(7);
+  openList();
+  const scrollOn = () => {
+    scroller().scrollTop += 300;
+    return unread();
+  };
+  await expect.poll(scrollOn, { interval: 200 }).toBe(0);
+});

@@ -75,11 +75,9 @@ export function useReadTracker(
     const next = shown.findIndex((item, i) => i > last && isUnseen(item));
     const newest = shown.slice(0, next < 0 ? undefined : next).findLast(isOfOthers) ?? beginning(shown);
     const before = shown.findLast((item, i) => i <= last && isUnseen(item));
-    return {
-      timestamp: timeOf(newest),
-      after: before ? timeOf(before) : timeOf(shown.find((item) => "message" in item)) - 1,
-      messages: chat.timeline.messages,
-    };
+    const { messages } = chat.timeline; // the first of them may have no place in the list
+    const after = before ? timeOf(before) : (messages[0]?.timestamp ?? 0) - 1;
+    return { timestamp: timeOf(newest), after, messages };
   }
 
   async function report(): Promise<void> {
