@@ -123,7 +123,7 @@ test("a page that is open during an update gets its missing parts by a new start
 
 test("what a screen opens later comes, too, though the connection was away as the screen was drawn", async () => {
   const [code, home] = ["**/EmojiPicker*", /:\d+\/$/];
-  const page = await signIn(await newAccount("Nora"));
+  const page = await signIn(await newAccount("Gundula"));
   for (const gone of [code, home]) await page.route(gone, (route) => route.abort());
   await button(page, "Settings").click();
   await button(page, "Appearance").click();

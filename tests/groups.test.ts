@@ -80,9 +80,9 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await button(oleg, "Accept").click();
   await said(oleg, "Anybody here?").waitFor();
 
-  const pavel = await newAccount("Pavel Brod");
-  await control("publish", pavel.address, "userInfo", {
-    n: "Pavel Brod",
+  const radomir = await newAccount("Radomir Brod");
+  await control("publish", radomir.address, "userInfo", {
+    n: "Radomir Brod",
     l: "en",
     a: "",
     s: "",
@@ -92,10 +92,10 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
     k: "",
   });
   await control("mine");
-  await call("POST", inRoom("invite"), { user_id: `@${hexEncodeName(pavel.address)}:${settings.matrixServerName}` });
-  await lena.getByText("Pavel Brod won't be able to read what you write now").waitFor();
-  await say(lena, "Without Pavel");
-  await said(oleg, "Without Pavel").waitFor();
+  await call("POST", inRoom("invite"), { user_id: `@${hexEncodeName(radomir.address)}:${settings.matrixServerName}` });
+  await lena.getByText("Radomir Brod won't be able to read what you write now").waitFor();
+  await say(lena, "Without Radomir");
+  await said(oleg, "Without Radomir").waitFor();
 
   await call("PUT", inRoom("state/m.room.join_rules"), { join_rule: "public" });
   await button(oleg, "Information").click();
