@@ -228,6 +228,29 @@ test("who follows the newest messages goes on with it when a burst leaves a gap 
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
+test("who looks on at the newest messages stays there, and has read them, though a burst left a gap that is filled later", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  const timeOf = (n: number) => Date.now() + n * MINUTE; // surely later than the list opened
+  const burst = Array.from({ length: 30 }, (_, n) =>
+    incoming({ senderId: PEER, eventId: `$burst${n}`, content: `Burst ${n}`, timestamp: timeOf(n + 1) }),
+  );
+  await opened.kit.historyHoles.change(ROOM, () => [
+    { after: burst[5].timestamp, before: burst[26].timestamp, token: "gap" },
+  ]);
+  await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
+  await expect.element(message("Burst 29")).toBeInViewport();
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await opened.kit.eventWriter.writeMessages(burst.slice(6, 26));
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  await expect.poll(readUntil).toBe(burst[29].timestamp);
+  await expect.element(message("Burst 29")).toBeInViewport();
+});
+
 test("after an absence what is shown stays until something newer is stored", async () => {
   await fillChat(100);
   openList();

@@ -12,6 +12,7 @@ const LONG_PATIENCE_MS = 5000;
 
 interface FirstUnread extends Unread {
   id: string;
+  timestamp: number;
 }
 
 interface Places {
@@ -53,7 +54,7 @@ export function useOpening(
     if (isEnded) return undefined; // the account may have been left as well
     const first = await chat.findFirstUnread(roomId);
     const count = first?.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
-    return first && !isEnded ? { id: first.id, after: first.readUntil, count } : undefined;
+    return first && !isEnded ? { id: first.id, timestamp: first.timestamp, after: first.readUntil, count } : undefined;
   }
 
   /** There may be more of them by now. The line stays where it is. */
@@ -101,11 +102,11 @@ export function useOpening(
 
   /**
    * What came later than the newest messages, or while nobody looked. Who follows these is led to it. False as long as it is not known
-   * where it begins.
+   * where it begins, or all of it was said after `followedSince`.
    */
-  async function showMissed(): Promise<boolean> {
+  async function showMissed(followedSince = Infinity): Promise<boolean> {
     const first = await findUnread();
-    if (!first) return false;
+    if (!first || first.timestamp > followedSince) return false;
     if (await hasAnswered()) passAll();
     else if (isFollowing() && !wasWanted) await showFromOrEnd(first);
     else if (isAbove(first.id)) missed.value = unread.value = first;

@@ -28,8 +28,8 @@ interface Options {
   view(): View | undefined;
   /** Whether the list goes on with what arrives. */
   isFollowing(): boolean;
-  /** Leads to what is unread and was not seen. False as long as it is not known where that begins. */
-  showMissed(): Promise<boolean>;
+  /** Leads to what is unread and was not seen. False as long as it is not known where that begins, or it is later than that time. */
+  showMissed(followedSince?: number): Promise<boolean>;
   /** The same for who comes back, and follows the newest messages. */
   comeBack(): Promise<void>;
 }
@@ -42,11 +42,12 @@ export function useReadTracker(
   const chat = useChatStore();
   const visibility = useDocumentVisibility();
   const seen = new Set<string>();
-  /** At the last look. */
-  let newestInSight: string | undefined;
+  let hasLooked = false;
   /** What was said before came while nobody looked on, or the device could not hear. Infinity while that is being stored. */
   let hearsSince = serverNow() + DOUBT_MS;
-  let found = { timestamp: 0, after: 0, messages: chat.timeline.messages };
+  /** What was said later came while somebody looked on at the end. */
+  let followedSince = Infinity;
+  let found = { timestamp: 0, after: 0, messages: chat.timeline.messages, followedSince };
   let isTold = true;
   let isEnded = false;
 
@@ -77,7 +78,7 @@ export function useReadTracker(
     const before = shown.findLast((item, i) => i <= last && isUnseen(item));
     const { messages } = chat.timeline; // the first of them may have no place in the list
     const after = before ? timeOf(before) : (messages[0]?.timestamp ?? 0) - 1;
-    return { timestamp: timeOf(newest), after, messages };
+    return { timestamp: timeOf(newest), after, messages, followedSince };
   }
 
   async function report(): Promise<void> {
@@ -86,7 +87,7 @@ export function useReadTracker(
     const { timestamp, ...details } = found;
     if (!timestamp || (await chat.advanceInboundWatermark(roomId, timestamp, details)) || isEnded) return;
     isTold = false;
-    if (!(await showMissed()) && !isEnded) lookAgain.start();
+    if (!(await showMissed(followedSince)) && !isEnded) lookAgain.start();
   }
   const reportSoon = useThrottleFn(report, REPORT_MS, true);
 
@@ -101,10 +102,9 @@ export function useReadTracker(
     const from = passed.down ? rowAt(-passed.down) : first;
     const to = passed.up ? rowAt(scroller.clientHeight + passed.up) - 1 : last; // the edge cut the next one
     for (const { key } of rows.slice(from, 1 + Math.max(to, last))) seen.add(key);
-    const before = rows.findIndex(({ key }) => key === newestInSight);
-    if (before >= 0 && isFollowing())
-      for (const item of rows.slice(before, first)) if (timeOf(item) > hearsSince) seen.add(item.key);
-    newestInSight = rows[last]?.key;
+    followedSince = isFollowing() ? Math.min(followedSince, Math.max(hearsSince, timeOf(rows[last]))) : Infinity;
+    for (const item of rows.slice(0, first)) if (timeOf(item) > followedSince) seen.add(item.key);
+    hasLooked = true;
     passed = { down: 0, up: 0 };
     const stretch = stretchAround(rows, last);
     if (stretch.timestamp !== found.timestamp || stretch.after !== found.after) isTold = false;
@@ -118,8 +118,8 @@ export function useReadTracker(
 
   /** To be called whenever other messages may be in sight. */
   function noteChange(scrolledBy = 0): void {
-    if (newestInSight && scrolledBy > 0) passed.down += scrolledBy;
-    else if (newestInSight) passed.up -= scrolledBy;
+    if (hasLooked && scrolledBy > 0) passed.down += scrolledBy;
+    else if (hasLooked) passed.up -= scrolledBy;
     if (!lookSoon.isPending.value) lookSoon.start();
   }
 
@@ -133,7 +133,7 @@ export function useReadTracker(
   /** Until it is known what was missed, nothing counts as seen. */
   async function hearAgain(): Promise<void> {
     if (hearsSince === Infinity) return;
-    hearsSince = Infinity;
+    hearsSince = followedSince = Infinity;
     if (view() && visibility.value === "visible" && isFollowing()) await comeBack();
     else await chat.missedNews;
     hearsSince = serverNow() + DOUBT_MS;

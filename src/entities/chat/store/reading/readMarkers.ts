@@ -35,6 +35,8 @@ export interface Seen {
   after?: number;
   /** All that the list had then. What has come between them since was not seen. */
   messages?: readonly DisplayMessage[];
+  /** Somebody looked on at the end from then on: what was said later was seen, though some of it comes late. */
+  followedSince?: number;
 }
 
 /** Gives whether all that was seen counts as read: not as long as something before it is unread or missing. */
@@ -83,18 +85,19 @@ async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promi
 async function timeReadBy(
   state: ChatState,
   roomId: string,
-  { timestamp, after = 0, messages = [] }: Seen,
+  { timestamp, after = 0, messages = [], followedSince = Infinity }: Seen,
   readUntil: number,
 ): Promise<number> {
   const own = state.accountAddress.value;
   const stored = state.chatDbKitRef.value!.messages;
-  const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: after };
+  const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: Math.min(after, followedSince) };
   if (!readUntil) return timestamp; // nothing tells where the unread messages begin
   if (await stored.countInbound(roomId, range, own, 1)) return 0;
   if (!messages.length) return timestamp;
   const known = new Set(messages.map(({ id }) => id));
   const from = Math.max(readUntil + 1, after + 1, messages[0].timestamp);
-  const rows = await stored.getMessagesBetween(roomId, from, timestamp, messages.length + 1);
+  const upTo = Math.min(timestamp, followedSince);
+  const rows = await stored.getMessagesBetween(roomId, from, upTo, messages.length + 1);
   const late = rows.find((row) => isOfOthers(row, own) && !known.has(row.eventId!));
   return late ? late.timestamp - 1 : timestamp;
 }

@@ -16,6 +16,7 @@ export const isOfOthers = (message: LocalMessage, ownAddress: string): boolean =
 
 export interface FirstUnread {
   id: string;
+  timestamp: number;
   /** Up to this time everything is read. */
   readUntil: number;
   /** Missing as long as some of them are still at the server. */
@@ -71,7 +72,7 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const isMissedCall = ({ senderId, callInfo }: LocalMessage) => senderId !== own && !!callInfo?.missed;
   const at = shown.findIndex((message) => isOfOthers(message, own) || isMissedCall(message));
   if (at < 0) return undefined;
-  const { eventId, clientId } = shown[at];
+  const { eventId, clientId, timestamp } = shown[at];
   const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
-  return { id: eventId ?? clientId, readUntil, count, shown: shown.length - at };
+  return { id: eventId ?? clientId, timestamp, readUntil, count, shown: shown.length - at };
 }
