@@ -397,6 +397,15 @@ test("opens at the first unread message, and only what was on a visible screen i
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("who scrolls on in the moment in which the conversation opens has passed by what they scrolled over", async () => {
+  await fillPartlyRead(100, 60);
+  openList();
+  await vi.waitUntil(() => document.querySelector("[role=log]:not(.hidden)"), { interval: 5, timeout: 9000 });
+  scroller().scrollTop += 1500;
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  await expect.poll(readUntil).toBeGreaterThan(START + 65 * MINUTE);
+});
+
 test("on a new device, which learns only now what was read on others, a conversation begins there, too", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);

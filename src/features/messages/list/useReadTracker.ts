@@ -42,7 +42,6 @@ export function useReadTracker(
   const chat = useChatStore();
   const visibility = useDocumentVisibility();
   const seen = new Set<string>();
-  let hasLooked = false;
   /** What was said before came while nobody looked on, or the device could not hear. Infinity while that is being stored. */
   let hearsSince = serverNow() + DOUBT_MS;
   /** What was said later came while somebody looked on at the end. */
@@ -104,7 +103,6 @@ export function useReadTracker(
     for (const { key } of rows.slice(from, 1 + Math.max(to, last))) seen.add(key);
     followedSince = isFollowing() ? Math.min(followedSince, Math.max(hearsSince, timeOf(rows[last]))) : Infinity;
     for (const item of rows.slice(0, first)) if (timeOf(item) > followedSince) seen.add(item.key);
-    hasLooked = true;
     passed = { down: 0, up: 0 };
     const stretch = stretchAround(rows, last);
     if (stretch.timestamp !== found.timestamp || stretch.after !== found.after) isTold = false;
@@ -118,8 +116,8 @@ export function useReadTracker(
 
   /** To be called whenever other messages may be in sight. */
   function noteChange(scrolledBy = 0): void {
-    if (hasLooked && scrolledBy > 0) passed.down += scrolledBy;
-    else if (hasLooked) passed.up -= scrolledBy;
+    if (scrolledBy > 0) passed.down += scrolledBy;
+    else passed.up -= scrolledBy;
     if (!lookSoon.isPending.value) lookSoon.start();
   }
 
