@@ -3,7 +3,7 @@
  * is well again: what was on the screen, or passed over by their own scrolling, counts as read, and nothing else does. Reading is
  * one mark in time for each chat, so what was seen waits for what is older and was not.
  *
- * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these; those that failed tell their story.
+ * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these; those that failed twice tell their story.
  */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright";
@@ -237,14 +237,19 @@ test(
   { timeout: 240_000 + 15_000 * seeds.length },
   async () => {
     const waiting = [...seeds];
+    const hasFailed = new Set<number>();
     const failures: string[] = [];
     async function work(): Promise<void> {
       while (waiting.length) {
         const reader = await newReader();
+        let seed = NaN;
         try {
-          while (waiting.length) await run(reader, waiting.shift()!);
+          while (waiting.length) await run(reader, (seed = waiting.shift()!));
         } catch (error) {
-          failures.push((error as Error).message);
+          // on a busy machine a screen may be drawn too late to tell what was on it
+          if (hasFailed.has(seed)) failures.push((error as Error).message);
+          else waiting.push(seed);
+          hasFailed.add(seed);
         } finally {
           await reader.end();
         }

@@ -65,6 +65,7 @@ export function useOpening(
   }
 
   async function open(): Promise<void> {
+    const isNew = !chat.wasEverRead(roomId); // nothing tells where the unread messages begin
     const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
@@ -76,7 +77,9 @@ export function useOpening(
     await showFromOrEnd(first);
     if (isEnded) return;
     isOpen.value = true;
+    if (isNew) passAll();
     await loading;
+    if (isNew && !isEnded) passAll();
     await countAnew();
     if (!isEarly) return;
     await until(() => chat.initialSyncStatus).toBe("ready"); // the first sync may bring more

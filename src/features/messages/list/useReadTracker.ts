@@ -91,19 +91,19 @@ export function useReadTracker(
   const reportSoon = useThrottleFn(report, REPORT_MS, true);
 
   /** How far somebody has scrolled since the last look. */
-  let passed = { down: 0, up: 0 };
+  let scrolled = 0;
   function look(): void {
     const shown = view();
     if (!shown || visibility.value !== "visible" || hearsSince === Infinity) return;
     const rows = items();
     const [first, last] = rowsInSight(shown);
     const { scroller, rowAt } = shown;
-    const from = passed.down ? rowAt(-passed.down) : first;
-    const to = passed.up ? rowAt(scroller.clientHeight + passed.up) - 1 : last; // the edge cut the next one
+    const from = scrolled > 0 ? rowAt(-scrolled) : first;
+    const to = scrolled < 0 ? rowAt(scroller.clientHeight - scrolled) - 1 : last; // the edge cut the next one
     for (const { key } of rows.slice(from, 1 + Math.max(to, last))) seen.add(key);
     followedSince = isFollowing() ? Math.min(followedSince, Math.max(hearsSince, timeOf(rows[last]))) : Infinity;
     for (const item of rows.slice(0, first)) if (timeOf(item) > followedSince) seen.add(item.key);
-    passed = { down: 0, up: 0 };
+    scrolled = 0;
     const stretch = stretchAround(rows, last);
     if (stretch.timestamp !== found.timestamp || stretch.after !== found.after) isTold = false;
     found = stretch;
@@ -116,8 +116,7 @@ export function useReadTracker(
 
   /** To be called whenever other messages may be in sight. */
   function noteChange(scrolledBy = 0): void {
-    if (scrolledBy > 0) passed.down += scrolledBy;
-    else passed.up -= scrolledBy;
+    scrolled += scrolledBy;
     if (!lookSoon.isPending.value) lookSoon.start();
   }
 
