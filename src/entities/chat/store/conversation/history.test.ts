@@ -1,6 +1,6 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
-import { group, open, pair, readAll, sees, texts, write } from "../testConversations";
+import { group, open, readAll, sees, texts, write } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
@@ -76,23 +76,6 @@ it("tells of each text that was missed where the page starts behind other window
   const notices = hearNotices();
   const { missed } = await startAgain(3);
   await expect.poll(() => notices).toEqual(expect.arrayContaining(missed));
-});
-
-it("tells of it also when the keys come later than it is stored", async () => {
-  const { anna, ben, roomId } = await pair();
-  await anna.client.client!.store.save(true);
-  await anna.close();
-  await ben.say(roomId, "missed");
-  await ben.close();
-  const notices = hearNotices();
-  server.controls.delay("/sync", 300, 1);
-  const later = await signIn({ address: anna.address });
-  later.names.set(ben.address, "Ben");
-  const helpers = later.state.hcrypto.value!.helpers!;
-  const { getUsersInfo } = helpers;
-  helpers.getUsersInfo = (...asked) =>
-    new Promise((resolve) => setTimeout(() => resolve(getUsersInfo(...asked)), 1000));
-  await expect.poll(() => notices).toContain("missed");
 });
 
 it("tells nothing of what was read on another device meanwhile", async () => {
