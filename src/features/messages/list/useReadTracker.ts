@@ -124,15 +124,17 @@ export function useReadTracker(
   function passAll(): void {
     const newest = items().findLast(isOfOthers);
     const { messages } = chat.timeline;
-    if (newest) void chat.advanceInboundWatermark(roomId, timeOf(newest), { messages });
+    if (newest && visibility.value === "visible")
+      void chat.advanceInboundWatermark(roomId, timeOf(newest), { messages });
   }
 
   /** Until it is known what was missed, nothing counts as seen. */
   async function hearAgain(): Promise<void> {
     if (hearsSince === Infinity) return;
     hearsSince = followedSince = Infinity;
-    if (view() && visibility.value === "visible" && isFollowing()) await comeBack();
-    else await chat.missedNews;
+    const isBack = view() && visibility.value === "visible" && isFollowing();
+    await Promise.allSettled([isBack ? comeBack() : chat.missedNews]); // else one failure would end all reading here
+    if (isEnded) return;
     hearsSince = serverNow() + DOUBT_MS;
     noteChange();
   }
