@@ -36,7 +36,7 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
 });
 
 /** A member whose page was closed while `count` texts were said, and who is back before the server has told of them. */
-async function startAgain(count: number) {
+async function startAgain(count: number, answerMs = 3000) {
   const { anna, ben, roomId, say } = await group();
   const before = await say(2);
   await open(anna, roomId);
@@ -45,7 +45,7 @@ async function startAgain(count: number) {
   await anna.close();
   const missed = await say(count);
   await ben.close();
-  server.controls.delay("/sync", 3000, 1);
+  server.controls.delay("/sync", answerMs, 1);
   const later = await signIn({ address: anna.address });
   return { later, roomId, before, missed };
 }
@@ -72,9 +72,9 @@ function hearNotices(): string[] {
   return notices;
 }
 
-it("tells of each text that was missed where the page starts behind other windows", async () => {
+it.each([0, 3000])("tells of all that was missed if it starts behind other windows; answer after %s ms", async (ms) => {
   const notices = hearNotices();
-  const { missed } = await startAgain(3);
+  const { missed } = await startAgain(3, ms);
   await expect.poll(() => notices).toEqual(expect.arrayContaining(missed));
 });
 
@@ -88,7 +88,6 @@ it("tells nothing of what was read on another device meanwhile", async () => {
   const [unread] = await say(1);
   await ben.close();
   const notices = hearNotices();
-  server.controls.delay("/sync", 500, 1);
   await signIn({ address: anna.address });
   await expect.poll(() => notices).toContain(unread);
   expect(notices).not.toContain("read");

@@ -40,9 +40,10 @@ export function listenToClient(state: ChatState, others?: Others): void {
    * that was compared with the client before that counts on hearing of everything.
    */
   const isHeard = (roomId: string) => {
+    if (globalThis.document?.hasFocus() === false) return true; // a notice tells of each text
+    if (!state.roomsInitialized.value) return false;
     const room = state.service.getRoom(roomId);
-    const isBehind = globalThis.document?.hasFocus() === false; // a notice tells of each text
-    return hasStarted || !state.service.isStarting() || isBehind || (!!room && state.comparedRooms.has(room));
+    return hasStarted || !state.service.isStarting() || (!!room && state.comparedRooms.has(room));
   };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {
@@ -66,7 +67,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
     },
     onTimeline(event, roomId) {
       markRoomChanged(state, roomId);
-      if (state.roomsInitialized.value && isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
+      if (isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
       else if (state.service.isStarting() && roomId === state.activeRoomId.value)
         state.missedNews.value = yieldToEventLoop(); // the comparison takes it in
     },
