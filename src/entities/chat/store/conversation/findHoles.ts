@@ -28,6 +28,8 @@ export interface WholeStretch {
   isContinued: boolean;
   /** Where the hole before it begins, if there is one. */
   holeAfter?: number;
+  /** Of all in the room. */
+  newestHole?: HistoryHole;
 }
 
 /** A time within a hole belongs to what follows it. */
@@ -54,6 +56,7 @@ export async function wholeAround(
     upTo: newer?.after ?? Infinity,
     isContinued: !!older || holes.length > begun.length,
     holeAfter: older?.after,
+    newestHole: holes[0],
   };
 }
 

@@ -92,11 +92,13 @@ async function timeReadBy(
   const stored = state.chatDbKitRef.value!.messages;
   const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: Math.min(after, followedSince) };
   if (!readUntil) return timestamp; // nothing tells where the unread messages begin
-  if (await stored.countInbound(roomId, range, own, 1)) return 0;
+  // who looks on at the end mostly has nothing between: then the database is not asked
+  if (range.after < range.upTo && (await stored.countInbound(roomId, range, own, 1))) return 0;
   if (!messages.length) return timestamp;
   const known = new Set(messages.map(({ id }) => id));
   const from = Math.max(readUntil + 1, after + 1, messages[0].timestamp);
   const upTo = Math.min(timestamp, followedSince);
+  if (upTo < from) return timestamp;
   const rows = await stored.getMessagesBetween(roomId, from, upTo, messages.length + 1);
   const late = rows.find((row) => isOfOthers(row, own) && !known.has(row.eventId!));
   return late ? late.timestamp - 1 : timestamp;
