@@ -66,6 +66,21 @@ describe("files", () => {
     vi.spyOn(Date, "now").mockImplementation(() => now() + 15_000);
   };
 
+  it("that the user does not want to be sent stay here although their upload has begun, until they are sent again", async () => {
+    const letThrough = holdUploads(1);
+    const { clientId } = await submitFile("film");
+    await until(isUploading);
+    await outbox.declineRoom(roomId);
+    const [, , signal] = vi.mocked(getMatrixClientService().uploadContent).mock.lastCall!;
+    expect(signal?.aborted).toBe(true);
+    letThrough();
+    await write("next");
+    await until(() => kinds().length);
+    expect((await messages.getByClientId(clientId))?.status).toBe("failed");
+    await outbox.retryMessage(clientId);
+    await until(() => kinds().length === 2);
+  });
+
   it("come before the texts that were written after them", async () => {
     server.controls.delay("/upload", 700, 1);
     await submitFile("a");

@@ -251,8 +251,9 @@ export class Outbox implements OutboxData {
     const ops = await this.queue.ofRoom(roomId).toArray();
     for (const op of ops) {
       const hasWords = MESSAGE_OP_TYPES.includes(op.type) || op.type === "edit_message";
-      if (hasWords && op.status !== "syncing" && op.status !== "failed")
-        await this.giveUp({ ...op, errorMessage: DECLINED });
+      if (!hasWords || op.status === "syncing" || op.status === "failed") continue;
+      this.uploads.abort(op.clientId);
+      await this.giveUp({ ...op, errorMessage: DECLINED });
     }
   }
 

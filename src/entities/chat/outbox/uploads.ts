@@ -72,8 +72,9 @@ async function upload(sender: Sender, op: UploadOp, controller: AbortController)
   await beforeSending?.(roomId);
   const crypto = await chooseCrypto(sender, roomId, "syncSendFile upload");
   const showProgress = async (percent: number) => {
-    // Another tab may have taken the message back.
-    if (await db.pendingOps.get(op.id!)) await messages.updateUploadProgress(clientId, percent);
+    // Another tab may have taken the message back, or given it up.
+    if ((await db.pendingOps.get(op.id!))?.status === "uploading")
+      await messages.updateUploadProgress(clientId, percent);
     else controller.abort();
   };
   await uploadAttachment(
