@@ -29,6 +29,10 @@ import { readUntilBy } from "../reading/readUntil";
 const AGAIN_MS = 3000;
 const MOST_TRIES = 20;
 
+let received = 0;
+/** Room id to the newest message of which a notice has told, counted as they came. */
+const lastTold = new Map<string, number>();
+
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
   const taken = takeEvent(state, event, roomId);
@@ -106,6 +110,7 @@ function noteRoomState(state: ChatState, event: RawEvent, roomId: string): void 
  */
 async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
+  const place = ++received;
   // after a start the client repeats the last minutes; and what was missed may be stored while its keys are loaded
   const isNews = !isSeen(state, roomId) && !(await kit?.messages.getByEventId(raw.event_id!));
   const read = await readMessage(state, raw, roomId);
@@ -118,7 +123,11 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
     inviteAbsentPeer(state, roomId, message.timestamp).catch((error: unknown) =>
       console.warn("[chat-store] sent to nobody:", error),
     );
-  if (isNews && isOfOthers) void announceMessage(state, message);
+  // a room has but one notice, and the first text after a start takes longest to decrypt
+  if (isNews && isOfOthers && place > (lastTold.get(roomId) ?? 0)) {
+    lastTold.set(roomId, place);
+    void announceMessage(state, message);
+  }
   return true;
 }
 
