@@ -1,5 +1,6 @@
 /** Finding conversations, people and messages. */
 import { laterComponent } from "#shared/lib/laterComponent";
+import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 
-export const ContactSearch = laterComponent(() => import("./ContactSearch.vue"));
+export const ContactSearch = laterComponent(() => import("./ContactSearch.vue"), ScreenLoading);
 export const ChatSearch = laterComponent(() => import("./room/ChatSearch.vue"));
