@@ -56,7 +56,7 @@ test("who calls somebody in a call reads that they are busy, and the called one 
   await button(him, /^Incoming call — Missed/).waitFor();
 });
 
-test("who chooses another account in the middle of a call is asked first", async () => {
+test("who chooses another account, or a new one, in the middle of a call is asked first", async () => {
   const [first, second, xenia] = await Promise.all(["Adalbert", "Brunhild", "Xenia"].map(newAccount));
   const [page, other] = await Promise.all([signIn(first), signIn(xenia)]);
   const tab = (name: string) => button(page.getByRole("navigation", { name: "Main navigation" }), name);
@@ -74,8 +74,10 @@ test("who chooses another account in the middle of a call is asked first", async
   await page.keyboard.press("Escape");
 
   await tab("Settings").click();
-  await firstAccount.click();
-  await button(page, "Cancel").click();
+  for (const choice of [button(page, "Add account"), firstAccount]) {
+    await choice.click();
+    await button(page.getByRole("dialog", { name: "In call with Xenia" }), "Cancel").click();
+  }
   await button(page, "Return").waitFor();
   await firstAccount.click();
   await button(page.getByRole("dialog"), "Hang up").click();
