@@ -135,6 +135,20 @@ test("who opens a channel again later doesn't find what its author has deleted s
   expect(counts).toEqual([0, 4, 3]); // closed and opened again
 });
 
+test("who opens a channel again without a connection reads on as if there were one", async () => {
+  await channels.fetchChannels(true);
+  const { address } = channels.channels[5];
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts).toHaveLength(1);
+  channels.clearActiveChannel();
+  vi.setSystemTime(Date.now() + 60_000);
+  onTestFinished(() => void vi.useRealTimers());
+  platform.controls.fail("getprofilefeed", { error: -32000 }, 99);
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.isLoadingPosts).toBe(false);
+  expect([channels.activePosts.length, channels.postsError]).toEqual([1, null]);
+});
+
 test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a list", async (liar) => {
   const { controls } = platform;
   const { api } = await loadPlatform();

@@ -148,11 +148,12 @@ export const useChannelStore = defineStore("channel", () => {
   function setActiveChannel(address: string): void {
     const isOpen = activeChannelAddress.value === address;
     activeChannelAddress.value = address;
-    const { posts = [], askedAt = 0 } = feeds.get(address) ?? {};
+    const feed = feeds.get(address);
     const newest = channels.value.find((channel) => channel.address === address)?.lastContent;
-    const isRecent = isOpen || Math.abs(Date.now() - askedAt) < FRESH_FOR_MS;
-    const isFresh = isRecent && posts.length && (!newest || posts.some(({ txid }) => txid === newest.txid));
-    if (!isFresh) void fetchPosts(address, true);
+    const hasNewest = !!feed?.posts.length && (!newest || feed.posts.some(({ txid }) => txid === newest.txid));
+    if (!hasNewest) return void fetchPosts(address, true);
+    if (isOpen || Math.abs(Date.now() - feed.askedAt) < FRESH_FOR_MS) return;
+    void fetchPosts(address, true).then(() => (feed.postsError = null)); // nothing is missing without an answer
   }
 
   const clearActiveChannel = (): void => void (activeChannelAddress.value = null);
