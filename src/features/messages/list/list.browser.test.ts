@@ -527,6 +527,17 @@ test("a chat that was cleared opens at the first message since, and is read once
   await expect.poll(scrollOn, { interval: 200 }).toBe(0);
 });
 
+test("who is let back into a group begins with what was said since", async () => {
+  await fillPartlyRead(310, 100);
+  const joinedAt = START + 300.5 * MINUTE;
+  const isSealed = ({ timestamp }: { timestamp: number }) => timestamp > START + 100 * MINUTE && timestamp < joinedAt;
+  await opened.kit.db.messages.filter(isSealed).modify({ decryptionStatus: "failed", senderId: PEER });
+  await opened.chat.addRoom({ id: ROOM, name: "Lake house", isGroup: true, joinedAt });
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(210);
+  openList();
+  await expect.element(unreadLine(6)).toBeInViewport();
+});
+
 test("opens at the first of many missed calls", async () => {
   await fillPartlyRead(100, 100, 20);
   const call = (n: number) =>

@@ -24,12 +24,16 @@ export function wasEverRead(state: ChatState, roomId: string): boolean {
   return !!roomOf(state, roomId)?.lastReadInboundTs || (!!room && !!ownReceipt(state, room));
 }
 
-/** Up to when this device has read. A clock that was ahead may have noted a time that is still to come: it tells nothing. */
+/**
+ * Up to when this device has read. A clock that was ahead may have noted a time that is still to come: it tells nothing. Who is let
+ * back into a group has nothing to read of what was said without them.
+ */
 export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined): number {
-  const { id = "", lastReadInboundTs: noted = 0 } = row ?? {};
+  const { id = "", lastReadInboundTs: noted = 0, isGroup, joinedAt = 0 } = row ?? {};
   const room = service.getRoom(id);
   const newest = room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : Infinity;
-  return noted > Math.max(newest, serverNow()) + CLOCK_DOUBT_MS ? 0 : noted;
+  if (!noted || noted > Math.max(newest, serverNow()) + CLOCK_DOUBT_MS) return 0;
+  return isGroup ? Math.max(noted, joinedAt) : noted;
 }
 
 /** What the server was told of. */
