@@ -527,6 +527,16 @@ test("a chat that was cleared opens at the first message since, and is read once
   await expect.poll(scrollOn, { interval: 200 }).toBe(0);
 });
 
+test("opens at the first unread message, however often the group has changed before it", async () => {
+  await fillPartlyRead(160, 100, 6);
+  const isChange = ({ timestamp }: { timestamp: number }) =>
+    timestamp > START + 100 * MINUTE && timestamp <= START + 150 * MINUTE;
+  await opened.kit.db.messages.filter(isChange).modify({ type: "system", senderId: PEER });
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(6);
+  openList();
+  await expect.element(unreadLine(6)).toBeInViewport();
+});
+
 test("who is let back into a group begins with what was said since", async () => {
   await fillPartlyRead(310, 100);
   const joinedAt = START + 300.5 * MINUTE;

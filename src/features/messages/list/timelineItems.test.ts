@@ -40,12 +40,13 @@ it("marks days and runs, and leaves out what says nothing", () => {
   expect(lines(day, { hasRuns: false }).slice(1, 3)).toEqual(["[a1]", "[a2]"]);
 });
 
-it("puts the line above the first unread message of others, once those before are there", () => {
-  const unread = { after: NOON + 0.6 * MINUTE, count: 3 };
+it("puts the line above the first unread message of others, once that is there", () => {
+  const unread = { timestamp: NOON + 5 * MINUTE, count: 3 };
   expect(lines(day, { unread })).toEqual(["day", "[a1", "a2]", "[m1]", "3 unread", "[a3", "a4]", "day", "[a5]"]);
-  const amid = { after: NOON + 5.2 * MINUTE, count: 2 };
+  const amid = { timestamp: NOON + 5.5 * MINUTE, count: 2 };
   expect(lines(day, { unread: amid }).slice(4, 7)).toEqual(["[a3]", "2 unread", "[a4]"]);
-  expect(lines(day.slice(3), { unread })).not.toContain("3 unread");
+  expect(lines(day.slice(3), { unread })[0]).toBe("3 unread");
+  expect(lines(day.slice(4), { unread })).not.toContain("3 unread");
 });
 
 it("one line stands for what was said to others before the account came in", () => {
@@ -60,7 +61,7 @@ it("one line stands for what was said to others before the account came in", () 
   ];
   const joinedAt = NOON + MINUTE;
   expect(lines(talk, { joinedAt })).toEqual(["day", "[a poll]", "a3", "[a4]", "[a5]"]);
-  const unread = { after: NOON - MINUTE, count: 3 };
+  const unread = { timestamp: NOON, count: 3 };
   expect(lines(talk.toSpliced(2, 1), { joinedAt, unread })).toEqual(["day", "a3", "3 unread", "[a4]", "[a5]"]);
 });
 

@@ -6,8 +6,8 @@ import { isFromBefore, isSystemLine } from "../bubble/index";
 import type { MessageItem } from "../row/index";
 
 export interface Unread {
-  /** The first unread message of others is later than this. */
-  after: number;
+  /** Of the first unread message. */
+  timestamp: number;
   count: number;
 }
 
@@ -26,8 +26,6 @@ interface Context {
   ownAddress: string;
   joinedAt?: number;
   unread?: Unread;
-  /** Nothing was said before, or it was cleared. */
-  isBeginning?: boolean;
 }
 
 export const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
@@ -44,15 +42,15 @@ const isShown = (message: DisplayMessage) =>
   message.decryptionStatus;
 
 export function timelineItems(all: readonly DisplayMessage[], context: Context): ListItem[] {
-  const { isGroup, hasRuns, ownAddress, joinedAt, unread, isBeginning } = context;
+  const { isGroup, hasRuns, ownAddress, joinedAt, unread } = context;
   const lastFromBefore = all.findLast((one) => isFromBefore(one, joinedAt));
   const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBefore(one, joinedAt)));
   const isLine = (one: DisplayMessage) => one === lastFromBefore || isSystemLine(one);
   const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
-  // unless the read ones before it are loaded, it is not known to be the first
+  // unless it is loaded, the first one here is another
   const lineAt =
-    unread && (isBeginning || all[0]?.timestamp <= unread.after)
-      ? messages.findIndex((one) => one.timestamp > unread.after && one.senderId !== ownAddress && !isLine(one))
+    unread && all[0]?.timestamp <= unread.timestamp
+      ? messages.findIndex((one) => one.timestamp >= unread.timestamp && one.senderId !== ownAddress && !isLine(one))
       : -1;
   const joinsPrevious = (i: number) =>
     hasRuns &&

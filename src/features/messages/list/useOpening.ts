@@ -12,7 +12,6 @@ const LONG_PATIENCE_MS = 5000;
 
 interface FirstUnread extends Unread {
   id: string;
-  timestamp: number;
 }
 
 interface Places {
@@ -54,13 +53,13 @@ export function useOpening(
     if (isEnded) return undefined; // the account may have been left as well
     const first = await chat.findFirstUnread(roomId);
     const count = first?.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
-    return first && !isEnded ? { id: first.id, timestamp: first.timestamp, after: first.readUntil, count } : undefined;
+    return first && !isEnded ? { id: first.id, timestamp: first.timestamp, count } : undefined;
   }
 
   /** There may be more of them by now. The line stays where it is. */
   async function countAnew(): Promise<void> {
     const line = unread.value;
-    const count = line && !isEnded && (await chat.countReceivedAfter(roomId, line.after));
+    const count = line && !isEnded && (await chat.countReceivedAfter(roomId, line.timestamp - 1));
     if (count && line === unread.value) unread.value = { ...line, count };
   }
 

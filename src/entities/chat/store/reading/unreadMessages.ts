@@ -17,8 +17,6 @@ export const isOfOthers = (message: LocalMessage, ownAddress: string): boolean =
 export interface FirstUnread {
   id: string;
   timestamp: number;
-  /** Up to this time everything is read. */
-  readUntil: number;
   /** Missing as long as some of them are still at the server. */
   count?: number;
   /** How many messages can be shown from there on without a gap; no more than `LOOKED_THROUGH` are counted. */
@@ -73,5 +71,5 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   if (at < 0) return undefined;
   const { eventId, clientId, timestamp } = shown[at];
   const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
-  return { id: eventId ?? clientId, timestamp, readUntil, count, shown: shown.length - at };
+  return { id: eventId ?? clientId, timestamp, count, shown: shown.length - at };
 }
