@@ -352,6 +352,20 @@ test("a conversation opens at the message that was chosen elsewhere, and goes to
   await expect.poll(() => rows().find(({ tabIndex }) => !tabIndex)?.dataset.messageId).toBe(idOf(2000));
 });
 
+test("who came by a search and has gone on to the newest message is led to what is said while they are away", async () => {
+  await fillPartlyRead(100, 100);
+  opened.chat.openAtMessage(ROOM, idOf(95));
+  await expect.poll(inView).toContain(95);
+  await opened.list.value!.showNewest();
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+  document.dispatchEvent(new Event("visibilitychange"));
+  for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
+  visibility.mockReturnValue("visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await expect.element(unreadLine(20)).toBeInViewport();
+});
+
 test("the way back to the newest message does not end where the unread line goes away", async () => {
   await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);

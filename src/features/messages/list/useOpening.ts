@@ -42,8 +42,8 @@ export function useOpening(
   /** Unread messages above, where somebody is at another place. */
   const missed = shallowRef<FirstUnread>();
   const openedAt = serverNow();
-  /** It opened at what somebody looked for, and stays there. */
-  let wasWanted = false;
+  /** Where it opened at what somebody looked for, nobody is led to what was unread by then. */
+  let passedUntil = 0;
   /** It is not known yet what was missed. */
   const isReturning = ref(false);
   let isEnded = false;
@@ -68,8 +68,10 @@ export function useOpening(
     const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
-    wasWanted = await showWanted();
-    if (wasWanted) return void (isOpen.value = !isEnded);
+    if (await showWanted()) {
+      passedUntil = openedAt;
+      return void (isOpen.value = !isEnded);
+    }
     const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
@@ -110,7 +112,7 @@ export function useOpening(
     const first = await findUnread();
     if (!first || first.timestamp > followedSince) return false;
     if (await hasAnswered()) passAll();
-    else if (isFollowing() && !wasWanted) await showFromOrEnd(first);
+    else if (isFollowing() && first.timestamp > passedUntil) await showFromOrEnd(first);
     else if (isAbove(first.id)) missed.value = unread.value = first;
     else return false; // who reads on comes to it
     return true;
@@ -137,7 +139,8 @@ export function useOpening(
     } while (news !== chat.missedNews && !isEnded);
     if (!hasScrolled()) {
       const first = await findUnread();
-      await showFromOrEnd(wasWanted || (await hasAnswered()) ? undefined : first);
+      const isWanted = !!first && first.timestamp > passedUntil && !(await hasAnswered());
+      await showFromOrEnd(isWanted ? first : undefined);
     }
     isReturning.value = false;
   }
