@@ -461,6 +461,22 @@ test("who waits at the end for what was missed is led to where it begins, and th
   expect(unread()).toBeGreaterThan(10);
 });
 
+test("who goes on to the newest message stays there when a gap before it is filled", async () => {
+  await fillPartlyRead(160, 60);
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(100);
+  const [after, before] = [START + 100 * MINUTE, START + 140 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  openList();
+  await page.getByRole("button", { name: /Return to latest/ }).click();
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  await expect.poll(readUntil).toBe(after);
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  await expect.element(page.getByRole("button", { name: /^\d+ unread/ })).toBeVisible();
+  await expect.element(message(/^Message 160\./)).toBeInViewport();
+});
+
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {
   await fillPartlyRead(100, 100);
   openList();

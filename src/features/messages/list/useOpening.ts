@@ -42,7 +42,7 @@ export function useOpening(
   /** Unread messages above, where somebody is at another place. */
   const missed = shallowRef<FirstUnread>();
   const openedAt = serverNow();
-  /** Where it opened at what somebody looked for, nobody is led to what was unread by then. */
+  /** Who looked for something else, or for the newest message, is not led to what was unread by then. */
   let passedUntil = 0;
   /** It is not known yet what was missed. */
   const isReturning = ref(false);
@@ -118,6 +118,11 @@ export function useOpening(
     return true;
   }
 
+  function passOver(): void {
+    passedUntil = serverNow();
+    passAll();
+  }
+
   async function showFromOrEnd(first?: FirstUnread): Promise<void> {
     const isShown = !!first && (await showFrom(first));
     if (!isShown && !isEnded) await showEnd();
@@ -145,5 +150,5 @@ export function useOpening(
     isReturning.value = false;
   }
 
-  return { open, isOpen, isReturning, unread, missed, showFrom, showMissed, comeBack };
+  return { open, isOpen, isReturning, unread, missed, showFrom, showMissed, passOver, comeBack };
 }
