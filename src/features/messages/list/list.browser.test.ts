@@ -420,6 +420,18 @@ test("who scrolls on in the moment in which the conversation opens has passed by
   await expect.poll(readUntil).toBeGreaterThan(START + 65 * MINUTE);
 });
 
+test("who hurries through hundreds of messages has passed by them, and is not led back", async () => {
+  await fillPartlyRead(1000, 100);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(900);
+  openList();
+  await expect.element(unreadLine(540)).toBeInViewport();
+  const fling = { x: 200, y: 300, yDistance: -60_000, speed: 60_000, gestureSourceType: "mouse" } as const;
+  while (!inView().includes(1000)) await cdp().send("Input.synthesizeScrollGesture", fling);
+  await expect.poll(unread).toBe(0);
+  expect(inView().at(-1)).toBe(1000);
+});
+
 test("on a new device, which learns only now what was read on others, a conversation begins there, too", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);

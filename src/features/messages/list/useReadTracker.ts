@@ -76,7 +76,10 @@ export function useReadTracker(
     const newest = shown.slice(0, next < 0 ? undefined : next).findLast(isOfOthers) ?? beginning(shown);
     const before = shown.findLast((item, i) => i <= last && isUnseen(item));
     const { messages } = chat.timeline; // the first of them may have no place in the list
-    const after = before ? timeOf(before) : (messages[0]?.timestamp ?? 0) - 1;
+    const start = (messages[0]?.timestamp ?? 0) - 1;
+    // who hurries on has passed by what the list has dropped since the last look
+    const goesOn = start < found.timestamp && start > found.after;
+    const after = before ? timeOf(before) : goesOn ? found.after : start;
     return { timestamp: timeOf(newest), after, messages, followedSince };
   }
 
