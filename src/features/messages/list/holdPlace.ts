@@ -100,9 +100,9 @@ export function holdPlace(
       onChange(0);
     },
     showEnd(isSmooth = false) {
-      if (isSmooth) return scroller.scrollTo({ top: scroller.scrollHeight, behavior: "smooth" });
-      isAtEnd.value = true;
-      settle(false);
+      isAtEnd.value = true; // also on the way: what grows now would end the movement, and then leads there at once
+      if (isSmooth) scroller.scrollTo({ top: scroller.scrollHeight, behavior: "smooth" });
+      else settle(false);
     },
     stay() {
       isAtEnd.value = false;

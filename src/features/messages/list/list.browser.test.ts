@@ -366,12 +366,13 @@ test("who came by a search and has gone on to the newest message is led to what 
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("the way back to the newest message does not end where the unread line goes away", async () => {
+test("the way back to the newest message does not end where the unread line goes away, nor where something grows", async () => {
   await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);
   openList();
   await expect.element(unreadLine(4)).toBeInViewport();
   await page.getByRole("button", { name: /Return to latest/ }).click();
+  await edit(idOf(480), "Grown. ".repeat(400));
   await expect.poll(() => inView().at(-1)).toBe(500);
 });
 
