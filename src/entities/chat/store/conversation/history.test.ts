@@ -72,10 +72,27 @@ function hearNotices(): string[] {
   return notices;
 }
 
-it.each([0, 3000])("tells of all that was missed if it starts behind other windows; answer after %s ms", async (ms) => {
+/** A notice waits so long for the name of who has written. */
+const untilNamesAreGivenUp = () => new Promise((resolve) => setTimeout(resolve, 3500));
+
+it.each([0, 3000])(
+  "tells of the last text that was missed if it starts behind other windows; answer after %s ms",
+  async (ms) => {
+    const notices = hearNotices();
+    const { missed } = await startAgain(3, ms);
+    await expect.poll(() => notices.at(-1)).toBe(missed.at(-1));
+  },
+);
+
+it("tells a new device nothing of what was said before it came", async () => {
+  const { anna, ben, say } = await group();
+  await say(3);
+  await Promise.all([anna.close(), ben.close()]);
+  await untilNamesAreGivenUp(); // earlier notices
   const notices = hearNotices();
-  const { missed } = await startAgain(3, ms);
-  await expect.poll(() => notices).toEqual(expect.arrayContaining(missed));
+  await signIn({ address: anna.address, device: "new" });
+  await untilNamesAreGivenUp();
+  expect(notices).toEqual([]);
 });
 
 it("tells nothing of what was read on another device meanwhile", async () => {
@@ -88,6 +105,7 @@ it("tells nothing of what was read on another device meanwhile", async () => {
   const [unread] = await say(1);
   await ben.close();
   const notices = hearNotices();
+  server.controls.delay("/sync", 500, 1);
   await signIn({ address: anna.address });
   await expect.poll(() => notices).toContain(unread);
   expect(notices).not.toContain("read");

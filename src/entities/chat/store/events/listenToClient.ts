@@ -40,10 +40,11 @@ export function listenToClient(state: ChatState, others?: Others): void {
    * that was compared with the client before that counts on hearing of everything.
    */
   const isHeard = (roomId: string) => {
-    if (globalThis.document?.hasFocus() === false) return true; // a notice tells of each text
-    if (!state.roomsInitialized.value) return false;
+    const isBehind = globalThis.document?.hasFocus() === false; // a notice tells of each text
+    // on a new device, all that was ever said would be news
+    if (!state.roomsInitialized.value) return isBehind && state.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
-    return hasStarted || !state.service.isStarting() || (!!room && state.comparedRooms.has(room));
+    return hasStarted || !state.service.isStarting() || isBehind || (!!room && state.comparedRooms.has(room));
   };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {
