@@ -507,6 +507,19 @@ test("what was missed in the open conversation is found, though the line broke a
   await expect.element(unreadLine(31)).toBeInViewport();
 });
 
+test("who went on to the newest message while the line was down is led to what was said meanwhile", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  await opened.list.value!.showNewest();
+  const missed = Array.from({ length: 30 }, (_, n) =>
+    incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
+  );
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.chat.missedNews = opened.kit.eventWriter.writeMessages(missed);
+  await expect.element(unreadLine(30)).toBeInViewport();
+});
+
 test("who has written before the missed messages came stays with that", async () => {
   await fillPartlyRead(100, 100);
   openList();

@@ -42,7 +42,7 @@ export function useOpening(
   /** Unread messages above, where somebody is at another place. */
   const missed = shallowRef<FirstUnread>();
   const openedAt = serverNow();
-  /** Who looked for something else, or for the newest message, is not led to what was unread by then. */
+  /** Who looked for something else, or for the newest message, is not led to what was unread before. */
   let passedUntil = 0;
   /** It is not known yet what was missed. */
   const isReturning = ref(false);
@@ -119,7 +119,8 @@ export function useOpening(
   }
 
   function passOver(): void {
-    passedUntil = serverNow();
+    const newest = timeline.messages.findLast(({ senderId }) => senderId !== chat.accountAddress);
+    passedUntil = newest?.timestamp ?? 0; // on a broken line, more may have been said by now
     passAll();
   }
 
