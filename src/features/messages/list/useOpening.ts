@@ -25,8 +25,8 @@ interface Places {
   stay(): () => boolean;
   /** Whether a message is further up than what is on the screen. */
   isAbove(id: string): boolean;
-  /** All that is there counts as read. */
-  passAll(): void;
+  /** All that is there counts as read, or what was said until then. */
+  passAll(saidUntil?: number): void;
 }
 
 /** Each of the functions puts the list into its place, once what it needs is loaded. */
@@ -80,7 +80,7 @@ export function useOpening(
     isOpen.value = true;
     if (isNew) passAll();
     await loading;
-    if (isNew && !isEnded) passAll();
+    if (isNew && !isEnded) passAll(openedAt); // what has come since may be out of sight
     await countAnew();
     if (!isEarly) return;
     await until(() => chat.initialSyncStatus).toBe("ready"); // the first sync may bring more

@@ -124,8 +124,8 @@ export function useReadTracker(
   }
 
   /** Who goes on to the newest message passes by all that is there. */
-  function passAll(): void {
-    const newest = items().findLast(isOfOthers);
+  function passAll(saidUntil = Infinity): void {
+    const newest = items().findLast((item) => isOfOthers(item) && timeOf(item) <= saidUntil);
     const { messages } = chat.timeline;
     if (newest && visibility.value === "visible")
       void chat.advanceInboundWatermark(roomId, timeOf(newest), { messages });
