@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, newPerson, soon, type Person } from "./person";
+import { act, directRoom, messageOf, newPerson, signIn, soon, type Person } from "./person";
 import { storage } from "./storage";
 
 useChromium();
@@ -49,10 +49,12 @@ test("a deleted message leaves nothing on any device, and neither does a cleared
   await anna.page.evaluate((id) => engine.chat.clearHistory(id), roomId);
   await expectGone(stork, anna);
 
+  const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   const crane = await write(anna, boris, roomId, "Crane");
+  await messageOf(phone, roomId, "Crane words");
   await act(anna, "keepDraft", roomId, "Crane egg");
   await anna.page.evaluate((id) => engine.chat.removeRoom(id), roomId);
-  await expectGone([...crane, "Crane egg"], anna);
+  await expectGone([...crane, "Crane egg"], anna, phone);
   await boris.page.evaluate((id) => engine.chat.leaveGroup(id), roomId);
   await expectGone([crane[2]], boris); // who leaves may come back, and finds the words
 });

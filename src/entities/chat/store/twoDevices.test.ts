@@ -1,5 +1,6 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, newAddress, signIn } from "./testAccounts";
+import { open, sees } from "./testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { getDisplayName } = await import("./people/displayNames");
@@ -14,7 +15,8 @@ const { handleTimelineEvent } = await import("./events/liveEvents");
 const { markRoomAsRead } = await import("./reading/readMarkers");
 const { refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
-const { deleteChat } = await import("./members/leavingRooms");
+const { declineInvite, deleteChat } = await import("./members/leavingRooms");
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { useToast } = await import("#shared/lib/toast");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -151,6 +153,22 @@ it("clears nothing that has come since, when it can put right a time to come onl
   goOn();
   await until(() => clearedAtOf(laptop.state, roomId));
   expect(lastWords()).toBe("new");
+});
+
+it("keeps what somebody wrote whose first invitation was declined", async () => {
+  const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
+  const roomId = (await findOrCreateDirectRoom(ben.client, laptop.address))!;
+  await ben.client.sendText(roomId, "It's me, from school");
+  const membership = ({ state }: typeof ben) => shownRoom(state, roomId)?.membership;
+  await until(() => membership(laptop) === "invite" && membership(phone) === "invite");
+  await laptop.run(() => declineInvite(laptop.state, roomId));
+  await until(() => !membership(phone));
+  await ben.client.invite(roomId, laptop.userId);
+  await until(() => membership(phone) === "invite");
+  await phone.client.joinRoom(roomId);
+  await until(() => membership(phone) === "join");
+  await open(phone, roomId);
+  await sees(phone, ["It's me, from school"]);
 });
 
 it("marks a room as read for all devices, also one that was never opened here", async () => {

@@ -3,11 +3,10 @@ import { HTTPError } from "matrix-js-sdk";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { newestTimeIn } from "../clientRoom";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
+import { forgetRoom, newestTimeOf, tombstoneAndRedirect } from "./goneRooms";
 
 /** A tab that sleeps may keep its lock. */
 const OTHER_TAB_MS = 30_000;
@@ -56,9 +55,7 @@ async function leave(
 ): Promise<boolean> {
   const { service } = state;
   const room = roomOf(state, roomId);
-  // what somebody writes before the server has answered was not there to be deleted
-  const newest = Math.max(newestTimeIn(service.getRoom(roomId)), room?.lastMessageTimestamp ?? 0);
-  const deletedUpTo = reason === "removed" ? newest : undefined;
+  const deletedUpTo = reason === "removed" ? newestTimeOf(state, roomId) : undefined;
   tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
   try {
     const leaveAfter = (others: number) =>
