@@ -168,7 +168,7 @@ test("a text goes out by the tab that has a connection, and once", async () => {
   }
 });
 
-test("a notice goes once its message was read on the other device", async () => {
+test("a notice goes once its message was read on the other device, or deleted", async () => {
   const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   await anna.page.evaluate(() => engine.chat.setActiveRoom(null));
   const noticesShown = await noticesOf(anna);
@@ -177,6 +177,11 @@ test("a notice goes once its message was read on the other device", async () => 
   await messageOf(phone, roomId, "Dinner is ready");
   await phone.page.mouse.wheel(0, 1); // nobody reads on a page that is not used
   await phone.page.evaluate((id) => engine.chat.markRoomAsRead(id), roomId);
+  await expect.poll(noticesShown).toBe(0);
+
+  await act(ben, "sendText", roomId, "Don't tell Clara");
+  await expect.poll(noticesShown).toBe(1);
+  await act(ben, "removeMessages", [await messageOf(ben, roomId, "Don't tell Clara")], true);
   await expect.poll(noticesShown).toBe(0);
 });
 

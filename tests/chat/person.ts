@@ -108,8 +108,10 @@ export async function noticesOf({ page }: Pick<Person, "page">): Promise<() => P
     class Notice extends EventTarget {
       static permission = "granted";
       close = () => shown.delete(this);
-      constructor() {
+      readonly data: unknown;
+      constructor(_title: string, { data }: NotificationOptions) {
         super();
+        this.data = data;
         shown.add(this);
       }
     }

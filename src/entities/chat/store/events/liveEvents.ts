@@ -9,7 +9,7 @@ import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessage
 import { rawEventOf, type RawEvent } from "../clientRoom";
 import { awaitDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
-import { notifyNewMessage } from "./notifyNewMessage";
+import { notifyNewMessage, takeBackDeleted } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
 import { inviteAbsentPeer } from "../members/absentPeer";
 import { isBlocked } from "../members/blockedPeople";
@@ -91,6 +91,7 @@ export async function handleRedactionEvent(
   const redaction = rawEventOf(event);
   const redactedId = redactedIdOf(redaction);
   if (!redactedId) return;
+  takeBackDeleted(roomId, redactedId);
   await untilTaken(state, redaction, roomId, async () => {
     await redact(state, roomId, redactedId, redaction);
     state.chatDbKitRef.value?.eventWriter.unbroken.settle(roomId, [redaction.event_id!]);
@@ -137,28 +138,28 @@ function isSeen({ activeRoomId }: ChatState, roomId: string): boolean {
   return document?.visibilityState === "visible" && (roomId === activeRoomId.value || document.hasFocus());
 }
 
-/** Under the name of the person, unless a title is given. `time`: of a message, which may be read on another device by now. */
+/** Under the name of the person, unless a title is given. A message may be read on another device by now. */
 async function announce(
   state: ChatState,
   roomId: string,
   personId: string,
   body: string,
   title = "",
-  time = Infinity,
+  { id: eventId, timestamp = Infinity }: Partial<DisplayMessage> = {},
 ): Promise<void> {
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
   const shownTitle = title || (await awaitDisplayName(state, personId));
   const room = state.service.getRoom(roomId);
-  if (room && time <= readUntilBy(state, room)) return;
-  notifyNewMessage({ roomId, title: shownTitle, body, fallbackTitle: translate("titleBar.appName") });
+  if (room && timestamp <= readUntilBy(state, room)) return;
+  notifyNewMessage({ roomId, title: shownTitle, body, fallbackTitle: translate("titleBar.appName"), eventId });
 }
 
 function announceMessage(state: ChatState, message: DisplayMessage): Promise<void> {
   const room = roomOf(state, message.roomId);
   const title = room?.isGroup && !looksLikeHashName(room.name) ? room.name : "";
   const preview = formatPreview(state, message, { isGroup: false }, translate);
-  const { roomId, senderId, timestamp } = message;
-  return announce(state, roomId, senderId, preview || translate("notifications.newMessage"), title, timestamp);
+  const { roomId, senderId } = message;
+  return announce(state, roomId, senderId, preview || translate("notifications.newMessage"), title, message);
 }
 
 export async function announceInvitation(state: ChatState, { roomId }: Room): Promise<void> {

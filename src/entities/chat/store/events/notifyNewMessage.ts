@@ -11,6 +11,8 @@ export interface NewMessageNotice {
   title?: string;
   /** Used when there is no title. */
   fallbackTitle: string;
+  /** The message that it tells of. */
+  eventId?: string;
 }
 
 let openRoom: ((roomId: string) => void) | undefined;
@@ -33,8 +35,19 @@ export function takeBackNotice(roomId: string): void {
   void cancelRoomNotification(roomId);
 }
 
+/** The message was deleted: its words may not stay on the screen. */
+export function takeBackDeleted(roomId: string, eventId: string): void {
+  if (notices.get(roomId)?.data === eventId) takeBackNotice(roomId);
+}
+
 /** The notice, where one is shown. */
-export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMessageNotice): Notification | undefined {
+export function notifyNewMessage({
+  roomId,
+  body,
+  title,
+  fallbackTitle,
+  eventId,
+}: NewMessageNotice): Notification | undefined {
   if (typeof document === "undefined" || !areNoticesWanted()) return undefined;
   if (document.visibilityState === "visible" && document.hasFocus()) return undefined;
   try {
@@ -44,7 +57,7 @@ export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMess
   }
   try {
     if (!areNoticesOn()) return undefined;
-    const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true });
+    const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
     notices.set(roomId, notice);
     notice.addEventListener("click", () => {
       notice.close();
