@@ -115,8 +115,9 @@ export abstract class Unspents {
     // at the start the wallet addresses come late
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
     const state = this.unspents;
-    const isDoubtful = !answer.length && state.value.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS;
-    if (isDoubtful) {
+    const isAlone = this.parent.api.get.proxies().length < 2; // else two say that there are none
+    const isSudden = !answer.length && this.getActualUnspents().length > 2; // and not all paid from here
+    if (isAlone && isSudden && (state.buganswer ?? 0) < DOUBTED_ANSWERS) {
       state.buganswer = (state.buganswer ?? 0) + 1;
       return state.value;
     }

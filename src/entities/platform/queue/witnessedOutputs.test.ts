@@ -174,6 +174,22 @@ test("what another device has paid costs no more than that, also before a block 
   expect(await shown()).toBe(4);
 });
 
+test.each([
+  ["with one node", undefined],
+  ["on another device", honest],
+])("who has paid all their coins %s has none left", async (_where, answer) => {
+  second.answer = answer;
+  fund(1);
+  const here = openPage();
+  expect(await balance(here)).toBe(6);
+  const stored = [...storage];
+  if (answer) storage.clear();
+  await pay(answer ? openPage() : here, 6);
+  await minutes(5);
+  if (answer) for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  expect(await balance(here)).toBe(0);
+});
+
 test("change that another device has spent at once doesn't count beside what is left of it", async () => {
   const here = openPage();
   const soon = () => vi.advanceTimersByTimeAsync(100);
