@@ -143,7 +143,7 @@ export abstract class Unspents {
       const from = spentBy(await provenOutputs.transaction(listed.txid)).map(keyOf);
       return output ? { ...output, from } : [];
     };
-    const found = (await Promise.all(told.map(check))).flat();
+    const found = (await Promise.all(told.slice(0, PROVED_AT_ONCE).map(check))).flat();
     if (!found.length && !this.#sentElsewhere.length) return;
     this.#sentElsewhere = found;
     const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));

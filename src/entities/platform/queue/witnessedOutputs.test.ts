@@ -6,6 +6,7 @@ import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
 import { Comment, Transaction, UserInfo } from "../records/index.ts";
 import {
   address,
+  calls,
   chain,
   disconnected,
   disturb,
@@ -188,6 +189,16 @@ test.each([
   await minutes(5);
   if (answer) for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
   expect(await balance(here)).toBe(0);
+});
+
+test("one node alone doesn't keep the page busy with coins that wait for a block", async () => {
+  second.answer = disconnected;
+  const [coin] = chain.unspent([address]);
+  const madeUp = Array.from({ length: 999 }, (_, i) => ({ ...coin, txid: `${i}`.padStart(64, "f") }));
+  disturb.txunspent = [(call) => call(), () => madeUp];
+  await balance();
+  await minutes(1);
+  expect(calls.length).toBeLessThan(200);
 });
 
 test("change that another device has spent at once doesn't count beside what is left of it", async () => {
