@@ -135,6 +135,23 @@ test("who opens a channel again later doesn't find what its author has deleted s
   expect(counts).toEqual([0, 4, 3]); // closed and opened again
 });
 
+test("what a channel has deleted since is gone for who opens it again while one server hangs, too", async () => {
+  await channels.fetchChannels(true);
+  const { address } = channels.channels[3];
+  platform.controls.writeMany(address, 3);
+  await channels.fetchChannels(true);
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts).toHaveLength(4);
+  platform.controls.publish(address, "contentDelete", { txidEdit: channels.activePosts[1].txid });
+  platform.controls.mine();
+  channels.clearActiveChannel();
+  vi.setSystemTime(Date.now() + 60_000);
+  onTestFinished(() => void vi.useRealTimers());
+  platform.controls.lie(1, "getprofilefeed", () => sleep(300).then(() => Promise.reject(new Error("hung"))));
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts, { timeout: 5000 }).toHaveLength(3);
+});
+
 test("who opens a channel again without a connection reads on as if there were one", async () => {
   await channels.fetchChannels(true);
   const { address } = channels.channels[5];

@@ -92,7 +92,12 @@ export class JoinedList {
   #askOnce(api: Api, proxy: string, question: Question): Promise<boolean> {
     const running = this.#asked.get(proxy);
     if (running) return running;
-    const asked = this.#ask(api, proxy, question).finally(() => this.#asked.delete(proxy));
+    const asked = this.#ask(api, proxy, question)
+      .finally(() => this.#asked.delete(proxy))
+      .catch(async (error: unknown) => {
+        if (this.#told.size) await this.onNews(); // what the others have told waits for it no more
+        throw error;
+      });
     this.#asked.set(proxy, asked);
     return asked;
   }
