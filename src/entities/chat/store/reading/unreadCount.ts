@@ -4,7 +4,7 @@
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { isErased, liveTimelineEvents, rawEventOf } from "../clientRoom";
+import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
@@ -48,11 +48,16 @@ interface ClientCount {
   to: number;
 }
 
+/** What a group said before does not count; what somebody wrote to this account alone does, also before it accepted. */
+function groupJoinedAt(state: ChatState, room: Room): number {
+  const matrixKit = state.matrixKit.value;
+  return matrixKit && isBetweenTwo(room, matrixKit) ? 0 : (arrivalIn(state, room)?.getTs() ?? 0);
+}
+
 export function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
   const events = liveTimelineEvents(room);
   const since =
-    Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) ||
-    (arrivalIn(state, room)?.getTs() ?? 0); // what was said before does not count
+    Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) || groupJoinedAt(state, room);
   const from = events[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   const told = receiptTimeOf(state, room);

@@ -7,6 +7,7 @@ const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
 const { findFirstUnread } = await import("./unreadMessages");
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -48,6 +49,19 @@ it("on a device that has never opened the room, the first unread message follows
   await open(phone, roomId);
   const { id } = (await phone.run(() => findFirstUnread(phone.state, roomId))) ?? {};
   expect((await phone.kit.messages.getById(id ?? ""))?.content).toBe(first);
+});
+
+it("what a stranger wrote before the invitation was accepted is unread until it was seen", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address)))!;
+  await ben.client.sendText(roomId, "Two cups, please");
+  await until(() => anna.client.getRoom(roomId)?.getMyMembership() === "invite");
+  await anna.client.joinRoom(roomId);
+  const unread = () => anna.state.storedRoomMap.value.get(roomId);
+  await until(() => unread()?.membership === "join" && unread()?.unreadCount === 1);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => unread()?.unreadCount === 0);
 });
 
 it("no unread message is the first while others may be missing before it", async () => {
