@@ -95,6 +95,16 @@ test("each folder has its rooms, and only those in sight exist", async () => {
   await expect.element(row("Room 75")).toBeVisible();
 });
 
+test("a chat can be clicked as soon as the list has been scrolled to it", async () => {
+  await expect.element(row("Lake house")).toBeVisible();
+  const list = page.getByRole("list", { name: "Chats" }).element();
+  const isScrolled = new Promise((resolve) => list.addEventListener("scroll", resolve, { once: true }));
+  list.scrollTo(0, 300);
+  await isScrolled;
+  await nextTick();
+  expect(document.elementFromPoint(200, 400)!.closest("[role=listitem]")).not.toBeNull();
+});
+
 test("while a new device still loads the chats, it says so below the channels", async () => {
   app.unmount();
   leaveChat();
