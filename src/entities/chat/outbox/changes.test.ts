@@ -19,6 +19,19 @@ it("a text that is corrected before it has left goes out as corrected, and as no
   expect([shown?.content, shown?.edited]).toEqual(["see you at five", undefined]);
 });
 
+it("a text that was on its way when the user did not want it sent any more is not tried again", async () => {
+  vi.spyOn(getMatrixClientService(), "sendEncryptedText").mockImplementationOnce(async () => {
+    await outbox.declineRoom(roomId);
+    throw new Error("refused");
+  });
+  const { clientId } = await write("only for you");
+  await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+  await outbox.retryAllFailed();
+  await write("next");
+  await until(() => textsIn().length);
+  expect(textsIn()).toEqual(["next"]);
+});
+
 it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {
   const eventId = await sent("before");
   await submitEdit(outbox, eventId, "after");

@@ -251,7 +251,11 @@ export class Outbox implements OutboxData {
     const ops = await this.queue.ofRoom(roomId).toArray();
     for (const op of ops) {
       const hasWords = MESSAGE_OP_TYPES.includes(op.type) || op.type === "edit_message";
-      if (!hasWords || op.status === "syncing" || op.status === "failed") continue;
+      if (!hasWords || op.status === "failed") continue;
+      if (op.status === "syncing") {
+        await this.db.pendingOps.update(op.id!, { errorMessage: DECLINED }); // it gets out now or not at all
+        continue;
+      }
       this.uploads.abort(op.clientId);
       await this.giveUp({ ...op, errorMessage: DECLINED });
     }
@@ -390,7 +394,9 @@ export class Outbox implements OutboxData {
   }
 
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
-    if (!(await this.db.pendingOps.get(op.id!))) return; // nobody wants it any more
+    const stored = await this.db.pendingOps.get(op.id!);
+    if (!stored) return; // nobody wants it any more
+    if (stored.errorMessage === DECLINED) return await this.giveUp({ ...op, errorMessage: DECLINED });
     const now = Date.now();
     const isUpload = op.status === "uploading";
     const status = isUpload ? "uploading" : "pending";
