@@ -268,6 +268,12 @@ it("who comes into a group later can't read an earlier text once it is corrected
   await anna.run(() => anna.kit.own.do("edit", eventId!, "new"));
   await expect.poll(async () => (await read(ben, roomId)).read).toEqual(["old", "for three", "new"]);
   expect((await read(eve, roomId)).read).toEqual(["?", "for three", "?"]);
+
+  await anna.client.kick(roomId, ben.userId); // nobody else could read the old one
+  await until(() => anna.client.getRoom(roomId)!.getMember(ben.userId)!.membership === "leave");
+  await anna.run(() => anna.kit.own.do("edit", eventId!, "newest"));
+  await write(anna, roomId, "for two");
+  await expect.poll(async () => (await read(eve, roomId)).read).toEqual(["?", "for three", "?", "for two"]);
 });
 
 it("a yes to a large group ends once the group is small", async () => {
