@@ -160,6 +160,7 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   expect(await composer(lotte).inputValue()).toBe("Half a thought");
 
   await newGroup(settings, "Lake house", accounts[0], accounts[1]);
+  await emil.getByRole("status").getByText("Lake house, Invitation to chat").waitFor();
   await emil.goBack();
   await openChat(emil, "Lake house");
   await button(emil, "Accept").click();
