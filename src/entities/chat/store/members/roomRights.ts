@@ -74,11 +74,10 @@ export function roomRights(state: ChatState, roomId: string): RoomRights {
     get isLastAdministrator() {
       return isAdministrator && room!.getJoinedMemberCount() > 1 && areOthersBelow(room!, ownId, ADMINISTRATOR);
     },
-    // as long as the client knows nothing, nothing speaks against it
+    // as long as the client knows nothing, or after a start still the invitation that was accepted, nothing speaks against it
     get canWrite() {
-      return (
-        !room?.getMember(ownId) || (isIn && room.currentState.maySendMessage(ownId) && !newerChatOf(state, roomId))
-      );
+      if (!room?.getMember(ownId) || room.getMyMembership() === "invite") return true;
+      return isIn && room.currentState.maySendMessage(ownId) && !newerChatOf(state, roomId);
     },
     isMuted: isIn && ownLevel < 0,
     canInvite: isIn && room.canInvite(ownId),
