@@ -30,9 +30,11 @@ export function forwardClientEvents(
 ): void {
   // When a room's timeline begins anew, as after an invitation was accepted, its members are other objects, still unheard.
   client.on(ClientEvent.Room, (newRoom) => {
-    newRoom.on(RoomEvent.CurrentStateUpdated, (_room, _before, state) => {
-      for (const member of state.getMembers())
+    newRoom.on(RoomEvent.CurrentStateUpdated, (_room, before, state) => {
+      for (const member of state.getMembers()) {
+        member.typing = !!before.getMember(member.userId)?.typing; // else nothing would tell when they stop
         client.reEmitter.reEmit(member, [RoomMemberEvent.Membership, RoomMemberEvent.Typing]);
+      }
     });
   });
   client.on(RoomMemberEvent.Membership, (event, member) => {

@@ -321,6 +321,20 @@ it("hears who types in a room to which it was invited, until that account is lef
   await until(() => !isTyping());
 });
 
+it("hears who stops typing after much was written at once", async () => {
+  const onTyping = vi.fn();
+  const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];
+  const { room_id: roomId } = await anna.createRoom({ invite: [ben.getUserId()!] });
+  await until(() => ben.getRoom(roomId));
+  await ben.joinRoom(roomId);
+  await until(() => ben.getRoom(roomId)?.getMyMembership() === "join");
+  await anna.setTyping(roomId, true);
+  await until(() => onTyping.mock.lastCall?.[1].typing);
+  ben.getRoom(roomId)!.resetLiveTimeline("before", "after"); // what a sync with a gap does
+  await anna.setTyping(roomId, false);
+  await until(() => !onTyping.mock.lastCall![1].typing);
+});
+
 it("sends fractions as whole numbers, and refuses a text that no event can hold", async () => {
   const service = await connected();
   const { room_id: roomId } = await service.createRoom({});
