@@ -26,7 +26,8 @@ export function useDraft(currentRoomId: () => string) {
     saving.stop();
   }
 
-  watch(text, () => saving.start(), { flush: "sync" });
+  // while somebody types, too: without a pause a long text would be lost with the page
+  watch(text, () => saving.isPending.value || saving.start(), { flush: "sync" });
   showDraft();
   // typed or sent in another tab: else the one where the user goes on would replace what the other has
   watch(stored, (now, before) => isDraft && text.value === before && showDraft());
