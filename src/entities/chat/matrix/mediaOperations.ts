@@ -1,6 +1,7 @@
 import { MatrixError, MediaPrefix, Method } from "matrix-js-sdk";
 import { torIsOn } from "#shared/native/torChoice";
 import { nativeUploadFor } from "./nativeUpload";
+import { patientUpload } from "./patientUpload";
 import { RunningClient } from "./runningClient";
 import type { MediaUploadEndpoint, UploadProgress, UrlPreview } from "./types";
 
@@ -40,22 +41,14 @@ export class MediaOperations extends RunningClient {
     signal?: AbortSignal,
   ): Promise<string> {
     const client = this.running;
-    if (torIsOn()) {
-      // what passes a service worker reports no progress, and the library's own upload gives up after 30 s without any
+    if (torIsOn() || !globalThis.XMLHttpRequest) {
+      // what passes a service worker reports no progress
       const headers = { "Content-Type": file.type || "application/octet-stream" };
       const options = { prefix: MediaPrefix.V3, headers, localTimeoutMs: WORKER_LIMIT_MS, abortSignal: signal };
       const upload = client.http.authedRequest<{ content_uri: string }>(Method.Post, "/upload", {}, file, options);
       return (await upload).content_uri;
     }
-    const abortController = new AbortController();
-    const abort = () => abortController.abort();
-    if (signal?.aborted) abort();
-    signal?.addEventListener("abort", abort);
-    try {
-      return (await client.uploadContent(file, { progressHandler, abortController })).content_uri;
-    } finally {
-      signal?.removeEventListener("abort", abort);
-    }
+    return (await patientUpload(client, file, progressHandler, signal)).content_uri;
   }
 
   /** The size in bytes of the largest file that the server takes, when it tells. */
