@@ -72,10 +72,12 @@ function newGroup(world: World, name: string, members: string[]): Room {
 
 export function fill(world: World, roomName: string, senders: string[], count: number): string {
   const people = senders.map((name) => findPerson(world, name));
-  const room = world.rooms.get(roomName) ?? newGroup(world, roomName, people);
+  const known = world.rooms.get(roomName);
+  const room = known ?? newGroup(world, roomName, people);
   const random = numbers();
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)];
-  const start = room.events.at(-1)!.origin_server_ts;
+  // what comes into a chat is said now: whoever has it open would take older messages for some that were there before
+  const start = Math.max(room.events.at(-1)!.origin_server_ts, known ? Date.now() - count - 1 : 0);
   const step = (Date.now() - start) / (count + 1);
   const sent: { id: string; sender: string }[] = [];
   let sender = people[0];
