@@ -1,13 +1,11 @@
 export const download = {
   "download.privacyFirst": "Privacy first",
   "download.heroTitle": "The messenger that belongs to you",
-  "download.heroSubtitle":
-    "Messages, calls and channels without a phone number, an e-mail address or a company in the middle.",
+  "download.heroSubtitle": "Messages, calls and channels without a phone number or an e-mail address.",
   "download.register": "Open Web App",
   "download.downloadApk": "Download for Android",
-  "download.zeroKnowledge": "Zero knowledge",
-  "download.zeroKnowledgeDesc":
-    "Private conversations are encrypted on your device. Servers pass them on and can't read them.",
+  "download.zeroKnowledge": "Encrypted on your device",
+  "download.zeroKnowledgeDesc": "Servers see who writes to whom and when, but can't read the text of private chats.",
   "download.identityAgnostic": "No identity needed",
   "download.identityAgnosticDesc": "Your account is a key. No phone number and no e-mail address are asked for.",
   "download.cryptoKeys": "Keys stay with you",
@@ -18,7 +16,8 @@ export const download = {
   "download.featureAnonymity": "Anonymity",
   "download.featureAnonymityDesc": "The apps for Android and desktops can connect through Tor.",
   "download.featureEncryption": "End-to-end encryption",
-  "download.featureEncryptionDesc": "Only the people you write to can read your messages.",
+  "download.featureEncryptionDesc":
+    "Only the people in a chat can read its messages. Public groups and those of 50 people or more are not encrypted.",
   "download.featureWallet": "NUVOT Crypto Wallet",
   "download.featureWalletDesc": "Built-in cryptocurrency wallet. Send NUVOT to any contact anywhere in the world.",
   "download.featureChannels": "Merelin Channels",

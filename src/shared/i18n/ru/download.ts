@@ -1,12 +1,11 @@
 export const download = {
   "download.privacyFirst": "Конфиденциальность прежде всего",
   "download.heroTitle": "Мессенджер, который принадлежит вам",
-  "download.heroSubtitle": "Сообщения, звонки и каналы без номера телефона, без почты и без компании посередине.",
+  "download.heroSubtitle": "Сообщения, звонки и каналы без номера телефона и электронной почты.",
   "download.register": "Открыть веб-версию",
   "download.downloadApk": "Скачать для Android",
-  "download.zeroKnowledge": "Серверы не знают, о чём вы пишете",
-  "download.zeroKnowledgeDesc":
-    "Личная переписка шифруется на вашем устройстве. Серверы передают её, но прочитать не могут.",
+  "download.zeroKnowledge": "Шифрование на вашем устройстве",
+  "download.zeroKnowledgeDesc": "Серверы видят, кто, кому и когда пишет, но прочитать текст личных чатов не могут.",
   "download.identityAgnostic": "Без паспорта и номера",
   "download.identityAgnosticDesc": "Ваш аккаунт — это ключ. Ни номер телефона, ни почта не нужны.",
   "download.cryptoKeys": "Ключи только у вас",
@@ -17,7 +16,8 @@ export const download = {
   "download.featureAnonymity": "Анонимность",
   "download.featureAnonymityDesc": "Приложения для Android и компьютера могут подключаться через Tor.",
   "download.featureEncryption": "Сквозное шифрование",
-  "download.featureEncryptionDesc": "Прочитать сообщение может только тот, кому вы его отправили.",
+  "download.featureEncryptionDesc":
+    "Сообщения могут прочитать только участники чата. Открытые группы и группы от 50 человек не шифруются.",
   "download.featureWallet": "Криптокошелёк NUVOT",
   "download.featureWalletDesc": "Встроенный криптокошелёк. Отправляйте NUVOT любому контакту в любую точку мира.",
   "download.featureChannels": "Каналы Merelin",
