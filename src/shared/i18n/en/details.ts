@@ -34,10 +34,11 @@ export const details = {
   "info.makeAdminHint":
     "Administrators can mute, remove and ban members. Only somebody above them can take this role back.",
   "info.confirmRemove": "Remove {name} from the group?",
-  "info.removeHint": "The chat goes from their devices. They can be invited again.",
+  "info.removeHint": "The chat disappears from their devices. They can be invited again.",
   "info.remove": "Remove",
   "info.confirmBan": "Ban {name} from the group?",
-  "info.banHint": "The chat goes from their devices, and nobody can invite them until an administrator unbans them.",
+  "info.banHint":
+    "The chat disappears from their devices, and nobody can invite them until an administrator unbans them.",
   "info.ban": "Ban",
   "info.deleteNamedGroup": 'Delete "{name}"?',
   "info.removingMembers": "Removing members",
@@ -91,11 +92,11 @@ export const details = {
   "chatInfo.deleteHint": "The other person sees when you leave a chat.",
   "chatInfo.confirmDeleteGroup": "This will kick all members and delete the group. Are you sure?",
   "chatInfo.confirmClear": "Are you sure you want to clear chat history?",
-  "chatInfo.clearHint": "It goes from all your devices. Others keep it.",
+  "chatInfo.clearHint": "It disappears from all your devices. Others keep it.",
   "chatInfo.confirmBlock": "Are you sure you want to block this user?",
   "chatInfo.blockFailed": "Couldn't block this person. Try again.",
   "chatInfo.blockHint":
-    "This deletes the chat, and what they write in shared groups won't reach you. A new chat with them ends the block.",
+    "This deletes the chat, and what they write in shared groups won't reach you. To unblock them, start a new chat with them.",
   "chatInfo.lastAdministrator": "You are its only administrator: afterwards nobody can manage it.",
   "chatInfo.muteNotifications": "Mute notifications",
   "chatInfo.unmuteNotifications": "Unmute notifications",

@@ -110,7 +110,7 @@ export const rooms = {
   "invite.question": "You followed a link to this person. If you open the chat, they will see who you are.",
   "invite.openChat": "Open chat",
   "invite.blocked":
-    "You have blocked this person, and a link doesn't change that. You can still find them in the search.",
+    "You have blocked this person, and a link doesn't change that. To unblock them, find them in the search and open the chat.",
   "invite.accepted": "Invite accepted",
   "invite.acceptFailed": "Failed to accept invite",
   "invite.malformed": "Invalid invite link",
