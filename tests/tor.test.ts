@@ -103,7 +103,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await button(hers, "Accept").click();
   await composer(hers).waitFor();
   await chooseForChat(page, "Video call");
-  await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("the relay sees your IP address").waitFor();
+  await page.getByRole("dialog", { name: "Call without Tor?" }).getByText("the relay sees your IP address").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
   // only the tab is still open; a step back that is on its way would undo the reload
   await page.waitForFunction(() => history.state.steps.count === 1);

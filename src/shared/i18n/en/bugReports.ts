@@ -41,7 +41,7 @@ export const bugReports = {
 
   "bugReportStatus.viewOnGithub": "View on GitHub",
   "bugReportStatus.notResolvedReasonLabel": "What still doesn't work?",
-  "bugReportStatus.notResolvedReasonPlaceholder": "Tell what you see now (optional)",
+  "bugReportStatus.notResolvedReasonPlaceholder": "What do you see now? (optional)",
   "bugReportStatus.notResolvedSubmit": "Reopen",
   "bugReportStatus.submitting": "Sending...",
   "bugReportStatus.submitError": "Couldn't update the report. Try again later.",

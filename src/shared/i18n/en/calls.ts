@@ -68,10 +68,10 @@ export const calls = {
   "call.picker.title": "Choose a call method",
   "call.join": "Join",
   "call.linkSubtitle": "Meeting link",
-  "call.relay.title": "Call past Tor?",
+  "call.relay.title": "Call without Tor?",
   "call.relay.text":
     "The call can't go through Tor. It goes through a relay: the relay sees your IP address, the other person doesn't.",
   "call.relay.missing":
-    "Nothing may leave past Tor, and there is no relay that would hide your address: calls are off.",
+    "Calls can't go through Tor, and there is no relay that would hide your address: calls are off.",
   "call.relay.continue": "Call anyway",
 };

@@ -71,10 +71,10 @@ export const settings = {
   "notificationsSettings.vendorTitle": "Not hearing notifications?",
   "notificationsSettings.vendorHint":
     "Your device manufacturer can silence app notifications even when sound is on. Open the system notification settings and make sure sound is allowed for Kavro Chat (check your security/battery app too).",
-  "notificationsSettings.noticesTitle": "Notices on this device",
+  "notificationsSettings.noticesTitle": "Notifications on this device",
   "notificationsSettings.noticesDesc": "Shown while Kavro Chat is in the background.",
   "notificationsSettings.refused":
-    "The browser refuses notices from this page. Allow them in its site settings, beside the address.",
+    "The browser blocks notifications from this page. Allow them in its site settings, beside the address.",
   "notificationsSettings.webNote": "Notification sound settings are available in the mobile app.",
 
   "interop.merelinWarning.title": "Merelin is installed",
