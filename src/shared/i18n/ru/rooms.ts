@@ -132,7 +132,7 @@ export const rooms = {
   "shareGroup.share": "Поделиться",
   "shareGroup.publicGroup": "Открытая группа",
   "shareGroup.publicGroupHint": "Войти может любой, у кого есть ссылка",
-  "shareGroup.earlierShown": "Кто войдёт, увидит и прежние опросы, реакции, а также имена и подписи файлов.",
+  "shareGroup.earlierShown": "Кто войдёт, увидит и прежние опросы и реакции, а также названия файлов и подписи к ним.",
   "shareGroup.makePublic": "Сделать открытой",
   "shareGroup.enablePublic": "Включите, чтобы можно было войти по ссылке",
   "shareGroup.joining": "Входим в группу…",
