@@ -287,6 +287,10 @@ export const conversation = {
   "errors.send.permissionDenied": "No access to files. Grant access in app settings.",
   "errors.send.micDenied": "No access to the microphone. Grant access in app settings.",
   "errors.send.cameraDenied": "No camera, or no access to it. Grant access in app settings.",
+  "errors.inBrowser.micDenied":
+    "No access to the microphone. Allow it beside the page's address, or in the settings of your browser.",
+  "errors.inBrowser.cameraDenied":
+    "No camera, or no access to it. Allow it beside the page's address, or in the settings of your browser.",
   "errors.send.micLost": "The microphone was disconnected. What was recorded is kept.",
   "errors.send.cameraLost": "The camera or microphone was disconnected. What was recorded is kept.",
   "errors.send.pickerCancelled": "No file selected.",
