@@ -11,6 +11,9 @@ import { getImages, getVideos, lightVideo } from "./articles/html.ts";
 import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types.ts";
 import { uploads } from "./articles/uploads.ts";
 
+const NOT_KEPT = "Your draft can't be stored on this device. Publish it, or make its pictures smaller";
+const NOT_KEPT_RU = "Черновик не помещается на этом устройстве. Опубликуйте его или уменьшите картинки";
+
 export class Articles {
   readonly #platform: Platform;
   /** The editor changes this list in place, then it calls `save`. */
@@ -39,8 +42,7 @@ export class Articles {
       this.#isKept = true;
     } catch (error) {
       console.error("[corvel] drafts not kept:", error);
-      if (this.#isKept)
-        sitemessage("Your draft can't be stored on this device. Publish it, or make its pictures smaller");
+      if (this.#isKept) sitemessage(this.#platform.app.localization.key === "ru" ? NOT_KEPT_RU : NOT_KEPT);
       this.#isKept = false;
     }
   };
