@@ -69,7 +69,7 @@ export const accounts = {
   "register.nameTooLong": "Имя должно быть не длиннее {max} символов",
   "register.nameReserved": "Имя не может содержать «{name}»",
   "register.usernameRejected": "Имя отклонено",
-  "register.usernameRejectedHint": "Сеть не приняла это имя. Выберите другое.",
+  "register.usernameRejectedHint": "Выбранное имя было отклонено сетью. Пожалуйста, выберите другое имя.",
   "register.step1Title": "Подготовка аккаунта",
   "register.step1Text": "Запрашиваем ресурсы для регистрации в сети…",
   "register.noCoinsTitle": "Первые монеты не пришли",
@@ -94,7 +94,7 @@ export const accounts = {
   "register.cancelRegistration": "Отменить регистрацию",
   "register.cancelConfirmTitle": "Отменить регистрацию?",
   "register.cancelConfirmHint":
-    "Фраза восстановления уже была показана — сохраните её, если ещё не сделали. NUVOT или транзакция профиля могут уже быть в блокчейне. Локальные данные этого аккаунта будут удалены.",
+    "Seed-фраза уже была показана — сохраните её, если ещё не сделали. NUVOT или транзакция профиля могут уже быть в блокчейне. Локальные данные этого аккаунта будут удалены.",
   "register.cancelConfirmAction": "Отменить регистрацию",
   "register.cancelConfirmDismiss": "Продолжить ожидание",
   "register.pollAttempt": "Попытка {n}",
