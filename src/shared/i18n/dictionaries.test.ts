@@ -1,15 +1,17 @@
 import { expect, test } from "vitest";
-import type { Dictionary, Text } from "./dictionaries";
+import type { Text } from "./dictionaries";
+import { download as enDownload } from "./en/download";
 import { en } from "./en/index";
 import { translate } from "./index";
+import { download as ruDownload } from "./ru/download";
 import { ru } from "./ru/index";
 
 const placeholders = (text: Text) => [text].flat().map((form) => [...new Set(form.match(/\{\w+\}/g))].sort().join(" "));
 
 test("both languages have the same texts, each form with the same placeholders", () => {
-  const used = (dictionary: Dictionary) =>
+  const used = (dictionary: Record<string, Text>) =>
     Object.entries(dictionary).map(([key, text]) => [key, ...new Set(placeholders(text))].join(" "));
-  expect(used(ru)).toEqual(used(en));
+  expect(used({ ...ru, ...ruDownload })).toEqual(used({ ...en, ...enDownload }));
 });
 
 test.each([

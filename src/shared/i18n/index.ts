@@ -8,10 +8,10 @@ import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
 import { followEvent } from "#shared/lib/followEvent";
 import { storageKey, useStoredValue } from "#shared/lib/storedValue";
-import { dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
+import { addTexts, dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
 import { currentLocale, isSupportedLocale, languageOf, type Language } from "./language";
 
-export { isSupportedLocale, type TextKey };
+export { addTexts, isSupportedLocale, type TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
 export type TextParameters = Record<string, string | number>;
 

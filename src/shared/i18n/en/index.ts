@@ -8,7 +8,6 @@ import { channels } from "./channels";
 import { wallet } from "./wallet";
 import { settings } from "./settings";
 import { bugReports } from "./bugReports";
-import { download } from "./download";
 
 export const en = {
   ...app,
@@ -21,5 +20,4 @@ export const en = {
   ...wallet,
   ...settings,
   ...bugReports,
-  ...download,
 };

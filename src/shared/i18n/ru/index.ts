@@ -8,7 +8,6 @@ import { channels } from "./channels";
 import { wallet } from "./wallet";
 import { settings } from "./settings";
 import { bugReports } from "./bugReports";
-import { download } from "./download";
 import type { Dictionary } from "../dictionaries";
 
 export const ru: Dictionary = {
@@ -22,5 +21,4 @@ export const ru: Dictionary = {
   ...wallet,
   ...settings,
   ...bugReports,
-  ...download,
 };
