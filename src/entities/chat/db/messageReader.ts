@@ -178,23 +178,4 @@ export class MessageReader {
   async getCallsAfter(roomId: string, ts: number): Promise<LocalMessage[]> {
     return (await this.inRoom(roomId, { after: ts }).toArray()).filter((row) => !!row.callInfo);
   }
-
-  /**
-   * When an account wrote last in that time, by the server's clock; 0 when it did not. Only the newest `most` are looked through:
-   * there may be thousands, each of many thousand letters.
-   */
-  async getLastAnswerTime(
-    roomId: string,
-    myAddress: string,
-    { most, ...range }: TimeRange & { most: number },
-  ): Promise<number> {
-    const keys = await this.inRoom(roomId, range).primaryKeys();
-    if (!keys.length) return 0;
-    const first = keys.length > most ? await this.db.messages.get(keys.at(-most)!) : undefined;
-    const newest = first ? { ...range, after: first.timestamp - 1 } : range;
-    const rows = await this.inRoom(roomId, newest).toArray(); // all at once: far faster than row by row
-    const isAnswer = (row: LocalMessage) =>
-      row.senderId === myAddress && !!row.eventId && !isUnplaced(row) && row.type !== "system";
-    return rows.findLast(isAnswer)?.timestamp ?? 0;
-  }
 }

@@ -33,9 +33,6 @@ describe("windows of a timeline", () => {
     expect(await messages.countInboundAfter(ROOM, 2, PEER)).toBe(0);
     expect(await messages.countInbound(ROOM, { after: 0, upTo: 3 }, ME, 2)).toBe(2);
     expect((await messages.getLastNonDeleted(ROOM))?.timestamp).toBe(4);
-    await writer.writeMessage(incoming({ timestamp: 2, senderId: ME }));
-    const answered = (most: number) => messages.getLastAnswerTime(ROOM, ME, { upTo: 5, most });
-    expect([await answered(9), await answered(2)]).toEqual([2, 0]);
   });
 });
 

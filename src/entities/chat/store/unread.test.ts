@@ -85,8 +85,7 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
     (saying = saying.then(async () => {
       const id = await account.client.sendText(roomId, `${said.length + 1}`);
       said.push({ id, isOwn });
-      if (isOwn) read(id);
-      else if (!isMuted) phone.work = phone.work.then(() => push(id));
+      if (!isOwn && !isMuted) phone.work = phone.work.then(() => push(id));
       await sleep(3);
     }));
   const push = (id: string) =>
@@ -96,20 +95,26 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
         countPushedMessage(state, roomId, id);
     });
 
+  const readAll = (device: Device) =>
+    on(device, async ({ state, timeline }) => {
+      setActiveRoom(state, roomId);
+      await loadRoomMessages(state, roomId);
+      const newest = timeline.messages.findLast(({ senderId, type }) => senderId === ben.address && type === "text");
+      if (newest) read(newest.id);
+      if (newest) advanceInboundWatermark(state, roomId, newest.timestamp);
+      await sleep(200);
+      setActiveRoom(state, null);
+    });
+
   const steps: Record<string, (device: Device) => unknown> = {
     "hears from Ben": () => say(ben, false),
     "hears from Ben again": () => say(ben, false),
-    answers: (device) => say(device.account, true),
-    reads: (device) =>
-      on(device, async ({ state, timeline }) => {
-        setActiveRoom(state, roomId);
-        await loadRoomMessages(state, roomId);
-        const newest = timeline.messages.findLast(({ senderId, type }) => senderId === ben.address && type === "text");
-        if (newest) read(newest.id);
-        if (newest) advanceInboundWatermark(state, roomId, newest.timestamp);
-        await sleep(200);
-        setActiveRoom(state, null);
-      }),
+    "reads and answers": async (device) => {
+      await readAll(device);
+      await say(device.account, true);
+    },
+    "has sent what waited for the line": (device) => say(device.account, true),
+    reads: readAll,
     "mutes or unmutes": (device) => on(device, ({ state }) => setRoomMute(state, roomId, (isMuted = !isMuted))),
     "has a slow sync": (device) => void (device.slowness = sleep(500)),
     "is offline": async (device) => {

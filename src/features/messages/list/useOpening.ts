@@ -98,12 +98,6 @@ export function useOpening(
     return true;
   }
 
-  /** Who has just written after all that was missed looks for that. Calls and changes of the group have read nothing. */
-  async function hasAnswered(): Promise<boolean> {
-    const own = timeline.messages.findLast((one) => one.senderId === chat.accountAddress && one.type !== "system");
-    return !!own && own.timestamp > openedAt && !(await chat.countReceivedAfter(roomId, own.timestamp));
-  }
-
   /**
    * What came later than the newest messages, or while nobody looked. Who follows these is led to it. False as long as it is not known
    * where it begins, or all of it was said after `followedSince`.
@@ -111,8 +105,7 @@ export function useOpening(
   async function showMissed(followedSince = Infinity): Promise<boolean> {
     const first = await findUnread();
     if (!first || first.timestamp > followedSince) return false;
-    if (await hasAnswered()) passAll();
-    else if (isFollowing() && first.timestamp > passedUntil) await showFromOrEnd(first);
+    if (isFollowing() && first.timestamp > passedUntil) await showFromOrEnd(first);
     else if (isAbove(first.id)) missed.value = unread.value = first;
     else return false; // who reads on comes to it
     return true;
@@ -145,8 +138,7 @@ export function useOpening(
     } while (news !== chat.missedNews && !isEnded);
     if (!hasScrolled()) {
       const first = await findUnread();
-      const isWanted = !!first && first.timestamp > passedUntil && !(await hasAnswered());
-      await showFromOrEnd(isWanted ? first : undefined);
+      await showFromOrEnd(first && first.timestamp > passedUntil ? first : undefined);
     }
     isReturning.value = false;
   }

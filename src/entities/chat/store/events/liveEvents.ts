@@ -24,7 +24,7 @@ import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { isStateEvent } from "./systemMessage";
 import { countSoon } from "../reading/countingTurns";
-import { readUntilBy } from "../reading/readUntil";
+import { receiptTimeOf } from "../reading/readUntil";
 
 const AGAIN_MS = 3000;
 const MOST_TRIES = 20;
@@ -150,7 +150,7 @@ async function announce(
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
   const shownTitle = title || (await awaitDisplayName(state, personId));
   const room = state.service.getRoom(roomId);
-  if (room && timestamp <= readUntilBy(state, room)) return;
+  if (room && timestamp <= receiptTimeOf(state, room)) return;
   notifyNewMessage({ roomId, title: shownTitle, body, fallbackTitle: translate("titleBar.appName"), eventId });
 }
 

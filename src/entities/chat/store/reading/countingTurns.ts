@@ -3,7 +3,7 @@ import type { Room } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { findReceiptTime, readHereUntil, readUntilBy } from "./readUntil";
+import { findReceiptTime, readHereUntil, receiptTimeOf } from "./readUntil";
 import { count, countInClient } from "./unreadCount";
 
 /** A message in the open conversation is mostly read before this is over. */
@@ -28,7 +28,7 @@ export async function recountUnread(state: ChatState, roomId: string, readUntil 
 export async function noteReadElsewhere(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
   await findReceiptTimes(state, [roomId], true);
-  if (readUntilBy(state, room) > readHereUntil(state, roomOf(state, roomId))) await recountUnread(state, roomId);
+  if (receiptTimeOf(state, room) > readHereUntil(state, roomOf(state, roomId))) await recountUnread(state, roomId);
 }
 
 async function findReceiptTimes(state: ChatState, roomIds: string[], areOpened = false): Promise<void> {

@@ -1,4 +1,4 @@
-/** Up to when the account has read a room: here, on another device, or by an answer. */
+/** Up to when the account has read a room: here, or on another device. Who writes may not have seen what others said meanwhile. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
@@ -42,11 +42,10 @@ export function receiptTimeOf(state: ChatState, room: Room): number {
   return room.findEventById(id)?.getTs() ?? state.receiptTimes.get(id) ?? 0;
 }
 
-/** Up to when everything is read, by the events of the client: who has written has read, too. */
-export function readUntilBy(state: ChatState, room: Room): number {
-  const isOwn = (event: MatrixEvent) => state.service.isMe(event.getSender() ?? "") && !event.getId()?.startsWith("~");
-  const answer = liveTimelineEvents(room).findLast((event) => isOwn(event) && isMessage(event));
-  return Math.max(receiptTimeOf(state, room), answer?.getTs() ?? 0);
+/** Who has begun a chat had nothing to read before that. Earlier versions tell the other devices of no reading then. */
+export function begunAt({ service }: ChatState, room: Room): number {
+  const first = liveTimelineEvents(room).find(isMessage);
+  return first && service.isMe(first.getSender() ?? "") ? first.getTs() : 0;
 }
 
 /** Up to when the server counts nothing. When it was told is always known, if not of which message. */

@@ -8,7 +8,7 @@ import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clien
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
-import { arrivalIn, firstTimeIn, isMessage, readHereUntil, readUntilBy, receiptTimeOf, toldUntil } from "./readUntil";
+import { arrivalIn, begunAt, isMessage, readHereUntil, receiptTimeOf, toldUntil } from "./readUntil";
 
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
 const MOST_COUNTED = 100;
@@ -57,7 +57,7 @@ function groupJoinedAt(state: ChatState, room: Room): number {
 export function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
   const events = liveTimelineEvents(room);
   const since =
-    Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) || groupJoinedAt(state, room);
+    Math.max(readUntil, receiptTimeOf(state, room), clearedAtOf(state, room.roomId)) || groupJoinedAt(state, room);
   const from = events[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   const told = receiptTimeOf(state, room);
@@ -75,15 +75,6 @@ export function countInClient(state: ChatState, room: Room, readUntil: number): 
 export function firstUnreadCount(state: ChatState, room: Room): number {
   const { unread, older } = countInClient(state, room, 0);
   return unread + older;
-}
-
-/** An answer that another device gave may be stored, and too old for the client's events. */
-async function withStoredAnswer(state: ChatState, room: Room, readUntil: number): Promise<number> {
-  const upTo = firstTimeIn(room);
-  if (upTo <= readUntil) return readUntil;
-  const { messages } = state.chatDbKitRef.value!;
-  const range = { after: readUntil, upTo, most: MOST_COUNTED };
-  return Math.max(readUntil, await messages.getLastAnswerTime(room.roomId, state.accountAddress.value, range));
 }
 
 /** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
@@ -107,9 +98,8 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   if (!row || row.membership === "invite") return undefined;
   const room = state.service.getRoom(roomId);
   const readBefore = readHereUntil(state, row);
-  const readNow = room
-    ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
-    : Math.max(readUntil, readBefore);
+  const readNow =
+    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (room ? begunAt(state, room) : 0);
   const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
     const after = Math.max(time, clearedAtOf(state, roomId));
     return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);

@@ -51,6 +51,16 @@ it("on a device that has never opened the room, the first unread message follows
   expect((await phone.kit.messages.getById(id ?? ""))?.content).toBe(first);
 });
 
+it("in a chat begun on a device that tells of no reading, the first answer is the first unread message elsewhere", async () => {
+  const { anna, roomId, say } = await group();
+  await anna.client.sendText(roomId, "Hello");
+  const [first] = await say(3);
+  await until(() => anna.state.storedRoomMap.value.get(roomId)?.unreadCount === 3);
+  await open(anna, roomId);
+  const { id } = (await anna.run(() => findFirstUnread(anna.state, roomId))) ?? {};
+  expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);
+});
+
 it("what a stranger wrote before the invitation was accepted is unread until it was seen", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address)))!;
