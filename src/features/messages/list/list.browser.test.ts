@@ -520,7 +520,7 @@ test("who went on to the newest message while the line was down is led to what w
   await expect.element(unreadLine(30)).toBeInViewport();
 });
 
-test("who has written before the missed messages came stays with that", async () => {
+test("who has written before the missed messages came stays with that, and a button leads to them", async () => {
   await fillPartlyRead(100, 100);
   openList();
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
@@ -531,9 +531,16 @@ test("who has written before the missed messages came stays with that", async ()
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
   opened.chat.missedNews = Promise.all(missed.map((one) => opened.kit.eventWriter.writeMessage(one)));
-  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
-  await expect.poll(readUntil).toBe(START + 140 * MINUTE);
+  const wayUp = (count: number) => page.getByRole("button", { name: `${count} unread` });
+  await expect.element(wayUp(40)).toBeVisible();
   await expect.element(message("My answer")).toBeInViewport();
+  await say("An answer to that", PEER);
+  await expect.element(message("An answer to that")).toBeInViewport();
+  opened.list.value!.showNewest(); // they have written once more
+  await expect.element(wayUp(41)).toBeVisible();
+  expect((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs).toBe(START + 100 * MINUTE);
+  await wayUp(41).click();
+  await expect.element(unreadLine(41)).toBeInViewport();
 });
 
 test("a change of the group, made on another device, is no answer: the missed messages before it are shown", async () => {

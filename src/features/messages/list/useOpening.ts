@@ -105,7 +105,7 @@ export function useOpening(
   async function showMissed(followedSince = Infinity): Promise<boolean> {
     const first = await findUnread();
     if (!first || first.timestamp > followedSince) return false;
-    if (isFollowing() && first.timestamp > passedUntil) await showFromOrEnd(first);
+    if (isFollowing() && !(await isPassed(first))) await showFromOrEnd(first);
     else if (isAbove(first.id)) missed.value = unread.value = first;
     else return false; // who reads on comes to it
     return true;
@@ -114,7 +114,16 @@ export function useOpening(
   function passOver(): void {
     const newest = timeline.messages.findLast(({ senderId }) => senderId !== chat.accountAddress);
     passedUntil = newest?.timestamp ?? 0; // on a broken line, more may have been said by now
-    passAll();
+    if (!missed.value) passAll(); // what is unread further up was not passed by
+  }
+
+  /** Who has written since stays with that, too, though others wrote before it went out: a button leads up to them. */
+  async function isPassed({ timestamp }: FirstUnread): Promise<boolean> {
+    if (timestamp <= passedUntil) return true;
+    const answer = timeline.messages.findLast((one) => one.senderId === chat.accountAddress && one.type !== "system");
+    if (!answer || answer.timestamp <= openedAt) return false;
+    const sentAt = await chat.chatDbKitRef?.messages.getServerTime(answer.id);
+    return timestamp <= (sentAt ?? Infinity); // what is on its way comes after all that is there
   }
 
   async function showFromOrEnd(first?: FirstUnread): Promise<void> {
@@ -138,7 +147,7 @@ export function useOpening(
     } while (news !== chat.missedNews && !isEnded);
     if (!hasScrolled()) {
       const first = await findUnread();
-      await showFromOrEnd(first && first.timestamp > passedUntil ? first : undefined);
+      await showFromOrEnd(first && !(await isPassed(first)) ? first : undefined);
     }
     isReturning.value = false;
   }

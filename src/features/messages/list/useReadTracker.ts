@@ -125,6 +125,7 @@ export function useReadTracker(
 
   /** Who goes on to the newest message passes by all that is there. */
   function passAll(saidUntil = Infinity): void {
+    if (hearsSince === Infinity) return; // what was missed is coming in just now
     const newest = items().findLast((item) => isOfOthers(item) && timeOf(item) <= saidUntil);
     const { messages } = chat.timeline;
     if (newest && visibility.value === "visible")
