@@ -5,7 +5,7 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "./chromium";
 import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
 import { meet, newAccount, newGroup, readSettings, signIn } from "./people";
-import { button, composer, findPerson, openChat } from "./steps";
+import { button, composer, findPerson, openChat, setVisible } from "./steps";
 
 useChromium();
 
@@ -201,6 +201,11 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await message(ylva, "Dream 8.").getByRole("img", { name: "Read" }).waitFor();
   await write(ylva, "Good morning");
   await message(ylva, "Good morning").getByRole("img", { name: "Read" }).waitFor();
+  await write(ylva, "Did you dream?");
+  await message(knut, "Did you dream?").waitFor();
+  await write(knut, "No");
+  await setVisible(knut, "hidden"); // the phone is locked
+  await message(ylva, "Did you dream?").getByRole("img", { name: "Read" }).waitFor();
 });
 
 test("who comes back to a busy group finds where the missed messages begin, however many there are", async () => {
@@ -212,19 +217,14 @@ test("who comes back to a busy group finds where the missed messages begin, howe
     const request = { method: "POST", body: JSON.stringify([room, senders, count]) };
     return (await fetch(new URL("devnet/homeserver/fill", inject("page")), request)).json();
   };
-  const setVisible = (value: "visible" | "hidden") =>
-    solveig.evaluate((state) => {
-      Object.defineProperty(document, "visibilityState", { value: state, configurable: true });
-      document.dispatchEvent(new Event("visibilitychange"));
-    }, value);
 
   const harbour = await write("Harbour", people, 100);
   await openChat(solveig, "Harbour");
   await message(solveig, /^100\./).waitFor();
-  await setVisible("hidden");
+  await setVisible(solveig, "hidden");
   await write(harbour, people.slice(1), 60);
   await solveig.waitForFunction(() => document.title.startsWith("("));
-  await setVisible("visible");
+  await setVisible(solveig, "visible");
   const unreadLine = (page: Page) => page.getByRole("log").getByText(/^[1-9]\d* unread messages$/);
   await unreadLine(solveig).waitFor();
 

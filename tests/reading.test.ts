@@ -11,7 +11,7 @@ import { expect, inject, test, vi } from "vitest";
 import { randomFrom } from "#shared/lib/testRandom";
 import { useChromium } from "./chromium";
 import { mostRead, newReader, type Chat, type Reader } from "./readers";
-import { button, composer, say } from "./steps";
+import { button, composer, say, setVisible } from "./steps";
 
 useChromium();
 
@@ -35,12 +35,6 @@ async function countUnread(page: Page, chat: Chat): Promise<number> {
   const label = await (await rowOf(page, chat)).getAttribute("aria-label");
   return Number(/(\d+) unread/.exec(label!)?.[1] ?? 0);
 }
-
-const setVisible = (page: Page, state: "visible" | "hidden") =>
-  page.evaluate((value) => {
-    Object.defineProperty(document, "visibilityState", { value, configurable: true });
-    document.dispatchEvent(new Event("visibilitychange"));
-  }, state);
 
 /** "1–7, 12–12" */
 const ranges = ({ texts }: Chat, isIn: (id: string) => boolean) =>

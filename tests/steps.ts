@@ -38,3 +38,10 @@ export const movingPictures = (page: Page) =>
     const videos = [...call.querySelectorAll("video")];
     return videos.filter((video) => video.videoWidth > 1 && video.currentTime > 0).length;
   });
+
+/** As if they went to another window, or came back. */
+export const setVisible = (page: Page, state: "visible" | "hidden") =>
+  page.evaluate((value) => {
+    Object.defineProperty(document, "visibilityState", { value, configurable: true });
+    document.dispatchEvent(new Event("visibilitychange"));
+  }, state);

@@ -182,6 +182,8 @@ const readMarkerState = () => ({
   lastReceiptFlushAt: ref(0),
   /** When somebody has last done something on this page. */
   lastUseAt: ref(0),
+  /** When the page was hidden last. */
+  hiddenAt: ref(0),
 });
 
 /** `service` is the account's own way to the home server. */

@@ -134,6 +134,7 @@ export function useReadTracker(
 
   /** Until it is known what was missed, nothing counts as seen. */
   async function hearAgain(): Promise<void> {
+    if (visibility.value === "hidden") void report(); // a phone that is locked may not work on for long
     if (hearsSince === Infinity) return;
     hearsSince = followedSince = Infinity;
     const isBack = view() && visibility.value === "visible" && isFollowing();

@@ -23,6 +23,8 @@ const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
 const FLUSH_PAUSE_MS = 5000;
 const TELL_AGAIN_MS = 5000;
+/** So long after the page was hidden, the server hears of what was read before. */
+const LAST_WORD_MS = 5000;
 const STALE_MS = 30_000;
 /** After so long without a sign nobody may be there, though the page is in front. */
 const UNUSED_MS = 300_000;
@@ -123,7 +125,7 @@ async function noteRead(state: ChatState, roomId: string, timestamp: number): Pr
 async function tellRead(state: ChatState, roomId: string): Promise<void> {
   try {
     const pause = (state.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
-    if (pause <= 0) await sendPending(state, roomId);
+    if (pause <= 0 || globalThis.document?.visibilityState === "hidden") await sendPending(state, roomId);
     else state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
   } catch (error) {
     console.warn("[chat-store] read marker failed:", error);
@@ -187,9 +189,13 @@ function forgetPending({ pendingReceipts }: ChatState, roomId: string, { timesta
 
 const isPageUsed = ({ lastUseAt }: ChatState) => Date.now() - lastUseAt.value < UNUSED_MS;
 
+/** Somebody may read here, or has read a moment ago: whoever locks the phone after an answer won't be back soon. */
+const isPageSeen = ({ hiddenAt }: ChatState) =>
+  document.visibilityState === "visible" || Date.now() - hiddenAt.value < LAST_WORD_MS;
+
 /** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */
 const mayTellServer = (state: ChatState) =>
-  isNative || typeof document === "undefined" || (document.visibilityState === "visible" && isPageUsed(state));
+  isNative || typeof document === "undefined" || (isPageSeen(state) && isPageUsed(state));
 
 /**
  * The newest event that the server knows up to a time; never a newer one, which may be unread. Some are in the database only,
@@ -249,7 +255,11 @@ export function watchPageUse(state: ChatState): void {
   if (navigator.userActivation?.hasBeenActive ?? true) state.lastUseAt.value = Date.now();
   const listening = new AbortController();
   const { signal } = listening;
-  document.addEventListener("visibilitychange", flush, { signal });
+  const noteVisibility = () => {
+    if (document.visibilityState === "hidden") state.hiddenAt.value = Date.now();
+    flush();
+  };
+  document.addEventListener("visibilitychange", noteVisibility, { signal });
   addEventListener("focus", noteUse, { signal }); // they have come back to the window
   for (const sign of SIGNS_OF_USE) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
   onScopeDispose(() => listening.abort());
