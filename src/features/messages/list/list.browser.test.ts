@@ -591,9 +591,9 @@ test("a chat that was cleared opens at the first message since, and is read once
 });
 
 test("opens at the first unread message, however often the group has changed before it", async () => {
-  await fillPartlyRead(160, 100, 6);
+  await fillPartlyRead(260, 100, 6);
   const isChange = ({ timestamp }: { timestamp: number }) =>
-    timestamp > START + 100 * MINUTE && timestamp <= START + 150 * MINUTE;
+    timestamp > START + 100 * MINUTE && timestamp <= START + 250 * MINUTE;
   await opened.kit.db.messages.filter(isChange).modify({ type: "system", senderId: PEER });
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(6);
   openList();

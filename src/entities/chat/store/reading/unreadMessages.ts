@@ -7,7 +7,6 @@ import { compareWithClient, wholeAround } from "../conversation/findHoles";
 import { readHereUntil, wasEverRead } from "./readUntil";
 import type { ChatState } from "../state";
 
-/** Who has written so many messages since has read those before. */
 const LOOKED_THROUGH = 100;
 
 /** There is something in it to be read. */
@@ -63,12 +62,21 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const clearedAt = clearedAtOf(state, roomId);
   // it is not known whether there is a gap before what was not compared
   const upTo = Math.min(await wholeAfter(kit, roomId, readUntil, clearedAt), row?.joinedUpTo ?? Infinity);
-  const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt);
-  const shown = later.filter(({ timestamp }) => timestamp <= upTo);
   const own = state.accountAddress.value;
   const isMissedCall = ({ senderId, callInfo }: LocalMessage) => senderId !== own && !!callInfo?.missed;
-  const at = shown.findIndex((message) => isOfOthers(message, own) || isMissedCall(message));
-  if (at < 0) return undefined;
+  let later: LocalMessage[] = [];
+  let at = -1;
+  do {
+    later = await kit.messages.getMessagesAfter(
+      roomId,
+      later.at(-1)?.timestamp ?? readUntil,
+      LOOKED_THROUGH,
+      clearedAt,
+    );
+    at = later.findIndex((message) => isOfOthers(message, own) || isMissedCall(message));
+  } while (at < 0 && later.length === LOOKED_THROUGH); // somebody may have written much themselves
+  const shown = later.filter(({ timestamp }) => timestamp <= upTo);
+  if (at < 0 || at >= shown.length) return undefined;
   const { eventId, clientId, timestamp } = shown[at];
   const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
   return { id: eventId ?? clientId, timestamp, count, shown: shown.length - at };
