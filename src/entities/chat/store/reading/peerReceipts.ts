@@ -8,9 +8,15 @@ import { roomOf } from "../rooms/roomMirror";
 import { recountUnread } from "./countingTurns";
 import { serverCountOf } from "./unreadCount";
 import { commitInboundRead } from "./readMarkers";
-import { newestReceiptOf, tellsReading, type Receipt } from "./signsOfReading";
 
 const COLLECT_MS = 100;
+
+interface Receipt {
+  eventId: string;
+  userId: string;
+  /** When it was read, which may be after newer messages; stands in for the time of an event that nobody knows. */
+  readAt: number;
+}
 
 type ReceiptContent = Record<string, { "m.read"?: Record<string, { ts?: number }> }>;
 
@@ -24,10 +30,7 @@ export interface RoomReceipts {
   receipts: Receipt[];
 }
 
-/**
- * Who writes has read, so the client tells of a receipt with every message: those of a moment are taken together. Times only
- * move forwards, so old receipts do no harm.
- */
+/** Those of a moment are taken together. Times only move forwards, so old receipts do no harm. */
 export function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): void {
   const { newReceipts, timers } = state;
   const { receipts } = newReceipts.get(room.roomId) ?? { receipts: [] };
@@ -47,7 +50,16 @@ async function takeReceipts(state: ChatState): Promise<void> {
   }
 }
 
-/** Most news says that its sender has read, where everything of the user's is read already. */
+/**
+ * The client makes a receipt of everything that somebody sends. But a text may have waited for the line while others wrote, and who
+ * changes their name or takes a call has read nothing either.
+ */
+function isTold(room: Room, { eventId, userId, readAt }: Receipt): boolean {
+  const event = room.findEventById(eventId);
+  return event?.getSender() !== userId || event.getTs() !== readAt;
+}
+
+/** Most receipts come where everything of the user's is read already. */
 function hasUnreadOwn(state: ChatState, room: Room): boolean {
   const readUntil = roomOf(state, room.roomId)?.lastReadOutboundTs ?? 0;
   const events = liveTimelineEvents(room);
@@ -57,8 +69,7 @@ function hasUnreadOwn(state: ChatState, room: Room): boolean {
 
 async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  const isOfPeer = (room: Room) => (receipt: Receipt) =>
-    !state.service.isMe(receipt.userId) && tellsReading(room, receipt);
+  const isOfPeer = (room: Room) => (receipt: Receipt) => !state.service.isMe(receipt.userId) && isTold(room, receipt);
   const peers = received
     .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
     .filter(({ room, receipts }) => receipts.length && hasUnreadOwn(state, room));
@@ -96,7 +107,10 @@ const NEWEST_READERS = 20;
 
 /** Receipts from before the start reach nobody as events, but the client knows them. */
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
-  const receipts = membersOf(room).all.flatMap(({ userId }) => newestReceiptOf(room, userId) ?? []);
+  const receipts = membersOf(room).all.flatMap(({ userId }) => {
+    const receipt = room.getReadReceiptForUserId(userId, true);
+    return receipt ? { userId, eventId: receipt.eventId, readAt: receipt.data.ts } : [];
+  });
   receipts.sort((a, b) => b.readAt - a.readAt);
   await takePeerReceipts(state, [{ room, receipts: receipts.slice(0, NEWEST_READERS) }]);
 }
