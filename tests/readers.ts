@@ -115,7 +115,7 @@ export async function newReader() {
         await sleep(2); // no two at the same time
       }
     },
-    /** How many texts the writer sees as read. Who has answered has read what was written before. */
+    /** How many texts the writer sees as read. */
     async countRead(chat: Chat): Promise<number> {
       const filter = JSON.stringify({ room: { rooms: [chat.id], timeline: { limit: 10_000 } } });
       const { timeline, ephemeral } = (await call("GET", `sync?filter=${encodeURIComponent(filter)}`)).rooms.join[
@@ -124,12 +124,7 @@ export async function newReader() {
       const events: ServerEvent[] = timeline.events;
       const receipts = ephemeral.events.find(({ type }: ServerEvent) => type === "m.receipt")?.content ?? {};
       const told = Object.keys(receipts).find((id) => receipts[id]["m.read"]?.[readerId]);
-      const answer = events.findLastIndex(({ sender, type }) => sender === readerId && type === "m.room.message");
-      noteShown(events.slice(0, answer + 1).map((event) => event.event_id));
-      const last = Math.max(
-        answer,
-        events.findIndex((event) => event.event_id === told),
-      );
+      const last = events.findIndex((event) => event.event_id === told);
       return events.slice(0, last + 1).filter((event) => chat.texts.includes(event.event_id)).length;
     },
     async end(): Promise<void> {

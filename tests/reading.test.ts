@@ -80,23 +80,30 @@ async function run(reader: Reader, seed: number): Promise<void> {
       await (await rowOf(page, chat)).click(quick);
       open = chat;
     });
-  async function goToNewest(): Promise<void> {
-    await button(page, /Return to latest/).waitFor({ timeout: 1000 });
+  /** What leads to the end leads past all between. */
+  async function passOn(place: Locator, go: () => Promise<void>): Promise<void> {
+    await place.waitFor({ timeout: 1000 });
     const listed = await page
       .locator("[data-message-id]")
       .evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.messageId!));
-    const passed = listed.slice(listed.indexOf(reader.inSight()[0]));
-    await button(page, /Return to latest/).click(quick);
+    const [first] = reader.inSight();
+    const passed = first ? listed.slice(listed.indexOf(first)) : [];
+    await go();
     reader.noteSeen(passed);
     await sleep(300); // the list may have more than it has drawn
-    const from = open.texts.findIndex((id) => passed.includes(id));
+    const from = first ? open.texts.findIndex((id) => passed.includes(id)) : 0;
     if (from >= 0) reader.noteShown(open.texts.slice(from).filter(reader.isReceived));
   }
-  async function answer(): Promise<void> {
-    await composer(page).waitFor({ timeout: 1000 });
-    const known = open.texts.filter(reader.isReceived);
-    await say(page, "An answer");
-    reader.noteSeen(known);
+  const goToNewest = () =>
+    passOn(button(page, /Return to latest/), () => button(page, /Return to latest/).click(quick));
+  const answer = () => passOn(composer(page), () => say(page, "An answer"));
+  /** It goes out after what others write meanwhile. */
+  async function answerWithoutLine(): Promise<void> {
+    await profile.setOffline(true);
+    await answer().finally(async () => {
+      await write(open, 1 + random(40));
+      await profile.setOffline(false);
+    });
   }
   async function turnWheel(): Promise<void> {
     const [turns, by] = [1 + random(6), pick([-400, 200, 400, 400])];
@@ -125,6 +132,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     () => act("goes to the newest messages", goToNewest),
     () => act("goes to the unread messages", () => button(page, /^\d+ unread/).click({ timeout: 300 })),
     () => act("answers", answer),
+    () => act("answers without a line", answerWithoutLine),
     () => act("leaves the chat", () => page.keyboard.press("Escape")),
     () => act("loads the page again", () => page.reload()),
     () => tap(garden),

@@ -2,7 +2,7 @@
  * What runs a client of the Matrix library. The library is large, and the stored rooms can be shown without it: so this is
  * imported on demand, and other modules take no more than types and small constants from there.
  */
-import { createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
+import { ClientEvent, createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
 import "./inPortions";
 import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
@@ -18,6 +18,7 @@ export { SyncStore } from "./syncStore";
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
   const client = createClient({ logger: libraryLog, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
+  client.off(ClientEvent.Sync, client["fixupRoomNotifications"]); // it takes all before an own last message for read
   keepIceServers(client);
   forgetFailedCaptures(client);
   return client;

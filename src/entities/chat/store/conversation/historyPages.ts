@@ -45,7 +45,7 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   const byId = new Map(events.map((event) => [event.event_id, event]));
   const incoming = messages.map((message) => toIncoming(message, byId.get(message.id)!));
   await storeEvents(state, roomId, events, incoming, isAmidStored);
-  // the server may have counted them, though a later answer shows that they were read
+  // the server counts calls that were taken, too, and nothing in a muted room
   if (state.storedRoomMap.value.get(roomId)?.unreadCount) countSoon(state, roomId);
 }
 

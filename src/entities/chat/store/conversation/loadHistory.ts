@@ -59,7 +59,7 @@ async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
     const first = await findFirstUnread(state, roomId);
     return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);
   };
-  const read = room.getReadReceiptForUserId(state.service.getUserId() ?? "")?.eventId;
+  const read = room.getReadReceiptForUserId(state.service.getUserId() ?? "", true)?.eventId;
   if (await isThere()) return true;
   return (
     !!read &&

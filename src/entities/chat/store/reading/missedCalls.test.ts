@@ -4,6 +4,7 @@ import { type Device, open, pair } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { recountUnread } = await import("./countingTurns");
+const { markRoomAsRead } = await import("./readMarkers");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -74,17 +75,16 @@ it("a call is told of in the name of whoever has rung, and no other", async () =
   }
 });
 
-it("calls of former days take nothing from what was missed since the last answer", async () => {
+it("calls of former days take nothing from what was missed since the last visit", async () => {
   const { anna, ben, roomId } = await pair();
   const call = { call_id: "taken", reason: "user_hangup" };
   for (const step of ["invite", "hangup"])
     await ben.client.client!.sendEvent(roomId, `m.call.${step}` as never, call as never);
   await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "question"));
-  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity); // of the answer, the server hears later
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity); // of the other one, the server hears later
   await ben.say(roomId, "another question");
-  await anna.say(roomId, "answer");
-  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "answer");
-  expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(0);
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "another question");
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
   await anna.close();
 
   for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four

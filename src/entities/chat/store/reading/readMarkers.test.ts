@@ -8,7 +8,7 @@ const { MatrixEvent } = await import("matrix-js-sdk");
 const { MatrixClientService } = await import("#entities/chat/matrix/clientService");
 const { MessageRepository } = await import("#entities/chat/db/index");
 const { clearHistory } = await import("../conversation/clearedHistory");
-const { loadAllMessages, loadRoomMessages } = await import("../conversation/loadHistory");
+const { loadAllMessages } = await import("../conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("../conversation/openRoom");
 const { handleReceiptEvent } = await import("./peerReceipts");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
@@ -124,24 +124,19 @@ it("a message that names a time to come hides nothing that comes after it", asyn
   lying.mockRestore();
 });
 
-it("what an answer in the history shows to be read does not count, and the server hears of it", async () => {
+it("what others wrote before an own text went out is unread, on a new device too", async () => {
   const { anna, ben, roomId } = await pair();
-  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
-  for (let i = 0; i < 60; i++) await ben.client.sendText(roomId, `question ${i}`); // more than a page
-  await anna.say(roomId, "answer");
+  await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "one"));
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  await anna.say(roomId, "written in the subway");
   await anna.close();
   await forgetClient(anna);
-  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
   const phone = await signIn({ address: anna.address, device: "-phone" });
-  const atServer = () => phone.client.getRoom(roomId)!.getUnreadNotificationCount();
-  expect(atServer()).toBe(66);
-  await phone.run(() => loadRoomMessages(phone.state, roomId));
-  await new Promise((resolve) => setTimeout(resolve, 2000)); // all that comes by itself has come
-  expect(phone.state.sortedRooms.value[0].unreadCount).toBeGreaterThan(6);
-  await phone.run(() => loadAllMessages(phone.state, roomId, new AbortController().signal));
-  await expect.poll(() => phone.state.sortedRooms.value[0].unreadCount).toBe(6);
-  server.controls.calm();
-  await until(() => atServer() === 6);
+  const unread = () => phone.state.sortedRooms.value[0]?.unreadCount;
+  await until(unread);
+  expect(unread()).toBe(6);
+  await open(ben, roomId);
+  await expect.poll(() => ben.shown().find(({ content }) => content === "6")?.status).toBe("sent");
 });
 
 it("who marks a chat as read has not read what comes later, though an own text waits there with a time to come", async () => {
@@ -188,20 +183,6 @@ it("keeps read what was read before an answer, though the server still counts it
   await ben.say(roomId, "two");
   await until(() => counts.length);
   expect(counts).toEqual([1]);
-});
-
-it("counts on the other device what came after an answer, though the server counts what was read before it, too", async () => {
-  const { anna, ben, roomId } = await pair();
-  const phone = await signIn({ address: anna.address, device: "-phone" });
-  const unread = () => phone.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
-  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
-  await ben.say(roomId, "one");
-  await until(() => unread() === 1);
-  await anna.say(roomId, "answer");
-  await until(() => unread() === 0);
-  await ben.say(roomId, "two");
-  await until(unread);
-  expect([unread(), phone.client.getRoom(roomId)!.getUnreadNotificationCount()]).toEqual([1, 2]);
 });
 
 it("leaves unread what came after the event that was read, however late that is told", async () => {

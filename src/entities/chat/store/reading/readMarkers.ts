@@ -1,9 +1,11 @@
 /**
- * The one rule of reading: **a message counts as read once it was on the screen, or somebody has scrolled past it.** It is kept as
- * a time for each room, which moves only as far as nothing unread is left out, nor anything that has yet to come from the server.
+ * The one rule of reading: **a message counts as read once it was on the screen, or somebody has scrolled past it.** Writing reads
+ * nothing by itself, as a text may have waited for the line while others wrote; but it leads to the end of the open chat, past what
+ * is there. What is read is kept as a time for each room, which moves only as far as nothing unread is left out, nor anything that
+ * has yet to come from the server.
  *
- * The database is told at once, the home server at most every 3 seconds for each room, and not while the page is hidden or unused.
- * What the server does not know yet is told again after the next room refresh.
+ * The database is told at once, the home server at most every 3 seconds for each room, and as soon as the page is hidden; but not
+ * while it is hidden or unused. What the server does not know yet is told again after the next room refresh.
  */
 import { onScopeDispose } from "vue";
 import type { MatrixEvent, Room } from "matrix-js-sdk";
@@ -155,14 +157,6 @@ export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
     if (readUntil > (told ?? 0)) keepPending(state, room.roomId, readUntil);
   }
   flushDeferredReceipts(state);
-}
-
-/** Of what an answer in the history shows to be read, the server may not know, nor the devices that have not loaded it. */
-export function tellIfUntold(state: ChatState, roomId: string): void {
-  state.timers.start(`untold reading ${roomId}`, TELL_AGAIN_MS, () => {
-    const room = state.service.getRoom(roomId);
-    if (room) tellEarlierReads(state, [room]);
-  });
 }
 
 async function sendPending(state: ChatState, roomId: string): Promise<void> {

@@ -1,4 +1,4 @@
-/** Up to when the account has read a room: here, or on another device. Who writes may not have seen what others said meanwhile. */
+/** Up to when the account has read a room: here, or on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
@@ -13,7 +13,7 @@ export const isMessage = (event: MatrixEvent): boolean =>
   [POLL_START, "m.room.message"].includes(event.getType()) && !editTargetOf(rawEventOf(event));
 
 /** Of the client's events. */
-export const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
+const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
 
 const ownReceipt = ({ service }: ChatState, room: Room) =>
   room.getReadReceiptForUserId(service.getUserId() ?? "", true);

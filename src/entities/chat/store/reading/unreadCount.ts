@@ -108,7 +108,7 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   if (room) {
     const { since, from, to, ...client } = countInClient(state, room, readNow);
     const told = toldUntil(state, room);
-    // the server counts on, where an answer shows that more was read than it was told of
+    // the server counts on until it is told of what was read here
     if (client.older && told < since) client.older -= await stored(told, since, client.older);
     if (client.older < MOST_COUNTED) {
       const older = since && since < from ? await stored(since, from - 1) : 0;

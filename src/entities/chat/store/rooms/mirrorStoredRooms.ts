@@ -7,7 +7,6 @@ import { leaveWithOtherTab } from "../members/leavingRooms";
 import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
-import { tellIfUntold } from "../reading/readMarkers";
 import { countDiffering } from "../reading/countingTurns";
 
 const SHOWN_FIELDS = [
@@ -63,7 +62,6 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     row.updatedAt ||= row.lastMessageTimestamp || 1;
     const previous = rows.get(row.id);
     rows.set(row.id, row);
-    if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellIfUntold(state, row.id);
     if (previous && isShownAlike(previous, row)) keepBuiltRoom(previous, row);
     else changed.push(row.id);
   }

@@ -2,7 +2,6 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
-import type { Room } from "matrix-js-sdk";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
@@ -22,8 +21,6 @@ const { addRoom } = await import("./writeRooms");
 const { acceptInvite, joinRoomById } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
 const { countPushedMessage, recountUnread } = await import("../reading/countingTurns");
-const { serverCountOf } = await import("../reading/unreadCount");
-const { newestTimeIn } = await import("../clientRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -542,22 +539,4 @@ it("what a push has told of counts once, before the sync brings it and after", a
     await until(() => row()?.lastMessagePreview === preview);
     expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(1);
   }
-});
-
-it("the server hears what was read in each room, also in two at nearly the same time", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const rooms: Room[] = [];
-  for (const name of ["Garden", "Kitchen"]) {
-    const { room_id: roomId } = await ben.client.createRoom({ name, invite: [anna.userId] });
-    await until(() => anna.membershipOf(roomId) === "invite");
-    await anna.run(() => acceptInvite(anna.state, roomId));
-    await ben.client.sendText(roomId, "tomatoes");
-    await until(() => shownRoom(anna.state, roomId)?.unreadCount);
-    rooms.push(anna.client.getRoom(roomId)!);
-  }
-  for (const room of rooms) {
-    // as an answer does that comes with older history
-    await anna.kit.rooms.updateRoom(room.roomId, { lastReadInboundTs: newestTimeIn(room) });
-  }
-  await until(() => rooms.every((room) => !serverCountOf(room)), 30_000);
 });
