@@ -153,8 +153,8 @@ const historyState = () => ({
   missedNews: shallowRef<Promise<unknown>>(Promise.resolve()),
   /** Some of them are still being stored. */
   takesMissedNews: ref(false),
-  /** Room id to the page of older messages that is being loaded; one at a time. */
-  historyLoads: new Map<string, Promise<unknown>>(),
+  /** The last work of each name. See `historyTurns.ts`. */
+  historyTurns: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history, or are being. */
   comparedRooms: new WeakMap<Room, Promise<void>>(),
   /** Room id to the time since when the server answers, but gives none of its history. */

@@ -1,13 +1,20 @@
 import type { ChatState } from "../state";
 
-/** What works on the holes of a room takes turns, whoever asks for it: one is not noted while the same is being filled. */
-export async function inTurn<Result>(state: ChatState, roomId: string, load: () => Promise<Result>): Promise<Result> {
-  const running = state.historyLoads.get(roomId) ?? Promise.resolve();
-  const turn = running.catch(() => {}).then(load);
-  state.historyLoads.set(roomId, turn);
+/**
+ * Work of the same name takes turns, whoever asks for it. What works on the holes of a room has the room's id for a name: none is
+ * noted while the same is being filled.
+ */
+export async function inTurn<Result>(
+  { historyTurns }: ChatState,
+  name: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const running = historyTurns.get(name) ?? Promise.resolve();
+  const turn = running.catch(() => {}).then(work);
+  historyTurns.set(name, turn);
   try {
     return await turn;
   } finally {
-    if (state.historyLoads.get(roomId) === turn) state.historyLoads.delete(roomId);
+    if (historyTurns.get(name) === turn) historyTurns.delete(name);
   }
 }
