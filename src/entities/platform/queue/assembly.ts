@@ -26,28 +26,28 @@ const DELAYED_SEQUENCE = 0xfffffffe;
 /** A page that signs for longer stops to breathe. */
 const SIGNING_MS = 20;
 
-/** With `isRetry`, the account's outputs are loaded afresh. Fees are in coins. */
-export async function assemble(action: Action, isRetry = false, fee?: number): Promise<Assembled> {
+/** With `loadsAnew`, a node is asked for the account's outputs, however young the known ones are. Fees are in coins. */
+export async function assemble(action: Action, loadsAnew = false, fee?: number): Promise<Assembled> {
   const plan = action.spendsCoins ? planPayment : planRecord;
-  const { inputs, outputs, fee: calculatedFee } = await plan(action, fee, isRetry);
+  const { inputs, outputs, fee: calculatedFee } = await plan(action, fee, loadsAnew);
   const tx = await buildTransaction(action, inputs, outputs, payloadOf(action), action.delayedUntil);
   return { tx, calculatedFee, inputs, outputs, ...nodeCall(action, tx.toHex()) };
 }
 
 /** What leaves the account is a fee. */
-async function planRecord(action: Action, givenFee = 0, isRetry = false): Promise<PaymentPlan> {
+async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Promise<PaymentPlan> {
   const { account, options } = action;
   const fee = givenFee || ActionOptions.pcTxFee;
   const source = sourceAddresses(action);
-  await findCandidates(action, source, isRetry);
+  await findCandidates(action, source, loadsAnew);
   // those of an older change may be there, though a node that keeps it hides them
   const isOlder = ({ settings, mayArrive, isGivenUp }: Action) =>
     mayArrive && !isGivenUp && Boolean(settings.isOutdated);
-  const hidden = isRetry ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
+  const hidden = loadsAnew ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
   const choose = () => {
     const usable = usableOutputs(action, source);
     // after a refusal one node alone may list what is spent
-    const isSure = ({ witness }: UnspentOutput) => !isRetry || !witness || witness === "found";
+    const isSure = ({ witness }: UnspentOutput) => !loadsAnew || !witness || witness === "found";
     const sure = usable.filter(isSure);
     const leastDoubt = Math.min(...(sure.length ? sure : usable).map(doubtOf));
     const surest = usable.filter((output) => doubtOf(output) === leastDoubt);
@@ -58,7 +58,7 @@ async function planRecord(action: Action, givenFee = 0, isRetry = false): Promis
     return { inputs, outputs: parts.map((units) => ({ address: source[0], amount: toCoins(units) })), fee };
   };
   return account.choose(choose).catch((shortage: unknown) => {
-    if (isRetry) throw shortage;
+    if (loadsAnew) throw shortage;
     return planRecord(action, fee, true);
   });
 }

@@ -7,6 +7,8 @@ import type { UnspentOutput } from "./unspents.ts";
 
 export const DUST = toUnits(ActionOptions.dustValue);
 const SMALL_AMOUNT = 10;
+/** Outputs that have been listed within so many seconds are good enough for a first try, and to reckon a fee. */
+export const RECENT = 60;
 
 /** The first of them gets the change. */
 export function sourceAddresses(action: Action): string[] {
@@ -25,11 +27,11 @@ export const usableOutputs = ({ account, object }: Action, source: string[]): Un
   account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 
 /** Sees to it that there are some, or tells why not. */
-export async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<void> {
+export async function findCandidates(action: Action, source: string[], loadsAnew: boolean): Promise<void> {
   const { account } = action;
   const areThere = () => usableOutputs(action, source).length > 0;
-  if (areThere() && !isRetry) return;
-  await account.updateUnspents(isRetry ? 0 : 60);
+  if (areThere() && !loadsAnew) return;
+  await account.updateUnspents(loadsAnew ? 0 : RECENT);
   if (areThere()) return;
   const owned = filterUnspents(action, account.unspents.value);
   if (!owned.length && !account.unspents.willChange && account.actualBalance().total <= 0)

@@ -1,6 +1,6 @@
 /** What it spends and costs when coins leave the account, reckoned in whole units before anything is signed. */
 import type { Action } from "./action.ts";
-import { DUST, findCandidates, sourceAddresses } from "./candidates.ts";
+import { DUST, findCandidates, RECENT, sourceAddresses } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
 import { keyOf } from "./lookup.ts";
 import { ActionOptions, type Payment } from "./options.ts";
@@ -21,11 +21,9 @@ const MOST_INPUTS = 300;
 /** Coins per virtual byte, and coins. */
 export const HIGHEST_FEE_RATE = 0.000012495;
 export const HIGHEST_FEE = 0.0999;
-/** Outputs that have been listed within so many seconds are good enough to reckon a fee. */
-const RECENT = 60;
 
-/** With an agreed fee, in coins, the payment costs just that or fails. `isFinal`: asks a node what there is to spend. */
-export async function planPayment(action: Action, agreedFee = 0, isFinal = false): Promise<PaymentPlan> {
+/** With an agreed fee, in coins, the payment costs just that or fails. `loadsAnew`: as in `assemble`. */
+export async function planPayment(action: Action, agreedFee = 0, loadsAnew = false): Promise<PaymentPlan> {
   const { account, options, settings } = action;
   const source = sourceAddresses(action);
   const fixedFee = agreedFee || (options.calculateFee?.(action) ? 0 : ActionOptions.pcTxFee);
@@ -35,8 +33,8 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
   }
-  if (!options.isPayment) await findCandidates(action, source, isFinal);
-  else if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
+  if (!options.isPayment) await findCandidates(action, source, loadsAnew);
+  else if (!(await account.updateUnspents(loadsAnew ? 0 : RECENT))) throw "actions_inputs_not_updated";
   const rivals = await findRivals(action, account.getActualUnspents(true, source));
   return account.choose(() => reckon(action, source, rivals, rate, fixedFee));
 }

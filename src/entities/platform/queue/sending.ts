@@ -137,9 +137,9 @@ async function offer(action: Action) {
 }
 
 /** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */
-async function sign(action: Action, isFinal: boolean): Promise<void> {
+async function sign(action: Action, loadsAnew: boolean): Promise<void> {
   const { account, isPayment, settings } = action;
-  const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
+  const { tx, inputs, outputs } = await assemble(action, loadsAnew, settings.calculateFee);
   await action.yieldToNewer(); // it may have waited for long
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
