@@ -3,9 +3,10 @@ import { MAY_BE_SPENT, type Code } from "./failures.ts";
 
 /** Numbers of nodes. */
 export interface Word {
-  /** They have it in a block. */
-  confirmed: number;
+  /** They have it, in a block or not yet. */
   known: number;
+  /** Those of them that have it in a block. */
+  confirmed: number;
   unknown: number;
   /** For whose word it waits. */
   silent: number;
@@ -24,16 +25,18 @@ export interface Concern {
 export type Fate = "arrived" | "open" | "spent" | "refused";
 
 /**
- * So often nodes are asked, about once a minute, before the word of one counts alone. Only what a page has asked counts, since the device's
+ * After so many attempts, about one a minute, the word of one node is enough. Only what a page has asked counts, since the device's
  * clock may jump.
  */
-const FOR_REFUSALS = 5;
-export const FOR_COINS = 200;
+const ATTEMPTS_FOR_REFUSAL = 5;
+export const ATTEMPTS_FOR_COINS = 200;
 
 export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Concern): Fate {
   const { refusal, attempts, spendsCoins, isReturn } = concern;
-  if (confirmed) return known + unknown + silent > confirmed && attempts < FOR_COINS ? "open" : "arrived";
+  const haveAllConfirmed = known + unknown + silent <= confirmed;
+  if (confirmed) return haveAllConfirmed || attempts >= ATTEMPTS_FOR_COINS ? "arrived" : "open";
   if (known || refusal === undefined) return "open";
-  if (silent && !isReturn && attempts < FOR_REFUSALS) return "open";
+  const waitsForSilent = silent !== 0 && !isReturn && attempts < ATTEMPTS_FOR_REFUSAL;
+  if (waitsForSilent) return "open";
   return MAY_BE_SPENT.includes(refusal) && !spendsCoins ? "spent" : "refused";
 }

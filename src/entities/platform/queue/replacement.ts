@@ -6,7 +6,7 @@
 import { bitcoin } from "../chain/index.ts";
 import { Transaction } from "../records/index.ts";
 import type { Action } from "./action.ts";
-import { FOR_COINS } from "./fate.ts";
+import { ATTEMPTS_FOR_COINS } from "./fate.ts";
 import { keyOf, lookUpWide } from "./lookup.ts";
 import { followBack } from "./ownHistory.ts";
 import { spentBy } from "./provenOutputs.ts";
@@ -31,7 +31,7 @@ export async function endReturn(action: Action, silent: number): Promise<void> {
   const { account, settings, attempts } = action;
   const payment = account.getActionById(settings.takesBack!);
   const nodes = payment && (await lookUpWide(account.parent.api, payment.txid!));
-  if (payment && !nodes?.known && silent && attempts < FOR_COINS) {
+  if (payment && !nodes?.known && silent && attempts < ATTEMPTS_FOR_COINS) {
     await account.loadUnspents();
     await findRivals(payment, account.getActualUnspents(true)); // another device has spent them
     action.outputs = [];
