@@ -45,6 +45,7 @@ import * as readiness from "./readiness";
 import { readPast } from "./conversation/pastMessages";
 import * as pins from "./conversation/pinnedMessages";
 import * as reading from "./reading/readMarkers";
+import { watchPageUse } from "./reading/tellServer";
 import { countReceivedAfter, findFirstUnread } from "./reading/unreadMessages";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
@@ -89,7 +90,7 @@ export const useChatStore = defineStore("chat", () => {
   watchAppResume(state);
   marked.watchPinnedAndMutedRooms(state);
   watchTabInFront(state);
-  reading.watchPageUse(state);
+  watchPageUse(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
   const timeline = createTimeline(state);

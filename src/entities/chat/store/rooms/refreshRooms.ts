@@ -17,7 +17,7 @@ import { noteMembers, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findHoles";
-import { flushDeferredReceipts, tellEarlierReads } from "../reading/readMarkers";
+import { flushDeferredReceipts, tellEarlierReads } from "../reading/tellServer";
 import { markRoomsReady } from "../readiness";
 import { writePeers } from "./peerRecord";
 import { roomFromSdk } from "./roomFromSdk";
