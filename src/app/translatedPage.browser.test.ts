@@ -7,15 +7,22 @@ test("what changes on a page that the browser has translated shows its new words
   const text = ref("See you at six");
   const root = document.body.appendChild(document.createElement("div"));
   createApp({ render: () => h("p", [h("b", "Anna: "), text.value]) }).mount(root);
-  const translate = () => {
-    const words = root.querySelector("p")!.lastChild as Text;
-    const translated = document.createElement("font");
-    translated.textContent = words.data.toUpperCase();
-    words.replaceWith(translated);
-  };
-  for (const words of ["See you at seven", "Or at eight"]) {
-    translate();
-    text.value = words;
-    await expect.poll(() => root.textContent).toBe(`Anna: ${words}`);
+  const words = () => root.querySelector("p")!.lastChild as Text;
+  const translated = ({ data }: Text) =>
+    Object.assign(document.createElement("font"), { textContent: data.toUpperCase() });
+  const shown = () => expect.poll(() => root.textContent);
+
+  for (const next of ["See you at seven", "Or at eight"]) {
+    words().replaceWith(translated(words()));
+    text.value = next;
+    await shown().toBe(`Anna: ${next}`);
   }
+  const late = translated(words());
+  text.value = "Not at all";
+  await shown().toBe("Anna: Not at all");
+  words().before(late);
+  words().remove();
+  await shown().toBe("Anna: Not at all");
+  words().replaceWith(translated(words()));
+  await shown().toBe("Anna: NOT AT ALL");
 });
