@@ -36,7 +36,8 @@ test("signs in by keyboard with any form of the key, goes where the visitor was 
   // as a phone's keyboard writes it, and as it is copied from the registration or a list
   const typedOnPhone = ` ${phrase[0].toUpperCase()}${phrase.slice(1).replace(" ", "  ")}\n`;
   const numbered = phrase.split(" ").map((word, i) => `${i + 1}. ${word},`);
-  for (const secret of [typedOnPhone, numbered.join("\n"), `"0x${hex.slice(0, 40)}\n${hex.slice(40)}"`, wif]) {
+  const fromChat = `\u202a${numbered.join("\n")}\u202c`;
+  for (const secret of [typedOnPhone, fromChat, `"0x${hex.slice(0, 40)}\n${hex.slice(40)}"`, wif]) {
     const page = await openPage("child-safety.html", { locale: "ru-RU" });
     await page.goto(new URL("#/chat?from=link", inject("page")).href);
     await page.getByRole("link", { name: "Войти" }).press("Enter");

@@ -6,10 +6,10 @@ export type SecretFault =
 
 const PHRASE_LENGTHS = [12, 15, 18, 21, 24];
 
-/** Without the numbers of a list, commas and quotation marks. Phones capitalise the first word. */
+/** Without the numbers of a list, commas, quotation marks and signs that nobody sees. Phones capitalise the first word. */
 function wordsOf(text: string): string[] {
   const words = text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
-  const rest = text.replace(/[\p{L}\p{M}\s.,;:)"'“”„«»-]|\b\d{1,2}\b/gu, "");
+  const rest = text.replace(/[\p{L}\p{M}\p{Cf}\s.,;:)"'“”„«»-]|\b\d{1,2}\b/gu, "");
   return rest ? [] : words;
 }
 
@@ -17,7 +17,7 @@ function wordsOf(text: string): string[] {
 export function readSecret(text: string): string {
   const words = wordsOf(text);
   if (words.length > 1) return words.join(" ");
-  return text.replace(/[\s"'“”„«»]/g, "").replace(/^0x/i, "");
+  return text.replace(/[\s\p{Cf}"'“”„«»]/gu, "").replace(/^0x/i, "");
 }
 
 /** Why a text is no phrase, if it was meant as one. */
