@@ -639,3 +639,17 @@ test("messages that say nothing, at the beginning of a chat, keep nobody from re
   };
   await expect.poll(scrollOn, { interval: 200 }).toBe(0);
 });
+
+test("messages are copied as words alone; without a selection the clipboard stays as it is", async () => {
+  await fillChat(2);
+  await openList();
+  await expect.element(message("Message 2")).toBeVisible();
+  const copy = () => {
+    const clipboardData = new DataTransfer();
+    rows()[0].dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    return clipboardData.types.map((type) => [type, clipboardData.getData(type).trim()]);
+  };
+  expect(copy()).toEqual([]);
+  getSelection()!.selectAllChildren(rows()[0]);
+  expect(copy()).toEqual([["text/plain", "Message 1. Words that make it long enough for some lines."]]);
+});
