@@ -16,7 +16,9 @@ export { SyncStore } from "./syncStore";
 
 /** Profiles come from the chain: the client never asks the server for them. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
-  const client = createClient({ logger: libraryLog, ...options });
+  // the library also takes a camera for enough, and lets calls ring that nobody can answer
+  const disableVoip = !globalThis.RTCPeerConnection;
+  const client = createClient({ logger: libraryLog, disableVoip, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
   client.off(ClientEvent.Sync, client["fixupRoomNotifications"]); // it takes all before an own last message for read
   keepIceServers(client);
