@@ -128,9 +128,8 @@ export class MediaCache {
   }
 
   async getTotalSize(): Promise<number> {
-    let total = 0;
-    await this.index.each((entry) => void (total += entry.size));
-    return total;
+    const entries = await this.index.toArray(); // all at once: far faster than row by row, and asked with each new file
+    return entries.reduce((total, { size }) => total + size, 0);
   }
 
   /** All that the storage settings show, from one reading. */
