@@ -20,10 +20,14 @@ export function useMessageSearch(query: () => string) {
   const roomsToSearch = () =>
     chat.sortedRooms
       .filter(({ membership }) => membership === "join")
-      .map(({ id, lastMessage, updatedAt }) => ({
-        id,
-        lastMessageAt: chat.storedRoomMap.get(id)?.lastMessageTimestamp || lastMessage?.timestamp || updatedAt,
-      }));
+      .map(({ id, lastMessage, updatedAt }) => {
+        const { lastMessageTimestamp, clearedAtTs } = chat.storedRoomMap.get(id) ?? {};
+        return {
+          id,
+          lastMessageAt: lastMessageTimestamp || lastMessage?.timestamp || updatedAt,
+          clearedAt: clearedAtTs,
+        };
+      });
 
   const fits = (message: DisplayMessage) =>
     wanted.value.length >= SHORTEST_QUERY && fold(searchText(message, chat.getLocalAlias)).includes(wanted.value);

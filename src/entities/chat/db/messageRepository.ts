@@ -131,4 +131,13 @@ export class MessageRepository extends ServerMessages {
   async purgeBeforeTimestamp(roomId: string, ts: number): Promise<number> {
     return deleteMessagesOf(this.db, roomId, ts);
   }
+
+  /** Goes on with what the page was closed over: a long history takes a while. Returns how many messages. */
+  async purgeCleared(): Promise<number> {
+    let purged = 0;
+    for (const { id, clearedAtTs } of await this.db.rooms.toArray())
+      if (clearedAtTs && (await this.hasAny(id, { upTo: clearedAtTs })))
+        purged += await this.purgeBeforeTimestamp(id, clearedAtTs);
+    return purged;
+  }
 }

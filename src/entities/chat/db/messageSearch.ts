@@ -33,6 +33,8 @@ interface SearchedRoom {
   id: string;
   /** Nothing in it is newer. */
   lastMessageAt: number;
+  /** What is not newer is being deleted. */
+  clearedAt?: number;
 }
 
 interface SearchOptions {
@@ -55,9 +57,9 @@ export async function* searchMessages(
   let found: DisplayMessage[] = [];
   /** What is older has no place in the list any more. */
   const bound = () => (found.length < MOST_FOUND ? 0 : found.at(-1)!.timestamp);
-  for (const { id, lastMessageAt } of [...rooms].sort((a, b) => b.lastMessageAt - a.lastMessageAt)) {
+  for (const { id, lastMessageAt, clearedAt = 0 } of [...rooms].sort((a, b) => b.lastMessageAt - a.lastMessageAt)) {
     if (lastMessageAt <= bound()) return;
-    for await (const rows of readNewestFirst(db, id, bound())) {
+    for await (const rows of readNewestFirst(db, id, Math.max(bound(), clearedAt))) {
       if (signal?.aborted) return;
       const hits = localToMessages(rows).filter((row) => fold(searchText(row, resolveName)).includes(wanted));
       if (hits.length) {

@@ -91,8 +91,9 @@ export class OwnMessages extends MessageReader {
   private async putLast(message: LocalMessage): Promise<void> {
     const room = await this.db.rooms.get(message.roomId);
     const { timestamp: now } = message;
-    const afterLast = (room?.lastMessageTimestamp ?? 0) + 1;
-    if (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS) message.timestamp = afterLast;
+    const clearedAt = room?.clearedAtTs ?? 0; // whatever is not later counts as cleared, and goes
+    const afterLast = Math.max(room?.lastMessageTimestamp ?? 0, clearedAt) + 1;
+    if (now <= clearedAt || (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS)) message.timestamp = afterLast;
     const quoted = message.replyTo && (await this.getByClientId(message.replyTo.id));
     if (quoted?.eventId) message.replyTo = { ...message.replyTo!, id: quoted.eventId }; // sent since the answer was begun
     if (quoted && isDeletedMessage(quoted)) message.replyTo = emptiedQuote(message.replyTo!);

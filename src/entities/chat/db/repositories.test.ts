@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { LocalRoom } from "#entities/chat/types";
+import { searchMessages } from "./messageSearch";
 import type { RoomChange } from "./roomChanges";
 import { SearchCacheRepository, UserRepository } from "./smallRepositories";
 import { incoming, ME, openTestDatabase, PEER, ROOM } from "./testSetup";
@@ -50,6 +51,20 @@ it("purges a cleared history with what was still to be done for it", async () =>
   expect(await messages.purgeBeforeTimestamp(ROOM, 2)).toBe(2);
   expect(await db.messages.count()).toBe(1);
   expect(forgotten).toEqual([ROOM]);
+});
+
+it("goes on with a clearing that the page was closed over, and searches find none of it", async () => {
+  await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp, content: `Text ${timestamp}` })));
+  await rooms.updateRoom(ROOM, { clearedAtTs: 2 });
+  const searched = [{ id: ROOM, lastMessageAt: 3, clearedAt: 2 }];
+  for await (const found of searchMessages({ db }, "text", { rooms: searched })) expect(found).toHaveLength(1);
+  expect(await messages.purgeCleared()).toBe(2);
+  expect((await db.messages.toArray()).map(({ content }) => content)).toEqual(["Text 3"]);
+  const clearedAtTs = Date.now() + 60_000; // the newest message may be ahead of this device's clock
+  await rooms.updateRoom(ROOM, { clearedAtTs });
+  await messages.createLocal({ roomId: ROOM, senderId: ME, content: "Waits to be sent" });
+  expect(await messages.purgeCleared()).toBe(1);
+  expect(await messages.getMessagesAfter(ROOM, clearedAtTs)).toMatchObject([{ content: "Waits to be sent" }]);
 });
 
 describe("the client's view of a room", () => {

@@ -103,6 +103,7 @@ export class ChatDbKit {
     const tasks: [work: Promise<number | void>, found: string][] = [
       [messages.recoverStuckMedia(), "message(s) without a send operation marked as failed"],
       [messages.cleanupCancelledUploads(), "cancelled upload(s) deleted"],
+      [messages.purgeCleared(), "cleared message(s) deleted"],
       [decryptionWorker.recoverLatestStuckMessages(), "latest stuck encrypted message(s) re-queued for decryption"],
       [
         healCrossDeviceMessages({ db, changes: eventWriter, getDecrypter: getRoomCrypto, fetchEvent: this.fetchEvent }),

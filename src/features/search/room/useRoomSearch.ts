@@ -104,7 +104,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
   async function readStored(): Promise<void> {
     const newest = (newestRead ??= Number((await db.messages.toCollection().lastKey()) ?? 0));
     isStarted.value = true;
-    for await (const rows of readNewestFirst(db, roomId)) {
+    for await (const rows of readNewestFirst(db, roomId, chat.storedRoomMap.get(roomId)?.clearedAtTs)) {
       if (ending.signal.aborted) return;
       take(rows.filter(({ localId }) => localId! <= newest));
     }
