@@ -2,7 +2,7 @@
  * What a room holds, found by going back through its history for as long as the open tab wants more. One walk serves all
  * tabs. What was found follows the database, and what arrives meanwhile joins it.
  */
-import { computed, onScopeDispose, reactive, shallowRef, watch, type Ref } from "vue";
+import { computed, onScopeDispose, reactive, shallowReactive, shallowRef, watch, type Ref } from "vue";
 import { localToMessages, useLiveQuery } from "#entities/chat/db/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
@@ -14,8 +14,8 @@ const MOST_ARRIVED = 1000;
 export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
   const chat = useChatStore();
   const walk = reactive({ isRunning: false, isAtBeginning: false, hasFailed: false });
-  /** Ids in the database. */
-  const found = shallowRef<readonly number[]>([]);
+  /** Ids in the database. Only those of the open tab are read: on the way to a rare file there may be thousands of links. */
+  const found = shallowReactive<Record<GalleryTab, readonly number[]>>({ media: [], files: [], links: [], voice: [] });
   const counts = { media: 0, files: 0, links: 0, voice: 0 };
   const wanted = { ...counts };
   let before: number | undefined;
@@ -26,13 +26,12 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
 
   function take(rows: LocalMessage[]): void {
     start.value ??= rows.at(-1)?.timestamp;
-    const ids = localToMessages(rows).flatMap((message, i) => {
-      const on = tabOf(message);
-      if (!on) return [];
-      counts[on]++;
-      return [rows[i].localId!];
-    });
-    if (ids.length) found.value = [...found.value, ...ids];
+    const tabs = localToMessages(rows).map(tabOf);
+    for (const name of TABS) {
+      const ids = rows.filter((_, i) => tabs[i] === name).map(({ localId }) => localId!);
+      counts[name] += ids.length;
+      if (ids.length) found[name] = [...found[name], ...ids];
+    }
   }
 
   async function goBack(): Promise<void> {
@@ -62,30 +61,34 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
   }
   watch(tab, () => counts[tab.value] < STEP && loadMore(), { immediate: true });
 
-  const { data } = useLiveQuery<LocalMessage[]>(
+  const { data } = useLiveQuery<{ on?: GalleryTab; rows: LocalMessage[] }>(
     async () => {
+      const on = tab.value;
       const kit = chat.chatDbKitRef;
-      if (!kit || start.value === undefined) return [];
+      if (!kit || start.value === undefined) return { on, rows: [] };
       const [known, arrived] = await Promise.all([
-        kit.db.messages.bulkGet([...found.value]),
+        kit.db.messages.bulkGet([...found[on]]),
         kit.messages.getMessagesBetween(roomId, start.value, Infinity, MOST_ARRIVED),
       ]);
       const rows = [...arrived.toReversed(), ...known].filter((row) => row !== undefined);
-      return [...new Map(rows.map((row) => [row.localId, row])).values()];
+      return { on, rows: [...new Map(rows.map((row) => [row.localId, row])).values()] };
     },
-    [found, start],
-    [],
+    [() => found[tab.value], start],
+    { rows: [] },
   );
 
   /** The newest first. */
   const contents = computed(() => {
     const all: Record<GalleryTab, DisplayMessage[]> = { media: [], files: [], links: [], voice: [] };
-    for (const message of localToMessages(data.value)) {
+    for (const message of localToMessages(data.value.rows)) {
       const on = tabOf(message);
       if (on) all[on].push(message);
     }
     for (const name of TABS) all[name].sort((a, b) => b.timestamp - a.timestamp);
     return all;
   });
-  return { contents, walk, loadMore };
+  const isEmpty = computed(
+    () => walk.isAtBeginning && data.value.on === tab.value && !contents.value[tab.value].length,
+  );
+  return { contents, isEmpty, walk, loadMore };
 }
