@@ -2,15 +2,21 @@
  * The access to the table `messages`: windows of a timeline (`MessageReader`), own messages on their way out
  * (`OwnMessages`), what the server delivers (`ServerMessages`), and here what happens to messages afterwards.
  */
+import { Dexie } from "dexie";
 import { saying } from "#entities/chat/messages/index";
 import type { FileInfo, LocalMessage, PollInfo, Reactions, ReplyQuote } from "#entities/chat/types";
 import { emptiedQuote, isDeletedMessage } from "./displayMessage";
 import { previewAfterEdit } from "./linkPreviews";
 import { deleteMessagesOf } from "./messageRemoval";
+import { readNewestFirst } from "./messageSearch";
 import { ServerMessages } from "./serverMessages";
 
-/** Where a deleted message is not stored itself, quotes of it are looked for in this many messages. */
+/** In so many messages quotes of a deleted one are looked for at once. */
 const QUOTE_WINDOW = 200;
+
+/** A deleted message whose quotes are still to be looked for, as it is noted under its event id. */
+type StillQuoted = Pick<LocalMessage, "roomId" | "timestamp"> & { eventId: string };
+const STILL_QUOTED = "quoted:";
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
@@ -42,6 +48,8 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
 }
 
 export class MessageRepository extends ServerMessages {
+  private isEmptying = false;
+
   private async modify(eventId: string, change: (row: LocalMessage) => boolean | void): Promise<number> {
     let changed = 0;
     await this.db.messages
@@ -64,18 +72,50 @@ export class MessageRepository extends ServerMessages {
     return changed;
   }
 
-  /** Empties the quotes of a deleted message; they can only stand in its room, after it. */
+  /**
+   * Empties the quotes of a deleted message; they can only stand in its room, after it. Most follow soon. Years of messages may
+   * come after those, and nobody shall wait until they are looked through.
+   */
   async markReplyDeleted(eventId: string, roomId: string): Promise<void> {
     const message = await this.getByEventId(eventId);
-    const candidates = message
-      ? await this.inRoom(roomId, { after: message.timestamp - 1 })
-          .filter(({ replyTo }) => replyTo?.id === eventId)
-          .toArray()
-      : await this.inRoom(roomId).reverse().limit(QUOTE_WINDOW).toArray();
-    for (const { localId, replyTo } of candidates) {
-      if (replyTo?.id !== eventId) continue;
-      await this.db.messages.update(localId!, { replyTo: emptiedQuote(replyTo) });
+    const near = message ? this.inRoom(roomId, { after: message.timestamp - 1 }) : this.inRoom(roomId).reverse();
+    const rows = await near.limit(QUOTE_WINDOW).toArray();
+    await this.emptyQuotes(new Set([eventId]), rows);
+    if (!message || rows.length < QUOTE_WINDOW) return;
+    const value: StillQuoted = { eventId, roomId, timestamp: message.timestamp };
+    await this.db.syncState.put({ key: STILL_QUOTED + eventId, value }); // the page may be closed meanwhile
+    Dexie.ignoreTransaction(() => this.emptyLaterQuotes()).catch((error: unknown) =>
+      console.warn("[local-db] quotes of a deleted message not emptied:", error),
+    );
+  }
+
+  private async getStillQuoted(): Promise<StillQuoted[]> {
+    const noted = await this.db.syncState.where("key").startsWith(STILL_QUOTED).toArray();
+    return noted.map(({ value }) => value as StillQuoted);
+  }
+
+  /** One walk through a room serves all that was deleted there. Goes on also with what the page was closed over. */
+  async emptyLaterQuotes(): Promise<void> {
+    if (this.isEmptying) return;
+    this.isEmptying = true;
+    try {
+      for (let deleted; (deleted = await this.getStillQuoted()).length;) {
+        const [{ roomId }] = deleted;
+        const here = deleted.filter((message) => message.roomId === roomId);
+        const ids = new Set(here.map(({ eventId }) => eventId));
+        const oldest = Math.min(...here.map(({ timestamp }) => timestamp));
+        for await (const rows of readNewestFirst(this.db, roomId, oldest - 1)) await this.emptyQuotes(ids, rows);
+        await this.db.syncState.bulkDelete([...ids].map((id) => STILL_QUOTED + id));
+      }
+    } finally {
+      this.isEmptying = false;
     }
+  }
+
+  private async emptyQuotes(deletedIds: ReadonlySet<string>, rows: readonly LocalMessage[]): Promise<void> {
+    for (const { localId, replyTo } of rows)
+      if (replyTo && deletedIds.has(replyTo.id) && !replyTo.deleted)
+        await this.db.messages.update(localId!, { replyTo: emptiedQuote(replyTo) });
   }
 
   /** Fills the quotes whose message was not known when they were stored. Returns how many. */

@@ -11,21 +11,20 @@ const PAGE = 200;
 
 /** The messages of a room that are newer than a time. */
 export async function* readNewestFirst(db: ChatDatabase, roomId: string, after = 0): AsyncGenerator<LocalMessage[]> {
-  let upTo = Infinity;
-  let alike = 0; // messages of that very time that were read already
+  let before: unknown = Dexie.maxKey;
   for (let size = FIRST_PAGE; ; size = Math.min(2 * size, PAGE)) {
-    const rows = await db.messages
-      .where("[roomId+timestamp]")
-      .between([roomId, after], [roomId, upTo === Infinity ? Dexie.maxKey : upTo], false, true)
+    const from = (time: unknown, isIncluded = false) =>
+      db.messages.where("[roomId+timestamp]").between([roomId, time], [roomId, before], isIncluded, false);
+    // backwards the browser hands out row by row; from a known time on it gives all at once, which is far faster
+    const [oldest] = (await from(after)
       .reverse()
-      .offset(alike)
-      .limit(size)
-      .toArray();
-    if (rows.length) yield rows;
-    if (rows.length < size) return;
-    const oldest = rows.at(-1)!.timestamp;
-    alike = rows.filter(({ timestamp }) => timestamp === oldest).length + (oldest === upTo ? alike : 0);
-    upTo = oldest;
+      .offset(size - 1)
+      .limit(1)
+      .keys()) as unknown as [string, number][];
+    const rows = await (oldest ? from(oldest[1], true) : from(after)).toArray();
+    if (rows.length) yield rows.reverse();
+    if (!oldest) return;
+    before = oldest[1];
   }
 }
 

@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { LocalRoom } from "#entities/chat/types";
 import { searchMessages } from "./messageSearch";
 import type { RoomChange } from "./roomChanges";
@@ -65,6 +65,26 @@ it("goes on with a clearing that the page was closed over, and searches find non
   await messages.createLocal({ roomId: ROOM, senderId: ME, content: "Waits to be sent" });
   expect(await messages.purgeCleared()).toBe(1);
   expect(await messages.getMessagesAfter(ROOM, clearedAtTs)).toMatchObject([{ content: "Waits to be sent" }]);
+});
+
+it("empties the quote of a deleted message also where much was said in between, and when the page is closed over it", async () => {
+  const between = Array.from({ length: 300 }, (_, i) => incoming({ timestamp: i + 3 }));
+  const old = ["$old", "$older"].map((eventId, i) => incoming({ eventId, timestamp: 2 - i }));
+  const answers = old.map(({ eventId: id }) =>
+    incoming({ eventId: `${id} answer`, replyTo: { id, senderId: PEER, content: "Secret", type: "text" } }),
+  );
+  await writer.writeMessages([...old, ...between, ...answers]);
+  const quoteOf = async (kit: typeof messages, id: string) => (await kit.getByEventId(`${id} answer`))?.replyTo;
+  await writer.writeRedaction({ redactedEventId: "$old", roomId: ROOM });
+  await vi.waitFor(async () => expect(await quoteOf(messages, "$old")).toMatchObject({ content: "", deleted: true }));
+
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  await writer.writeRedaction({ redactedEventId: "$older", roomId: ROOM });
+  db.close();
+  const { messages: later } = openTestDatabase(db.address);
+  expect(await quoteOf(later, "$older")).toMatchObject({ content: "Secret" });
+  await later.emptyLaterQuotes();
+  expect(await quoteOf(later, "$older")).toMatchObject({ content: "", deleted: true });
 });
 
 describe("the client's view of a room", () => {

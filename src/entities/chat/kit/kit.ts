@@ -104,6 +104,7 @@ export class ChatDbKit {
       [messages.recoverStuckMedia(), "message(s) without a send operation marked as failed"],
       [messages.cleanupCancelledUploads(), "cancelled upload(s) deleted"],
       [messages.purgeCleared(), "cleared message(s) deleted"],
+      [messages.emptyLaterQuotes(), "quotes of deleted messages"],
       [decryptionWorker.recoverLatestStuckMessages(), "latest stuck encrypted message(s) re-queued for decryption"],
       [
         healCrossDeviceMessages({ db, changes: eventWriter, getDecrypter: getRoomCrypto, fetchEvent: this.fetchEvent }),
