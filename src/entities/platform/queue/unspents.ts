@@ -115,14 +115,15 @@ export abstract class Unspents {
     // at the start the wallet addresses come late
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
     const state = this.unspents;
-    const isAlone = this.parent.api.get.proxies().length < 2; // else two say that there are none
-    const isSudden = !answer.length && this.getActualUnspents().length > 2; // and not all paid from here
-    if (isAlone && isSudden && (state.buganswer ?? 0) < DOUBTED_ANSWERS) {
+    const { outputs, isAlone } = answer;
+    // neither paid from here nor, where two had listed them, proved to be spent
+    const unexplained = outputs.length ? [] : this.getActualUnspents().filter(({ witness }) => !witness);
+    if (isAlone && unexplained.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS) {
       state.buganswer = (state.buganswer ?? 0) + 1;
       return state.value;
     }
     delete state.buganswer;
-    state.value = answer;
+    state.value = outputs;
     state.updated = new Date();
     state.height = this.parent.app.platform.currentBlock ?? 0;
     this.noticeUnspents();

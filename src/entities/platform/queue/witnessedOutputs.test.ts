@@ -191,6 +191,15 @@ test.each([
   expect(await balance(here)).toBe(0);
 });
 
+test("who has coins keeps them though one node is dead and the other one lists none for a while", async () => {
+  second.answer = disconnected;
+  fund(1);
+  const page = openPage();
+  expect(await balance(page)).toBe(6);
+  disturb.txunspent = [() => [], () => []];
+  expect(await balance(page)).toBe(6);
+});
+
 test("one node alone doesn't keep the page busy with coins that wait for a block", async () => {
   second.answer = disconnected;
   const [coin] = chain.unspent([address]);

@@ -32,8 +32,11 @@ async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOu
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
 
-/** What the proxies list together. Nothing when none answers. */
-export async function listOutputs(account: Unspents, addresses: string[]): Promise<UnspentOutput[] | undefined> {
+/** What the proxies list together, and whether only one has answered. Nothing when none does. */
+export async function listOutputs(
+  account: Unspents,
+  addresses: string[],
+): Promise<{ outputs: UnspentOutput[]; isAlone: boolean } | undefined> {
   const { api, provenOutputs } = account.parent;
   const answers = await askAll<unknown>(api, "txunspent", [addresses, 1, 9_999_999], account.address);
   if (!answers.length) return undefined;
@@ -67,5 +70,6 @@ export async function listOutputs(account: Unspents, addresses: string[]): Promi
     return { ...output, witness: isAlone ? undefined : "missing" };
   }
   const isThere = (output: UnspentOutput) => !isLone(output) || !spent.has(keyOf(output));
-  return Promise.all([...new Set(listed.flat().filter(isThere).map(keyOf))].map(judge));
+  const keys = new Set(listed.flat().filter(isThere).map(keyOf));
+  return { outputs: await Promise.all([...keys].map(judge)), isAlone };
 }
