@@ -175,6 +175,16 @@ test("what another device has paid costs no more than that, also before a block 
   expect(await shown()).toBe(4);
 });
 
+test("as long as nothing is paid, a node is asked once for each look at the coins", async () => {
+  const page = openPage();
+  for (const _look of [1, 2]) {
+    calls.length = 0;
+    await balance(page);
+    await vi.advanceTimersByTimeAsync(1);
+  }
+  expect(calls).toEqual(["txunspent"]);
+});
+
 test.each([
   ["with one node", undefined],
   ["on another device", honest],
