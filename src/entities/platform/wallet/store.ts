@@ -1,5 +1,6 @@
+import { useDocumentVisibility } from "@vueuse/core";
 import { defineStore } from "pinia";
-import { computed, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, watch } from "vue";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { Timers } from "#shared/lib/timers";
@@ -88,14 +89,21 @@ export const useWalletStore = defineStore("wallet", () => {
 
   /** After news of the chain, of which several may come at once. The balance stays in sight meanwhile. */
   function refreshSoon(): void {
-    const account = address.value;
-    if (!account || timers.isRunning("refresh")) return;
-    timers.start("refresh", REFRESH_DELAY_MS, () => {
-      queueOf(account)
-        .then((opened) => opened.addAccount(account).loadUnspents())
-        .catch((failure: unknown) => console.warn("[wallet] balance not refreshed:", failure));
-    });
+    if (!timers.isRunning("refresh")) timers.start("refresh", REFRESH_DELAY_MS, refreshIfSeen);
   }
+
+  const visibility = useDocumentVisibility();
+  let hasMissedNews = false;
+  /** While the page is hidden the coins are not asked for: there are blocks every minute, and some people pay for each megabyte. */
+  function refreshIfSeen(): void {
+    const account = address.value;
+    hasMissedNews = visibility.value === "hidden";
+    if (!account || hasMissedNews) return;
+    queueOf(account)
+      .then((opened) => opened.addAccount(account).loadUnspents())
+      .catch((failure: unknown) => console.warn("[wallet] balance not refreshed:", failure));
+  }
+  watch(visibility, () => hasMissedNews && refreshIfSeen());
 
   function reset(): void {
     timers.clearAll();
