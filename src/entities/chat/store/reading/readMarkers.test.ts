@@ -253,3 +253,13 @@ it("after an absence, the server is not told again of what it knows to be read",
   expect(telling).not.toHaveBeenCalled();
   telling.mockRestore();
 });
+
+it("the server hears what was read in another tab, though that was closed at once", async () => {
+  const { anna, ben, roomId } = await pair();
+  await ben.say(roomId, "one");
+  const atServer = () => anna.client.getRoom(roomId)!.getUnreadNotificationCount();
+  await until(async () => atServer() && (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "one");
+  const [{ timestamp }] = await anna.kit.messages.getMessages(roomId, 1);
+  await anna.kit.rooms.updateRoom(roomId, { lastReadInboundTs: timestamp }); // all that is left of that tab
+  await until(() => !atServer(), 30_000);
+});

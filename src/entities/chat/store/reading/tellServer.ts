@@ -60,6 +60,14 @@ export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
   flushDeferredReceipts(state);
 }
 
+/** Another tab has read there. It may be closed before it has told the server. */
+export function tellForOtherTab(state: ChatState, roomId: string): void {
+  state.timers.start(`untold reading ${roomId}`, TELL_AGAIN_MS, () => {
+    const room = state.service.getRoom(roomId);
+    if (room) tellEarlierReads(state, [room]);
+  });
+}
+
 async function sendPending(state: ChatState, roomId: string): Promise<void> {
   const pending = state.pendingReceipts.get(roomId);
   if (!pending || !mayTellServer(state)) return;

@@ -8,6 +8,7 @@ import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
 import { countDiffering } from "../reading/countingTurns";
+import { tellForOtherTab } from "../reading/tellServer";
 
 const SHOWN_FIELDS = [
   "unreadCount",
@@ -62,6 +63,7 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     row.updatedAt ||= row.lastMessageTimestamp || 1;
     const previous = rows.get(row.id);
     rows.set(row.id, row);
+    if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellForOtherTab(state, row.id);
     if (previous && isShownAlike(previous, row)) keepBuiltRoom(previous, row);
     else changed.push(row.id);
   }
