@@ -50,13 +50,17 @@ export function begunAt({ service }: ChatState, room: Room): number {
 
 /** Up to when the server counts nothing. When it was told is always known, if not of which message. */
 export const toldUntil = (state: ChatState, room: Room): number =>
-  receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? arrivalIn(state, room)?.getTs() ?? 0);
+  receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? arrivedAt(state, room));
 
 /** How the user came. Nothing where a change of name has taken the place of the event. */
 export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
   const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
   return event && event.getPrevContent().membership !== "join" ? event : undefined;
 }
+
+/** When. After a change of name the room's row still knows it, or since when they were invited. */
+export const arrivedAt = (state: ChatState, room: Room): number =>
+  arrivalIn(state, room)?.getTs() ?? roomOf(state, room.roomId)?.joinedAt ?? 0;
 
 /**
  * What was read last on another device may be older than the client's events, or among those that the sync left out. The server is

@@ -8,7 +8,7 @@ import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clien
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
-import { arrivalIn, begunAt, isMessage, readHereUntil, receiptTimeOf, toldUntil } from "./readUntil";
+import { arrivedAt, begunAt, isMessage, readHereUntil, receiptTimeOf, toldUntil } from "./readUntil";
 
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
 const MOST_COUNTED = 100;
@@ -51,7 +51,7 @@ interface ClientCount {
 /** What a group said before does not count; what somebody wrote to this account alone does, also before it accepted. */
 function groupJoinedAt(state: ChatState, room: Room): number {
   const matrixKit = state.matrixKit.value;
-  return matrixKit && isBetweenTwo(room, matrixKit) ? 0 : (arrivalIn(state, room)?.getTs() ?? 0);
+  return matrixKit && isBetweenTwo(room, matrixKit) ? 0 : arrivedAt(state, room);
 }
 
 export function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {

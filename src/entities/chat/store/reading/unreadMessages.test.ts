@@ -74,6 +74,21 @@ it("what a stranger wrote before the invitation was accepted is unread until it 
   await until(() => unread()?.unreadCount === 0);
 });
 
+it("a new name leaves unread in a group that was never opened only what was said since one came", async () => {
+  const { roomId, say } = await group();
+  await say(2);
+  const cara = await signIn();
+  await cara.client.joinRoom(roomId);
+  const unread = () => cara.state.storedRoomMap.value.get(roomId)?.unreadCount;
+  await say(1);
+  await until(() => unread() === 1);
+  await cara.client.setDisplayName("Cara");
+  await until(() => cara.client.getRoom(roomId)!.getMember(cara.userId)!.rawDisplayName === "Cara");
+  await say(1);
+  await until(() => unread() !== 1);
+  expect(unread()).toBe(2);
+});
+
 it("no unread message is the first while others may be missing before it", async () => {
   const { anna, roomId, say } = await group();
   await say(1);
