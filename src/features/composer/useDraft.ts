@@ -1,8 +1,10 @@
-import { useEventListener, useTimeoutFn } from "@vueuse/core";
+import { useDebounceFn, useEventListener } from "@vueuse/core";
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import { currentDrafts } from "#entities/chat/drafts/index";
 
-const SAVE_AFTER_MS = 500;
+const PAUSE_MS = 500;
+/** Without a pause a long text would be lost with the page. More often, two tabs in use at once would mix up what is typed. */
+const LONGEST_MS = 5000;
 
 /** The text of the composer, kept as the draft of its room and account: both may change while it is shown. */
 export function useDraft(currentRoomId: () => string) {
@@ -10,10 +12,10 @@ export function useDraft(currentRoomId: () => string) {
   const place = shallowRef({ drafts: currentDrafts(), roomId: currentRoomId() });
   const stored = () => place.value.drafts?.get(place.value.roomId) ?? "";
   let isDraft = true;
-  const saving = useTimeoutFn(save, SAVE_AFTER_MS, { immediate: false });
+  const saving = useDebounceFn(save, PAUSE_MS, { maxWait: LONGEST_MS });
 
   function save(): void {
-    saving.stop();
+    saving.cancel();
     if (isDraft) place.value.drafts?.set(place.value.roomId, text.value);
   }
 
@@ -23,11 +25,10 @@ export function useDraft(currentRoomId: () => string) {
   function showDraft(): void {
     isDraft = true;
     text.value = stored();
-    saving.stop();
+    saving.cancel();
   }
 
-  // while somebody types, too: without a pause a long text would be lost with the page
-  watch(text, () => saving.isPending.value || saving.start(), { flush: "sync" });
+  watch(text, () => void saving(), { flush: "sync" });
   showDraft();
   // typed or sent in another tab: else the one where the user goes on would replace what the other has
   watch(stored, (now, before) => isDraft && text.value === before && showDraft());
