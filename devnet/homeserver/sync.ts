@@ -175,7 +175,9 @@ function leftRoom(question: Question, room: Room, member: RoomEvent): Content {
   const wasMember = before && before.content.membership === "join";
   const from = wasMember ? question.since : member.position - 1; // of a refused invitation only the refusal
   const { timeline, state } = timelineAndState(question, room, from, end);
-  return { timeline, ...state, account_data: { events: [] } };
+  const { user, since, filter } = question;
+  const accountData = newData(user.roomData.get(room.id), since, filter.room?.account_data);
+  return { timeline, ...state, account_data: { events: accountData } };
 }
 
 export const syncRoutes = [route("GET", "/sync", sync)];

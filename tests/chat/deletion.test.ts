@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, newPerson, signIn, soon, type Person } from "./person";
+import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, type Person } from "./person";
 import { storage } from "./storage";
 
 useChromium();
@@ -57,4 +57,13 @@ test("a deleted message leaves nothing on any device, and neither does a cleared
   await expectGone([...crane, "Crane egg"], anna, phone);
   await boris.page.evaluate((id) => engine.chat.leaveGroup(id), roomId);
   await expectGone([crane[2]], boris); // who leaves may come back, and finds the words
+
+  const groupId = await act(anna, "createGroup", "Birds", [boris.address]);
+  await act(boris, "join", groupId);
+  const wren = await write(anna, boris, groupId, "Wren");
+  await messageOf(phone, groupId, "Wren words");
+  await phone.page.close();
+  await anna.page.evaluate((id) => engine.chat.deleteChat(id), groupId);
+  phone.page = await openChat(phone.profile);
+  await expectGone(wren, anna, phone);
 });

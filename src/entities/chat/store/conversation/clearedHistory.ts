@@ -46,6 +46,15 @@ async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
 }
 
 /**
+ * The user's other devices are to keep nothing of a chat that is being deleted. They hear of that only as long as the account is in it.
+ */
+export function tellDeleted({ service }: ChatState, roomId: string, upTo: number): void {
+  service
+    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: notToCome(upTo) })
+    .catch((error: unknown) => console.warn("[chat-store] other devices not told of the deletion:", error));
+}
+
+/**
  * Clears here what was cleared up to that time, on whichever device. Times only move forwards, except from one to come. What waits
  * here to be sent was not there to be cleared `elsewhere`.
  */

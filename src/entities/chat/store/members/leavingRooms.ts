@@ -3,6 +3,7 @@ import { HTTPError } from "matrix-js-sdk";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { tellDeleted } from "../conversation/clearedHistory";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -61,6 +62,7 @@ async function leave(
     const leaveAfter = (others: number) =>
       service.inTurn(`leaving ${others}`, async () => {
         await beforeLeaving?.();
+        if (deletedUpTo) tellDeleted(state, roomId, deletedUpTo); // not waited for: the page may close
         await service.leaveRoom(roomId);
       });
     await leaveAfter(Math.min(state.leavingRooms.size, AT_ONCE)).catch((error: unknown) => {
