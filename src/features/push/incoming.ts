@@ -33,6 +33,7 @@ async function showInRoomList(chat: ChatStore, roomId: string, payload: PushPayl
   if (eventId && chat.service.getRoom(roomId)?.findEventById(eventId)) return;
   lastShownAt = Math.max(serverNow(), lastShownAt + 1);
   const time = lastShownAt;
+  if (eventId && (await chat.isPassedOver(roomId, eventId))) return;
   await kit.eventWriter.flushWriteBuffer(); // the message itself may wait there
   const preview = formatBody({ msgtype, body: translate("push.newMessage") });
   const senderId = sender && addressFromMatrixId(sender);

@@ -63,7 +63,7 @@ import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { addRoom } from "./rooms/writeRooms";
-import { countPushedMessage } from "./reading/countingTurns";
+import { countPushedMessage, isPassedOver } from "./reading/countingTurns";
 import { countUnread } from "./reading/unreadCount";
 import { wasEverRead } from "./reading/readUntil";
 
@@ -130,6 +130,7 @@ export const useChatStore = defineStore("chat", () => {
     pinnedRoomIds: state.pinnedRoomIds,
     mutedRoomIds: state.mutedRoomIds,
     countPushedMessage: op(countPushedMessage),
+    isPassedOver: op(isPassedOver),
     togglePinRoom: op(marked.togglePinRoom),
     toggleMuteRoom: op(marked.toggleMuteRoom),
     addRoom: op(addRoom),

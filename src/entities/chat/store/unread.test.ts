@@ -15,7 +15,7 @@ const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { advanceInboundWatermark } = await import("./reading/readMarkers");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
-const { countPushedMessage } = await import("./reading/countingTurns");
+const { countPushedMessage, isPassedOver } = await import("./reading/countingTurns");
 
 const { UNREAD, UNREAD_SEED } = process.env;
 const newSeeds = Array.from({ length: Number(UNREAD ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));
@@ -91,6 +91,7 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
   const push = (id: string) =>
     on(phone, async ({ state, kit }) => {
       if (state.activeRoomId.value || state.service.getRoom(roomId)?.findEventById(id)) return;
+      if (await isPassedOver(state, roomId, id)) return;
       if (await kit.rooms.optimisticUpdateFromPush(roomId, "New message", Date.now(), undefined, undefined, id))
         countPushedMessage(state, roomId, id);
     });

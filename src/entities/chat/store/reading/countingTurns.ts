@@ -1,6 +1,7 @@
 /** When the unread messages of a room are counted: soon after a change, many rooms together. */
 import type { Room } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
+import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { findReceiptTime, readHereUntil, receiptTimeOf } from "./readUntil";
@@ -39,6 +40,14 @@ async function findReceiptTimes(state: ChatState, roomIds: string[], areOpened =
   };
   await Promise.race([Promise.all(rooms.map(find)), sleep(ASKING_MS)]);
   isLate = true;
+}
+
+/** Whether a push comes so late that the sync has passed over its event: the server's count has it, and newer ones are shown. */
+export async function isPassedOver({ service }: ChatState, roomId: string, eventId: string): Promise<boolean> {
+  if (!service.isUpToDate()) return false;
+  const asking: Promise<RawEvent | null> = service.fetchRoomEvent(roomId, eventId);
+  const event = await Promise.race([asking, sleep(ASKING_MS)]);
+  return !!event && event.origin_server_ts! <= newestTimeIn(service.getRoom(roomId));
 }
 
 /** A push was quicker than the sync. */

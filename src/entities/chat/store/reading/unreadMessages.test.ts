@@ -7,6 +7,7 @@ const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
 const { findFirstUnread } = await import("./unreadMessages");
+const { isPassedOver } = await import("./countingTurns");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -87,6 +88,15 @@ it("a new name leaves unread in a group that was never opened only what was said
   await say(1);
   await until(() => unread() !== 1);
   expect(unread()).toBe(2);
+});
+
+it("a push that comes late tells of nothing new, though the sync has passed over its message", async () => {
+  const { anna, ben, roomId, say } = await group();
+  await anna.close();
+  const early = await ben.client.sendText(roomId, "early");
+  await say(5); // the sync brings four
+  const again = await signIn({ address: anna.address });
+  await until(() => again.run(() => isPassedOver(again.state, roomId, early)));
 });
 
 it("no unread message is the first while others may be missing before it", async () => {
