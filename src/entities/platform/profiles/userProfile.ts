@@ -19,7 +19,9 @@ export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
 
 export const isEmptyProfile = (profile?: { name?: string } | null): boolean => !profile?.name?.trim();
 
-export const isStaleProfile = (profile: UserProfile): boolean => Date.now() - (profile.cachedAt ?? 0) > PROFILE_TTL_MS;
+/** Also where the device's clock was ahead when it came. */
+export const isStaleProfile = ({ cachedAt = 0 }: UserProfile): boolean =>
+  Math.abs(Date.now() - cachedAt) > PROFILE_TTL_MS;
 
 type LoadedProfile = Partial<Omit<UserProfile, "cachedAt">>;
 

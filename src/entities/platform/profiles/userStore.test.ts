@@ -86,6 +86,7 @@ it("asks once more, in few requests, for those whom the nodes have denied", asyn
   users.enqueueProfiles(addresses);
   await vi.advanceTimersByTimeAsync(5000);
   onChain.set("P1", { name: "Ben" });
+  vi.setSystemTime(Date.now() - 86_400_000); // the clock was ahead, and is put right
   await vi.advanceTimersByTimeAsync(60_000);
   expect(users.getUser("P1")?.name).toBe("Ben");
   await vi.advanceTimersByTimeAsync(3_600_000);
@@ -104,12 +105,13 @@ it("asks once for a profile that several views want", async () => {
 it("shows an old profile at once, renews it later, and keeps what the chain leaves blank", async () => {
   const users = useUserStore();
   users.setUser("P1", profile("P1", "Ben", PROFILE_TTL_MS + 1));
+  users.setUser("P2", profile("P2", "Eva", -PROFILE_TTL_MS - 1)); // the clock was ahead
   onChain.set("P1", { name: " ", image: "new.jpg" });
-  await users.loadUserIfMissing("P1");
+  await users.loadUsersBatch(["P1", "P2"]);
   expect(users.getUser("P1")?.name).toBe("Ben");
   await vi.advanceTimersByTimeAsync(300);
   expect(users.getUser("P1")).toEqual({ ...profile("P1", "Ben"), image: "new.jpg", cachedAt: expect.any(Number) });
-  expect(requests).toEqual([["P1"]]);
+  expect(requests).toEqual([["P1", "P2"]]);
 });
 
 it("calls nobody by a name of endless length", async () => {

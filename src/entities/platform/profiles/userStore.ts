@@ -37,14 +37,16 @@ export const useUserStore = defineStore("user", () => {
   let isChanged = false;
   const toRevalidate = new Set<string>();
   const toAskAgain = new Set<string>();
-  /** Address to the time when the chain had no profile of it. */
+  /** Address to the time when the chain had no profile of it, since the page began: the device's clock may be put right. */
   const absentSince = new Map<string, number>();
 
   /** The chain was asked, and nobody has published a profile there. */
   const hasNone = (address: string) => !users.value.has(address) && absentSince.has(address);
 
   const isMissing = (address: string) =>
-    !!address && !users.value.has(address) && Date.now() - (absentSince.get(address) ?? -Infinity) > ABSENT_FOR_MS;
+    !!address &&
+    !users.value.has(address) &&
+    performance.now() - (absentSince.get(address) ?? -Infinity) > ABSENT_FOR_MS;
 
   const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
 
@@ -79,7 +81,7 @@ export const useUserStore = defineStore("user", () => {
     const changes = addresses.map((address) => {
       const loaded = service.getUserData(address);
       const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
-      if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
+      if (isEmptyProfile(loaded)) absentSince.set(address, performance.now());
       if (isNewlyAbsent) newlyAbsent.push(address);
       const known = users.value.get(address);
       if (loaded) return put(address, mergeProfile(address, known, loaded)) || isNewlyAbsent;
