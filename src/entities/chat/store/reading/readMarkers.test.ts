@@ -128,13 +128,16 @@ it("what others wrote before an own text went out is unread, on a new device too
   const { anna, ben, roomId } = await pair();
   await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "one"));
   for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
-  await anna.say(roomId, "written in the subway");
+  for (const text of ["written", "in", "the", "subway"]) await anna.say(roomId, text); // the sync brings these alone
   await anna.close();
   await forgetClient(anna);
   const phone = await signIn({ address: anna.address, device: "-phone" });
   const unread = () => phone.state.sortedRooms.value[0]?.unreadCount;
   await until(unread);
   expect(unread()).toBe(6);
+  await ben.say(roomId, "7");
+  await until(() => unread() !== 6);
+  expect(unread()).toBe(7);
   await open(ben, roomId);
   await expect.poll(() => ben.shown().find(({ content }) => content === "6")?.status).toBe("sent");
 });

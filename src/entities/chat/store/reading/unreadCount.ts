@@ -98,8 +98,10 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   if (!row || row.membership === "invite") return undefined;
   const room = state.service.getRoom(roomId);
   const readBefore = readHereUntil(state, row);
+  // an own text has not begun the chat where others wrote before the client's events
+  const isBegun = () => !!room && !countInClient(state, room, 0).older;
   const readNow =
-    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (room ? begunAt(state, room) : 0);
+    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (isBegun() ? begunAt(state, room!) : 0);
   const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
     const after = Math.max(time, clearedAtOf(state, roomId));
     return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
