@@ -60,6 +60,11 @@ export async function wholeAround(
   };
 }
 
+/** Nothing is missing between the two times. False as long as the room was not compared with the client: before, no hole is noted. */
+export const isWholeBetween = async (kit: ChatDbKit, roomId: string, after: number, before: number) =>
+  kit.eventWriter.unbroken.has(roomId) &&
+  !(await holesOf(kit, roomId)).some((hole) => hole.after < before && hole.before > after);
+
 /** Messages up to this time are not among the newest: they lie behind a hole, and seem to follow what they do not. */
 export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
 

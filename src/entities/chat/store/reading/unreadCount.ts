@@ -4,6 +4,7 @@
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { clearedAtOf } from "../conversation/clearedHistory";
+import { isWholeBetween } from "../conversation/findHoles";
 import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
@@ -115,7 +116,9 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
     if (client.older < MOST_COUNTED) {
       const older = since && since < from ? await stored(since, from - 1) : 0;
       if (client.older > older) client.older -= await countRungBefore(state, room, from);
-      client.older = Math.max(older, client.older);
+      // servers count on what was deleted a while after it was sent
+      const isAllStored = client.older > older && since && (await isWholeBetween(kit, roomId, since, from));
+      client.older = isAllStored ? older : Math.max(older, client.older);
     }
     unread = client.older + client.unread + (await stored(Math.max(since, to)));
   } else if (readNow > readBefore) unread = await stored(readNow);

@@ -2,12 +2,13 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { group, open, sees, texts } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
+import type { NotificationCountType } from "matrix-js-sdk";
 
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
 const { findFirstUnread } = await import("./unreadMessages");
-const { isPassedOver } = await import("./countingTurns");
+const { isPassedOver, recountUnread } = await import("./countingTurns");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -88,6 +89,21 @@ it("a new name leaves unread in a group that was never opened only what was said
   await say(1);
   await until(() => unread() !== 1);
   expect(unread()).toBe(2);
+});
+
+it("what was deleted before one could see it doesn't count, though the server counts it on", async () => {
+  const { anna, ben, roomId, say } = await group();
+  await say(1);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await anna.close();
+  for (let n = 0; n < 8; n++) await ben.client.sendText(roomId, "new"); // the sync brings four
+  const again = await signIn({ address: anna.address });
+  const unread = () => again.state.storedRoomMap.value.get(roomId)?.unreadCount;
+  await until(() => unread() === 8);
+  again.client.getRoom(roomId)!.setUnreadNotificationCount("total" as NotificationCountType.Total, 10);
+  await again.run(() => loadRoomMessages(again.state, roomId)); // as the list does with the rooms in sight
+  expect(await again.run(() => recountUnread(again.state, roomId))).toBe(8);
 });
 
 it("a push that comes late tells of nothing new, though the sync has passed over its message", async () => {
