@@ -124,6 +124,7 @@ test("what is typed while the profile is being saved doesn't read as saved, and 
   expect(await bio.inputValue()).toBe("I paint boats");
   await save(page);
   await button(page, "Save Changes").and(page.locator(":disabled")).waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe("Edit Profile"); // it had the focus
   await bio.fill("");
   await button(page, /^Chats/).click();
   await openProfile(page);

@@ -7,6 +7,8 @@ import { followEvent } from "./followEvent";
 
 /** As long as a page slides in: `--time-page`. It can't have the focus before. */
 const OPENING_MS = 250;
+/** Within it, a press has set its button to work. */
+const PRESS_MS = 100;
 
 /** The newest last. */
 const titles: HTMLElement[] = [];
@@ -40,10 +42,15 @@ export function useLostFocus(): void {
   let element: HTMLElement;
   /** All that it stands in, from the inside out: a message, a dialog, the document. */
   let places: HTMLElement[];
+  let pressedAt = 0;
+  /** Its own press has just disabled it. It comes back after that, unlike what has nothing left to do. */
+  let isAtWork = false;
 
   function goOnNearby(): void {
-    if (!isLost() || (element.isConnected && element.matches(":disabled"))) return;
-    if (element.checkVisibility()) return focus(element);
+    if (!isLost()) return;
+    const isDisabled = element.isConnected && element.matches(":disabled");
+    if (isDisabled && isAtWork) return;
+    if (!isDisabled && element.checkVisibility()) return focus(element);
     for (const place of places.filter(isUsable)) {
       const near = place.matches("[tabindex]")
         ? place
@@ -53,11 +60,15 @@ export function useLostFocus(): void {
   }
   const look = () => void setTimeout(goOnNearby, OPENING_MS);
   const size = new ResizeObserver(() => element.checkVisibility() || look());
-  const work = new MutationObserver(look);
+  const work = new MutationObserver(() => {
+    isAtWork = performance.now() - pressedAt < PRESS_MS;
+    look();
+  });
   function stop(): void {
     size.disconnect();
     work.disconnect();
   }
+  followEvent(document, "click", () => (pressedAt = performance.now()));
   followEvent(document, "focusin", ({ target }) => {
     stop();
     element = target as HTMLElement;
