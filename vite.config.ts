@@ -72,9 +72,9 @@ export default defineConfig({
     alias: [
       // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more
       { find: /^.*\/rust-crypto\/index\.js$/, replacement: "data:text/javascript," },
-      // 85 kB: calls through a conference server, another kind of sync, folders of files, how to find a home server
+      // 130 kB: calls of whole groups, another kind of sync, folders of files, how to find a home server
       {
-        find: /^.*\/(MatrixRTCSessionManager|sliding-sync-sdk|MSC3089TreeSpace|autodiscovery)\.js$/,
+        find: /^.*\/(MatrixRTCSessionManager|groupCall\w*|sliding-sync-sdk|MSC3089TreeSpace|autodiscovery)\.js$/,
         replacement: resolve("tools/matrixUnused.js"),
       },
       // 200 kB that mark look-alikes among the library's own names, which the messenger does not show

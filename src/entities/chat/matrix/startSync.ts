@@ -42,7 +42,6 @@ function startCallHandling(client: MatrixClient): void {
     client.off(ClientEvent.Sync, hooks.startCallEventHandler);
     client.callEventHandler?.start();
     hearHiddenCalls(client);
-    void client.groupCallEventHandler?.start();
     hooks.startCallEventHandler = () => {};
     console.info("[matrix-client] CallEventHandler started eagerly, SDK auto-start unregistered");
   } catch (error) {
