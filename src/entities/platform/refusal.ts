@@ -14,6 +14,8 @@ export function refusalKey(failure: unknown): TextKey | undefined {
   if (text.endsWith("_wait")) return "wallet.coinsWaiting";
   if (/^actions_noinputs|smaller/i.test(text)) return "wallet.insufficientBalance";
   if (text === "actions_notStored") return "errors.send.storageFull";
-  const isBusy = BUSY_CODES.includes(extractErrorCode(failure) ?? 0) || /inputs_not_updated$|timed out/.test(text);
+  if (!navigator.onLine) return "register.networkErrorHint";
+  const isLate = /inputs_not_updated$|rejectedByTime$|timed out/.test(text);
+  const isBusy = isLate || BUSY_CODES.includes(extractErrorCode(failure) ?? 0);
   return isBusy ? "wallet.networkBusy" : undefined;
 }

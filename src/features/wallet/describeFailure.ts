@@ -5,7 +5,6 @@ const texts: Record<string, TextKey> = {
   actions_tooManyInputs: "wallet.fundsFragmented",
   actions_amountTooSmall: "wallet.amountTooSmall",
   actions_feeChanged: "wallet.feeChanged",
-  actions_rejectedByTime: "wallet.networkBusy",
   actions_stillOpen: "wallet.stillOpen",
 };
 
