@@ -3,13 +3,18 @@ const MAX_EXTENSION = 16;
 /** What cleans names takes seconds over more. */
 const MAX_READ = 2000;
 
+/** A row of them can push the end of a name out of sight. */
+const BLANKS = /[\s\u115f\u1160\u2800\u3164\uffa0][\s\u2800\p{Control}\p{Default_Ignorable_Code_Point}]*/gu;
 const CONTROLS = /[\u0000-\u001f\u007f]/g; // oxlint-disable-line no-control-regex -- they are what it takes out
 /** They can turn "exe" at the end of a name into the middle of it. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /** A file's name as others chose it, without what could deceive its reader or lead out of a folder. */
 export const plainFileName = (name: string): string =>
-  name.replace(CONTROLS, "").replace(DIRECTION_MARKS, "").replace(/[/\\]/g, "_") || "file";
+  name.replace(BLANKS, " ").replace(CONTROLS, "").replace(DIRECTION_MARKS, "").replace(/[/\\]/g, "_") || "file";
+
+/** Tells the kind where the name may be cut off; the sender's word for the type can be false. */
+export const extensionOf = (name: string): string => /\.(\w{1,16})$/.exec(name)?.[1].toUpperCase() ?? "";
 
 /** As phones take it, which write into folders without asking. */
 export function sanitizeFileName(name: unknown): string {

@@ -19,6 +19,7 @@ it.each<[string, Record<string, unknown>, object | undefined]>([
   ],
   ["m.file", { body: "a.txt", file: { url } }, { name: "a.txt", type: "application/octet-stream", url }],
   ["m.file", { body: "../photo\u202egpj.exe", file: { url } }, { name: ".._photogpj.exe" }],
+  ["m.file", { body: `a.pdf${"\u00a0\u200b".repeat(60)}.exe`, file: { url } }, { name: "a.pdf .exe" }],
   ["m.file", { body: "a.txt" }, undefined],
 ])("reads %s %j", (msgtype, content, info) => {
   const read = parseFileInfo(content, msgtype);
