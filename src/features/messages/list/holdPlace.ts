@@ -14,8 +14,10 @@ export interface Place {
   /** Brings a row to the middle, or its upper edge to a height. */
   show(row: Element, height?: number): void;
   showEnd(isSmooth?: boolean): void;
-  /** Follows the newest messages no longer. What it gives tells whether somebody has scrolled since. */
-  stay(): () => boolean;
+  /** The rows in sight, and those that somebody has scrolled over since it was asked last: the first of them and the last. */
+  passedRows(): [first: number, last: number];
+  /** Follows the newest messages no longer. */
+  stay(): void;
   /** What grows next is this row: its upper edge stays, and the newest messages are followed no longer. */
   keep(row: Element): void;
   /** Right after rows have come or gone, for who needs the true place before the browser tells of the new size. */
@@ -25,6 +27,8 @@ export interface Place {
 
 /** So close to it counts as the end. */
 const END = 30;
+/** So much of a row, or of the view, has to be in sight. */
+const SEEN = 0.3;
 
 /** `rows` are the children of `list`; one without `data-mark` is held. `onChange` is called after every move and growth, and told how far somebody has scrolled. */
 export function holdPlace(
@@ -35,7 +39,7 @@ export function holdPlace(
 ): Place {
   let held: { row: Element; top: number } | undefined;
   let scrolled = 0;
-  let moves = 0;
+  let passed = 0;
   const isAtEnd = ref(true);
   const fromEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
   /** Measured from the lower edge, which stays when a keyboard or the composer takes some of the height. */
@@ -66,7 +70,7 @@ export function holdPlace(
 
   function settle(isScrolling: boolean): void {
     const movedBy = isScrolling ? scroller.scrollTop - scrolled : 0; // not by this file
-    if (movedBy) moves++;
+    passed += movedBy;
     if (isAtEnd.value && !isScrolling) scroller.scrollTop = scroller.scrollHeight;
     else if (!isAtEnd.value && held?.row.isConnected) {
       const moved = topOf(held.row) - held.top + scroller.scrollTop - scrolled; // by anything but scrolling
@@ -104,11 +108,21 @@ export function holdPlace(
       if (isSmooth) scroller.scrollTo({ top: scroller.scrollHeight, behavior: "smooth" });
       else settle(false);
     },
-    stay() {
-      isAtEnd.value = false;
-      const before = moves;
-      return () => moves > before;
+    passedRows() {
+      const area = scroller.getBoundingClientRect();
+      const isSeen = (row: Element) => {
+        const { top, bottom, height } = row.getBoundingClientRect();
+        return Math.min(bottom, area.bottom) - Math.max(top, area.top) >= SEEN * Math.min(height, area.height);
+      };
+      let [first, last] = [rowAt(0), Math.min(rowAt(area.height), list.children.length - 1)];
+      if (first < last && !isSeen(list.children[first])) first++;
+      if (first < last && !isSeen(list.children[last])) last--;
+      if (passed > 0) first = rowAt(-passed);
+      else if (passed < 0) last = Math.max(last, rowAt(area.height - passed) - 1); // the edge cut the next one
+      passed = 0;
+      return [first, last];
     },
+    stay: () => void (isAtEnd.value = false),
     keep(row) {
       isAtEnd.value = false;
       hold(row);

@@ -7,24 +7,18 @@
 import type { DisplayMessage } from "#entities/chat/types";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { newestTimeIn } from "../clientRoom";
-import { clearedAtOf } from "../conversation/clearedHistory";
 import { inTurn } from "../conversation/historyTurns";
 import type { ChatState } from "../state";
 import { recountUnread } from "./countingTurns";
 import { keepPending, tellRead } from "./tellServer";
-import { findWhole, isOfOthers } from "./unreadMessages";
+import { findWhole, isToRead, pagesAfter } from "./unreadMessages";
 
 const COLLECT_MS = 100;
 
-/** What was on the screen, or passed by, up to a time. */
+/** What was on the screen, or passed by: the newest of it, and whether a message belongs to it. */
 export interface Seen {
   timestamp: number;
-  /** The last one before it that was not. */
-  after?: number;
-  /** All that the list had then. What has come between them since was not seen. */
-  messages?: readonly DisplayMessage[];
-  /** Somebody looked on at the end from then on: what was said later was seen, though some of it comes late. */
-  followedSince?: number;
+  isSeen(message: Pick<DisplayMessage, "id" | "timestamp" | "callInfo">): boolean;
 }
 
 /** Gives whether all that was seen counts as read: not as long as something before it is unread or missing. */
@@ -32,11 +26,11 @@ export function advanceInboundWatermark(
   state: ChatState,
   roomId: string,
   timestamp: number,
-  details?: Omit<Seen, "timestamp">,
+  isSeen: Seen["isSeen"] = (message) => message.timestamp <= timestamp,
 ): Promise<boolean> {
   if (state.pendingInboundRead.value?.roomId !== roomId) commitPending(state);
   const { seen, isRead } = (state.pendingInboundRead.value ??= { roomId, seen: [], isRead: Promise.withResolvers() });
-  seen.push({ timestamp, ...details });
+  seen.push({ timestamp, isSeen });
   if (!state.timers.isRunning("read")) state.timers.start("read", COLLECT_MS, () => commitPending(state));
   return isRead.promise;
 }
@@ -53,11 +47,11 @@ function commitPending(state: ChatState): void {
 
 async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promise<boolean> {
   const newest = Math.max(...seen.map(({ timestamp }) => timestamp));
+  const isSeen: Seen["isSeen"] = (message) => seen.some((one) => one.isSeen(message));
   try {
     const { readUntil, wholeUntil } = await findWhole(state, roomId); // first: what fills a gap is stored before that closes
-    const times = await Promise.all(seen.map((one) => timeReadBy(state, roomId, one, readUntil)));
-    let until = Math.min(Math.max(...times), wholeUntil);
-    if (until < newest) until = Math.min(until, (await findWhole(state, roomId)).wholeUntil); // the gap may be new
+    // without any reading before, nothing tells where the unread messages begin
+    const until = Math.min(readUntil ? await findSeenUntil(state, roomId, readUntil, isSeen) : newest, wholeUntil);
     if (until > readUntil) {
       await noteRead(state, roomId, until);
       void tellRead(state, roomId);
@@ -69,27 +63,16 @@ async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promi
   }
 }
 
-/** Up to when everything is read by what was seen; 0 where something before it is unread. */
-async function timeReadBy(
-  state: ChatState,
-  roomId: string,
-  { timestamp, after = 0, messages = [], followedSince = Infinity }: Seen,
-  readUntil: number,
-): Promise<number> {
+/** When the last one was said before the first that is unread and was not seen. */
+async function findSeenUntil(state: ChatState, roomId: string, readUntil: number, isSeen: Seen["isSeen"]) {
   const own = state.accountAddress.value;
-  const stored = state.chatDbKitRef.value!.messages;
-  const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: Math.min(after, followedSince) };
-  if (!readUntil) return timestamp; // nothing tells where the unread messages begin
-  // who looks on at the end mostly has nothing between: then the database is not asked
-  if (range.after < range.upTo && (await stored.countInbound(roomId, range, own, 1))) return 0;
-  if (!messages.length) return timestamp;
-  const known = new Set(messages.map(({ id }) => id));
-  const from = Math.max(readUntil + 1, after + 1, messages[0].timestamp);
-  const upTo = Math.min(timestamp, followedSince);
-  if (upTo < from) return timestamp;
-  const rows = await stored.getMessagesBetween(roomId, from, upTo, messages.length + 1);
-  const late = rows.find((row) => isOfOthers(row, own) && !known.has(row.eventId!));
-  return late ? late.timestamp - 1 : timestamp;
+  let until = readUntil;
+  for await (const page of pagesAfter(state, roomId, readUntil))
+    for (const row of page) {
+      if (isToRead(row, own) && !isSeen({ ...row, id: row.eventId! })) return until;
+      if (row.senderId !== own && (row.type !== "system" || row.callInfo)) until = row.timestamp;
+    }
+  return until;
 }
 
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {

@@ -188,7 +188,8 @@ it("who sees the newest messages alone has not read those before them, however l
   const [first] = await say(20);
   await until(() => texts(anna).length === 21);
   const [from, to] = [anna.shown().at(-3)!.timestamp, anna.shown().at(-1)!.timestamp];
-  const see = (after: number) => anna.run(() => advanceInboundWatermark(anna.state, roomId, to, { after }));
+  const see = (after: number) =>
+    anna.run(() => advanceInboundWatermark(anna.state, roomId, to, ({ timestamp }) => timestamp > after));
   expect(await see(from)).toBe(false);
   const { id } = (await anna.run(() => findFirstUnread(anna.state, roomId))) ?? {};
   expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);

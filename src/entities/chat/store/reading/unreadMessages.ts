@@ -10,8 +10,21 @@ import type { ChatState } from "../state";
 const LOOKED_THROUGH = 100;
 
 /** There is something in it to be read. */
-export const isOfOthers = (message: LocalMessage, ownAddress: string): boolean =>
-  message.senderId !== ownAddress && message.type !== "system" && !isDeletedMessage(message);
+export const isToRead = (message: LocalMessage, ownAddress: string): boolean =>
+  message.senderId !== ownAddress &&
+  !isDeletedMessage(message) &&
+  (message.type !== "system" || !!message.callInfo?.missed);
+
+/** The stored messages, the oldest first. There may be many before one to be read: who joined and left, and what the user has written. */
+export async function* pagesAfter(state: ChatState, roomId: string, time: number): AsyncGenerator<LocalMessage[]> {
+  let page: LocalMessage[];
+  do {
+    const clearedAt = clearedAtOf(state, roomId);
+    page = (await state.chatDbKitRef.value?.messages.getMessagesAfter(roomId, time, LOOKED_THROUGH, clearedAt)) ?? [];
+    yield page;
+    time = page.at(-1)?.timestamp ?? time;
+  } while (page.length === LOOKED_THROUGH);
+}
 
 export interface FirstUnread {
   id: string;
@@ -59,25 +72,18 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const row = await kit?.rooms.getRoom(roomId);
   const readUntil = readHereUntil(state, row);
   if (!kit || !readUntil) return undefined;
-  const clearedAt = clearedAtOf(state, roomId);
   // it is not known whether there is a gap before what was not compared
-  const upTo = Math.min(await wholeAfter(kit, roomId, readUntil, clearedAt), row?.joinedUpTo ?? Infinity);
+  const wholeUntil = await wholeAfter(kit, roomId, readUntil, clearedAtOf(state, roomId));
+  const upTo = Math.min(wholeUntil, row?.joinedUpTo ?? Infinity);
   const own = state.accountAddress.value;
-  const isMissedCall = ({ senderId, callInfo }: LocalMessage) => senderId !== own && !!callInfo?.missed;
-  let later: LocalMessage[] = [];
-  let at = -1;
-  do {
-    later = await kit.messages.getMessagesAfter(
-      roomId,
-      later.at(-1)?.timestamp ?? readUntil,
-      LOOKED_THROUGH,
-      clearedAt,
-    );
-    at = later.findIndex((message) => isOfOthers(message, own) || isMissedCall(message));
-  } while (at < 0 && later.length === LOOKED_THROUGH); // somebody may have written much themselves
-  const shown = later.filter(({ timestamp }) => timestamp <= upTo);
-  if (at < 0 || at >= shown.length) return undefined;
-  const { eventId, clientId, timestamp } = shown[at];
-  const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
-  return { id: eventId ?? clientId, timestamp, count, shown: shown.length - at };
+  for await (const page of pagesAfter(state, roomId, readUntil)) {
+    const at = page.findIndex((message) => isToRead(message, own));
+    if (at < 0) continue;
+    const { eventId, clientId, timestamp } = page[at];
+    if (timestamp > upTo) return undefined;
+    const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
+    const shown = page.filter((message) => message.timestamp <= upTo).length - at;
+    return { id: eventId ?? clientId, timestamp, count, shown };
+  }
+  return undefined;
 }
