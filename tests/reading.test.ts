@@ -1,7 +1,8 @@
 /**
  * Somebody taps, scrolls and leaves at moments that a seed decides, while the line, the sync and the history come and go. Then all
- * is well again: what was on the screen, or passed over by their own scrolling, counts as read, and nothing else does. Reading is
- * one mark in time for each chat, so what was seen waits for what is older and was not.
+ * is well again: what was on the screen, or passed over by their own scrolling, counts as read, and nothing else does, unless they
+ * have asked for the newest message: then all that was said before is. Reading is one mark in time for each chat, so what was seen
+ * waits for what is older and was not.
  *
  * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these; those that failed twice tell their story.
  */
@@ -80,23 +81,29 @@ async function run(reader: Reader, seed: number): Promise<void> {
       await (await rowOf(page, chat)).click(quick);
       open = chat;
     });
-  /** What leads to the end leads past all between. */
-  async function passOn(place: Locator, go: () => Promise<void>): Promise<void> {
-    await place.waitFor({ timeout: 1000 });
+  /** Also what is still to be loaded. */
+  async function goToNewest(): Promise<void> {
+    const countReceived = () => 1 + open.texts.findLastIndex(reader.isReceived);
+    const received = countReceived();
+    await button(page, /Return to latest/).click({ timeout: 1000 });
+    await sleep(300); // what arrives on the way is passed, too
+    reader.noteShown(open.texts.slice(0, countReceived()));
+    open.seen = Math.max(open.seen, received);
+  }
+  /** An answer leads to the end, past all between. */
+  async function answer(): Promise<void> {
+    await composer(page).waitFor({ timeout: 1000 });
     const listed = await page
       .locator("[data-message-id]")
       .evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.messageId!));
     const [first] = reader.inSight();
     const passed = first ? listed.slice(listed.indexOf(first)) : [];
-    await go();
+    await say(page, "An answer");
     reader.noteSeen(passed);
     await sleep(300); // the list may have more than it has drawn
     const from = first ? open.texts.findIndex((id) => passed.includes(id)) : 0;
     if (from >= 0) reader.noteShown(open.texts.slice(from).filter(reader.isReceived));
   }
-  const goToNewest = () =>
-    passOn(button(page, /Return to latest/), () => button(page, /Return to latest/).click(quick));
-  const answer = () => passOn(composer(page), () => say(page, "An answer"));
   /** It goes out after what others write meanwhile. */
   async function answerWithoutLine(): Promise<void> {
     await profile.setOffline(true);

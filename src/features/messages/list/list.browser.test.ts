@@ -400,7 +400,7 @@ test("opens at the first unread message, and only what was on a visible screen i
   expect(await readUntil()).toBeLessThanOrEqual(inView().at(-1)!);
   await page.getByRole("button", { name: /Return to latest/ }).click();
   await expect.poll(readUntil).toBe(499);
-  expect(inView().at(-1)).toBe(500);
+  await expect.poll(() => inView().at(-1)).toBe(500);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(0);
 
   visibility.mockReturnValue("hidden");
@@ -474,20 +474,32 @@ test("who waits at the end for what was missed is led to where it begins, and th
   expect(unread()).toBeGreaterThan(10);
 });
 
-test("who goes on to the newest message stays there when a gap before it is filled", async () => {
+test("who writes stays at the newest message when a gap before it is filled; who asks for that has read it all", async () => {
   await fillPartlyRead(160, 60);
-  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(100);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(100);
   const [after, before] = [START + 100 * MINUTE, START + 140 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  const gap = { after, before, token: "gap" };
+  await opened.kit.historyHoles.change(ROOM, () => [gap]);
   vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
-  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await expect.element(page.getByRole("button", { name: /Return to latest/ })).toBeVisible();
+  await opened.list.value!.showNewest(); // as after sending
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
   await expect.poll(readUntil).toBe(after);
   await opened.kit.historyHoles.change(ROOM, () => []);
-  await expect.element(page.getByRole("button", { name: /^\d+ unread/ })).toBeVisible();
+  const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
+  await expect.element(wayUp).toBeVisible();
   await expect.element(message(/^Message 160\./)).toBeInViewport();
+
+  await wayUp.click();
+  await opened.kit.historyHoles.change(ROOM, () => [{ ...gap, after: START + 120 * MINUTE }]);
+  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await expect.poll(unread).toBe(0);
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  await expect.element(message(/^Message 160\./)).toBeInViewport();
+  expect(unread()).toBe(0);
 });
 
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {

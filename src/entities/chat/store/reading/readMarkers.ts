@@ -2,7 +2,8 @@
  * The one rule of reading: **a message counts as read once it was on the screen, or somebody has scrolled past it.** Writing reads
  * nothing by itself, as a text may have waited for the line while others wrote; but it leads to the end of the open chat, past what
  * is there. What is read is kept as a time for each room, which moves only as far as nothing unread is left out, nor anything that
- * has yet to come from the server. The database is told at once; of the home server see `tellServer.ts`.
+ * has yet to come from the server, unless somebody asks for that: by the menu, or on the way to the newest message. The database is
+ * told at once; of the home server see `tellServer.ts`.
  */
 import type { DisplayMessage } from "#entities/chat/types";
 import { cancelRoomNotification } from "#shared/native/pushData";
