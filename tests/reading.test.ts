@@ -178,7 +178,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     else homeserver.fail(request, 502, "M_UNKNOWN", times);
   }
 
-  /** What the writer and the list of chats are told, where it doesn't fit what was on the screen. */
+  /** What the writer and the list of chats are told, where it doesn't fit what was on the screen, and what nobody is led to. */
   async function findWrong(): Promise<string> {
     const wrong: string[] = [];
     for (const chat of chats) {
@@ -191,6 +191,10 @@ async function run(reader: Reader, seed: number): Promise<void> {
           `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; the writer is told ${toldWriter}, the list ${toldList}`,
         );
     }
+    const [top] = reader.inSight();
+    const shown = chats.find(({ texts }) => texts.includes(top));
+    if (shown && shown.texts.indexOf(top) > mostRead(shown) && !(await button(page, /^\d+ unread/).isVisible()))
+      wrong.push(`${shown.name}: nothing leads up from ${shown.texts.indexOf(top) + 1} to ${mostRead(shown) + 1}`);
     return wrong.join("; ");
   }
 
