@@ -7,7 +7,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
 import { isSystemLine } from "../bubble/index";
 import type { Place } from "./holdPlace";
-import { createReader } from "./reader";
+import { createReader, type Said } from "./reader";
 import type { ListItem, Unread } from "./timelineItems";
 
 /** What was missed may take so long to come; then the newest messages are better than none. */
@@ -37,6 +37,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   const visibility = useDocumentVisibility();
   const reader = createReader();
   const openedAt = serverNow();
+  /** Nothing tells where the unread messages begin: with what is said from now on. */
+  const isNew = !chat.wasEverRead(roomId);
   /** Where the line stands above what was unread. */
   const unread = shallowRef<Unread>();
   /** Unread messages above, where somebody is at another place. */
@@ -96,7 +98,6 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   }
 
   async function open(): Promise<void> {
-    const isNew = !chat.wasEverRead(roomId); // nothing tells where the unread messages begin
     const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
@@ -145,7 +146,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   async function tell(): Promise<void> {
     if (isTold || !newest) return;
     isTold = true;
-    if ((await chat.advanceInboundWatermark(roomId, newest, reader.isSeen)) || isEnded) return;
+    const isSeen = (one: Said) => reader.isSeen(one) || (isNew && one.timestamp <= openedAt);
+    if ((await chat.advanceInboundWatermark(roomId, newest, isSeen)) || isEnded) return;
     isTold = false;
     if (reader.isLooking() && !(await lead(await findUnread())) && !isEnded) lookAgain.start();
   }

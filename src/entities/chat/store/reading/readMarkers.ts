@@ -51,8 +51,7 @@ async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promi
   const isSeen: Seen["isSeen"] = (message) => seen.some((one) => one.isSeen(message));
   try {
     const { readUntil, wholeUntil } = await findWhole(state, roomId); // first: what fills a gap is stored before that closes
-    // without any reading before, nothing tells where the unread messages begin
-    const until = Math.min(readUntil ? await findSeenUntil(state, roomId, readUntil, isSeen) : newest, wholeUntil);
+    const until = Math.min((await findSeenUntil(state, roomId, readUntil, isSeen)) ?? newest, wholeUntil);
     if (until > readUntil) {
       await noteRead(state, roomId, until);
       void tellRead(state, roomId);
@@ -64,7 +63,7 @@ async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promi
   }
 }
 
-/** When the last one was said before the first that is unread and was not seen. */
+/** When the last one was said before the first that is unread and was not seen. Undefined where all was seen of a chat never read before. */
 async function findSeenUntil(state: ChatState, roomId: string, readUntil: number, isSeen: Seen["isSeen"]) {
   const own = state.accountAddress.value;
   let until = readUntil;
@@ -73,7 +72,7 @@ async function findSeenUntil(state: ChatState, roomId: string, readUntil: number
       if (isToRead(row, own) && !isSeen({ ...row, id: row.eventId! })) return until;
       if (row.senderId !== own && (row.type !== "system" || row.callInfo)) until = row.timestamp;
     }
-  return until;
+  return readUntil ? until : undefined;
 }
 
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
