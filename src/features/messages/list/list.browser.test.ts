@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
+import { nextTick } from "vue";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { MINUTE, openMessageList } from "./testList";
@@ -500,6 +501,17 @@ test("who writes stays at the newest message when a gap before it is filled; who
   await opened.kit.historyHoles.change(ROOM, () => []);
   await expect.element(message(/^Message 160\./)).toBeInViewport();
   expect(unread()).toBe(0);
+});
+
+test("who writes before the chat has opened finds it at its end, and a button leads up to what is unread", async () => {
+  await fillPartlyRead(100, 60);
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  openList();
+  await nextTick();
+  await opened.list.value!.showNewest();
+  await expect.element(page.getByRole("button", { name: /^\d+ unread/ })).toBeVisible();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  expect((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs).toBe(START + 60 * MINUTE);
 });
 
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {

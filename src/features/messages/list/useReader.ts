@@ -184,6 +184,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
 
   /** Somebody has gone on to the newest message, past all that is there, or that was said until then. */
   function passAll(saidUntil = Infinity): void {
+    if (reader.stand.value === "opening") return reader.stayWith(openedAt); // nothing was there yet
     const last = timeline.messages.findLast((one) => isOfOthers(one) && one.timestamp <= saidUntil);
     reader.stayWith(last?.timestamp ?? 0); // on a broken line, more may have been said by now
     const isPassed = !missed.value; // what is unread further up was not
