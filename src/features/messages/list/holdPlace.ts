@@ -39,6 +39,7 @@ export function holdPlace(
 ): Place {
   let held: { row: Element; top: number } | undefined;
   let scrolled = 0;
+  let height = 0;
   let passed = 0;
   const isAtEnd = ref(true);
   const fromEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
@@ -66,10 +67,12 @@ export function holdPlace(
   function hold(row: Element | null): void {
     held = row ? { row, top: topOf(row) } : undefined;
     scrolled = scroller.scrollTop;
+    height = scroller.clientHeight;
   }
 
   function settle(isScrolling: boolean): void {
-    const movedBy = isScrolling ? scroller.scrollTop - scrolled : 0; // not by this file
+    const isResized = scroller.clientHeight !== height; // when the keyboard goes, the browser scrolls by itself
+    const movedBy = isScrolling && !isResized ? scroller.scrollTop - scrolled : 0; // not by this file
     passed += movedBy;
     if (isAtEnd.value && !isScrolling) scroller.scrollTop = scroller.scrollHeight;
     else if (!isAtEnd.value && held?.row.isConnected) {

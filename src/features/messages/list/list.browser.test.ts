@@ -413,6 +413,26 @@ test("opens at the first unread message, and only what was on a visible screen i
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("who comes back as the keyboard goes away is led to what was missed, too", async () => {
+  await fillPartlyRead(100, 100);
+  main().style.height = "300px";
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  const missed = Array.from({ length: 20 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  const coming = Promise.withResolvers<void>();
+  opened.chat.missedNews = coming.promise;
+  await opened.kit.eventWriter.writeMessages(missed);
+  main().style.height = "600px";
+  scroller().getBoundingClientRect(); // a page that measures anything has the browser scroll at once
+  await frame(
+    () => {},
+    () => {},
+  );
+  coming.resolve();
+  await expect.element(unreadLine(20)).toBeInViewport();
+});
+
 test("who scrolls on in the moment in which the conversation opens has passed by what they scrolled over", async () => {
   await fillPartlyRead(100, 60);
   openList();
