@@ -3,11 +3,11 @@
  * Take it once, in the set-up of a component: it stays that account's for as long as you hold it, also after an `await`.
  * When the account is left (`leaveChat`) it is closed, and what still comes in goes nowhere.
  *
- * This file is a list, and `state.ts` holds all state. The work stands in the other files, one concern each, as plain
+ * This file is a list, and `state.ts` joins all state. The work stands in the other files, one concern each, as plain
  * functions that take the state first: `markRoomAsRead(state, roomId)`. They call one another directly, never through the
  * store, and run in a test on `createChatState(profiles, service)` alone. To add something:
  *
- * - a field: put it into its group in `state.ts`.
+ * - a field: put it into the `state.ts` of the folder that changes it.
  * - an operation: write it in the file of its concern, and list it below with `op`, which fills in the state.
  * - a value computed from the state: list it below as `computed`. A watcher or listener stands in its module as
  *   `watchSomething(state)` and is started below; it ends with the store.

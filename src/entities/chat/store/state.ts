@@ -1,6 +1,6 @@
 /**
- * All that the store "chat" holds for its account, in one flat object. The modules beside this file take it as their first
- * argument; nothing else holds chat state.
+ * All that the store "chat" holds for its account. What a folder looks after stands under the folder's name, and is made in its own
+ * `state.ts`; the rest is common. The store's modules take it as their first argument; nothing else holds chat state.
  *
  * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
  * never shown.
@@ -18,8 +18,7 @@ import type { Forwarding } from "./conversation/forwarding";
 import type { PinChange } from "./conversation/pinnedMessages";
 import type { GroupInvitations } from "./members/groupInvitations";
 import type { GroupRemoval } from "./members/removingRooms";
-import type { RoomReceipts } from "./reading/peerReceipts";
-import type { Seen } from "./reading/readMarkers";
+import { createReadingState } from "./reading/state";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
@@ -163,29 +162,6 @@ const historyState = () => ({
   startedClient: shallowRef<MatrixClient | null>(null),
 });
 
-const readMarkerState = () => ({
-  /** By room id, what others and the account itself have read, collected for a moment. */
-  newReceipts: new Map<string, RoomReceipts>(),
-  /** Rooms in which something has changed what is unread. */
-  uncountedRoomIds: new Set<string>(),
-  isCountingUnread: ref(false),
-  /** Room id to the events that only pushes have told of. */
-  pushedAhead: new Map<string, Set<string>>(),
-  /** What the user has just seen, collected for a moment. */
-  pendingInboundRead: shallowRef<{ roomId: string; seen: Seen[]; isRead: PromiseWithResolvers<boolean> } | null>(null),
-  /** Room id to the time up to which it is read, as long as the server does not know. */
-  pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
-  confirmedReceiptTs: new Map<string, number>(),
-  /** When the events were written that the user has read last on another device, by event id, where the client lacks them. */
-  receiptTimes: new Map<string, number>(),
-  lastReceiptSentAt: new Map<string, number>(),
-  lastReceiptFlushAt: ref(0),
-  /** When somebody has last done something on this page. */
-  lastUseAt: ref(0),
-  /** When the page was hidden last. */
-  hiddenAt: ref(0),
-});
-
 /** `service` is the account's own way to the home server. */
 export const createChatState = (profiles: Profiles, service: MatrixClientService) => ({
   /** The store "user". */
@@ -199,7 +175,7 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   ...nameState(),
   ...conversationState(),
   ...historyState(),
-  ...readMarkerState(),
+  reading: createReadingState(),
 });
 
 export type ChatState = ReturnType<typeof createChatState>;

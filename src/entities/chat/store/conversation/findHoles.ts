@@ -80,7 +80,7 @@ export function noteClientStart(state: ChatState): void {
   const kit = state.chatDbKitRef.value;
   if (!kit || client === state.startedClient.value) return;
   state.startedClient.value = client;
-  state.pushedAhead.clear(); // it knows all that there was
+  state.reading.pushedAhead.clear(); // it knows all that there was
   kit.eventWriter.unbroken.breakOff();
 }
 

@@ -147,7 +147,7 @@ export function completeOpenRoom(state: ChatState): void {
 
 /** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
-  state.pushedAhead.delete(room.roomId); // their events may be among those that were passed over
+  state.reading.pushedAhead.delete(room.roomId); // their events may be among those that were passed over
   doubtRoom(state, room.roomId);
   await yieldToEventLoop(); // the new events are added meanwhile
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);

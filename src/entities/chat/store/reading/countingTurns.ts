@@ -52,7 +52,7 @@ export async function isPassedOver({ service }: ChatState, roomId: string, event
 
 /** A push was quicker than the sync. */
 export function countPushedMessage(state: ChatState, roomId: string, eventId: string): void {
-  const { pushedAhead } = state;
+  const { pushedAhead } = state.reading;
   pushedAhead.set(roomId, (pushedAhead.get(roomId) ?? new Set()).add(eventId));
   countSoon(state, roomId);
 }
@@ -64,19 +64,19 @@ const isBeingRead = (state: ChatState, roomId: string): boolean =>
 export function countSoon(state: ChatState, roomId: string): void {
   if (isBeingRead(state, roomId))
     return state.timers.start(`unread in ${roomId}`, READING_MS, () => void countTogether(state, [roomId]));
-  state.uncountedRoomIds.add(roomId);
+  state.reading.uncountedRoomIds.add(roomId);
   countWaiting(state, COLLECT_MS);
 }
 
 function countWaiting(state: ChatState, pause: number): void {
-  const { timers, isCountingUnread } = state;
-  if (!isCountingUnread.value && !timers.isRunning("unread"))
+  const { timers, reading } = state;
+  if (!reading.isCountingUnread.value && !timers.isRunning("unread"))
     timers.start("unread", pause, () => void countAllWaiting(state));
 }
 
 /** After a night nearly every room has news, and each of them asks for a count: one at the end tells of all. */
 async function countAllWaiting(state: ChatState): Promise<void> {
-  const { uncountedRoomIds, isCountingUnread, ending } = state;
+  const { uncountedRoomIds, isCountingUnread } = state.reading;
   const lastTime = (roomId: string) => roomOf(state, roomId)?.updatedAt ?? 0;
   const takeLatest = () => {
     const latestFirst = [...uncountedRoomIds].sort((a, b) => lastTime(b) - lastTime(a));
@@ -91,7 +91,7 @@ async function countAllWaiting(state: ChatState): Promise<void> {
     if (uncountedRoomIds.size < ROOMS_PER_STEP) await sleep(pause);
   }
   isCountingUnread.value = false;
-  if (uncountedRoomIds.size && !ending.signal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
+  if (uncountedRoomIds.size && !state.ending.signal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
 }
 
 /** A transaction for each would keep the database busy for long. Gives whether they could be counted. */
@@ -103,7 +103,7 @@ async function countTogether(state: ChatState, roomIds: string[]): Promise<boole
   } catch (error) {
     if (state.ending.signal.aborted) return false;
     console.warn("[chat-store] unread messages not counted:", error);
-    for (const roomId of roomIds) state.uncountedRoomIds.add(roomId);
+    for (const roomId of roomIds) state.reading.uncountedRoomIds.add(roomId);
     countWaiting(state, AGAIN_MS);
     return false;
   }
@@ -115,7 +115,7 @@ export function countDiffering(state: ChatState, rooms: Room[] = state.service.g
     const row = state.storedRoomMap.value.get(room.roomId);
     if (!row || row.membership === "invite") continue;
     const { unread, older } = countInClient(state, room, readHereUntil(state, row));
-    const pushed = state.pushedAhead.get(room.roomId)?.size ?? 0;
+    const pushed = state.reading.pushedAhead.get(room.roomId)?.size ?? 0;
     if (row.unreadCount !== unread + older + pushed) countSoon(state, room.roomId);
   }
 }

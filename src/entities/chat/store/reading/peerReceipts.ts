@@ -32,15 +32,15 @@ export interface RoomReceipts {
 
 /** Those of a moment are taken together. Times only move forwards, so old receipts do no harm. */
 export function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): void {
-  const { newReceipts, timers } = state;
+  const { newReceipts } = state.reading;
   const { receipts } = newReceipts.get(room.roomId) ?? { receipts: [] };
   newReceipts.set(room.roomId, { room, receipts: [...receipts, ...receiptsIn(event.getContent<ReceiptContent>())] });
-  if (!timers.isRunning("receipts")) timers.start("receipts", COLLECT_MS, () => void takeReceipts(state));
+  if (!state.timers.isRunning("receipts")) state.timers.start("receipts", COLLECT_MS, () => void takeReceipts(state));
 }
 
 async function takeReceipts(state: ChatState): Promise<void> {
-  const received = [...state.newReceipts.values()];
-  state.newReceipts.clear();
+  const received = [...state.reading.newReceipts.values()];
+  state.reading.newReceipts.clear();
   try {
     await takePeerReceipts(state, received);
     for (const { room, receipts } of received)

@@ -29,16 +29,17 @@ export function advanceInboundWatermark(
   timestamp: number,
   isSeen: Seen["isSeen"] = (message) => message.timestamp <= timestamp,
 ): Promise<boolean> {
-  if (state.pendingInboundRead.value?.roomId !== roomId) commitPending(state);
-  const { seen, isRead } = (state.pendingInboundRead.value ??= { roomId, seen: [], isRead: Promise.withResolvers() });
+  const { pendingInboundRead } = state.reading;
+  if (pendingInboundRead.value?.roomId !== roomId) commitPending(state);
+  const { seen, isRead } = (pendingInboundRead.value ??= { roomId, seen: [], isRead: Promise.withResolvers() });
   seen.push({ timestamp, isSeen });
   if (!state.timers.isRunning("read")) state.timers.start("read", COLLECT_MS, () => commitPending(state));
   return isRead.promise;
 }
 
 function commitPending(state: ChatState): void {
-  const pending = state.pendingInboundRead.value;
-  state.pendingInboundRead.value = null;
+  const pending = state.reading.pendingInboundRead.value;
+  state.reading.pendingInboundRead.value = null;
   state.timers.clear("read");
   if (!pending) return;
   const { roomId, seen, isRead } = pending;
@@ -93,8 +94,8 @@ async function noteRead(state: ChatState, roomId: string, timestamp: number): Pr
 
 /** From the room list, without opening the room. */
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
-  const [pushed] = [...(state.pushedAhead.get(roomId) ?? [])].slice(-1);
-  state.pushedAhead.delete(roomId);
+  const [pushed] = [...(state.reading.pushedAhead.get(roomId) ?? [])].slice(-1);
+  state.reading.pushedAhead.delete(roomId);
   if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is not known before the sync brings it
   // own messages may have the time of a clock that is ahead
   const stored = (await state.chatDbKitRef.value?.messages.getLastTimeOfOthers(roomId).catch(() => 0)) ?? 0;

@@ -39,7 +39,7 @@ export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined
 /** What the server was told of. */
 export function receiptTimeOf(state: ChatState, room: Room): number {
   const id = ownReceipt(state, room)?.eventId ?? "";
-  return room.findEventById(id)?.getTs() ?? state.receiptTimes.get(id) ?? 0;
+  return room.findEventById(id)?.getTs() ?? state.reading.receiptTimes.get(id) ?? 0;
 }
 
 /** Who has begun a chat had nothing to read before that. Earlier versions tell the other devices of no reading then. */
@@ -68,7 +68,7 @@ export const arrivedAt = (state: ChatState, room: Room): number =>
  * Gives whether that is news.
  */
 export async function findReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
-  const { service, receiptTimes } = state;
+  const { receiptTimes } = state.reading;
   const { roomId } = room;
   const receipt = ownReceipt(state, room);
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return false;
@@ -81,7 +81,7 @@ export async function findReceiptTime(state: ChatState, room: Room, isOpened: bo
     isNews &&
     (isOpened || (await messages?.hasAny(roomId, { after: readHere, before: firstTimeIn(room) })))
   ) {
-    const event: RawEvent | null = await service.fetchRoomEvent(roomId, receipt.eventId);
+    const event: RawEvent | null = await state.service.fetchRoomEvent(roomId, receipt.eventId);
     time = event?.origin_server_ts;
   }
   if (!time) return false;

@@ -23,7 +23,7 @@ const SIGNS_OF_USE = ["pointermove", "pointerdown", "keydown", "wheel", "touchst
 
 export async function tellRead(state: ChatState, roomId: string): Promise<void> {
   try {
-    const pause = (state.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
+    const pause = (state.reading.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
     if (pause <= 0 || globalThis.document?.visibilityState === "hidden") await sendPending(state, roomId);
     else state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
   } catch (error) {
@@ -31,14 +31,10 @@ export async function tellRead(state: ChatState, roomId: string): Promise<void> 
   }
 }
 
-export function keepPending(
-  { pendingReceipts, confirmedReceiptTs }: ChatState,
-  roomId: string,
-  timestamp: number,
-): void {
-  const pending = pendingReceipts.get(roomId) ?? { timestamp: 0, since: Date.now() };
-  if (timestamp > Math.max(pending.timestamp, confirmedReceiptTs.get(roomId) ?? 0))
-    pendingReceipts.set(roomId, { ...pending, timestamp });
+export function keepPending({ reading }: ChatState, roomId: string, timestamp: number): void {
+  const pending = reading.pendingReceipts.get(roomId) ?? { timestamp: 0, since: Date.now() };
+  if (timestamp > Math.max(pending.timestamp, reading.confirmedReceiptTs.get(roomId) ?? 0))
+    reading.pendingReceipts.set(roomId, { ...pending, timestamp });
 }
 
 /**
@@ -69,32 +65,33 @@ export function tellForOtherTab(state: ChatState, roomId: string): void {
 }
 
 async function sendPending(state: ChatState, roomId: string): Promise<void> {
-  const pending = state.pendingReceipts.get(roomId);
+  const { reading, service } = state;
+  const pending = reading.pendingReceipts.get(roomId);
   if (!pending || !mayTellServer(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
-  const told = state.service.getRoom(roomId)?.getReadReceiptForUserId(state.service.getUserId() ?? "", true);
+  const told = service.getRoom(roomId)?.getReadReceiptForUserId(service.getUserId() ?? "", true);
   // this device has nothing of what was read, or the server knows of it already
-  if (!event || event.id === told?.eventId || event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0))
+  if (!event || event.id === told?.eventId || event.timestamp <= (reading.confirmedReceiptTs.get(roomId) ?? 0))
     return forgetPending(state, roomId, pending);
-  state.lastReceiptSentAt.set(roomId, Date.now());
-  if (!(await state.service.sendReadReceipt(roomId, event.id))) {
+  reading.lastReceiptSentAt.set(roomId, Date.now());
+  if (!(await service.sendReadReceipt(roomId, event.id))) {
     const pause = Math.max(TELL_AGAIN_MS, Date.now() - pending.since); // longer each time: it may be refused for good
     return state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
   }
-  state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
+  reading.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, reading.confirmedReceiptTs.get(roomId) ?? 0));
   forgetPending(state, roomId, pending);
 }
 
 /** More may have been read meanwhile. */
-function forgetPending({ pendingReceipts }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
-  if ((pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) pendingReceipts.delete(roomId);
+function forgetPending({ reading }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
+  if ((reading.pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) reading.pendingReceipts.delete(roomId);
 }
 
-const isPageUsed = ({ lastUseAt }: ChatState) => Date.now() - lastUseAt.value < UNUSED_MS;
+const isPageUsed = ({ reading }: ChatState) => Date.now() - reading.lastUseAt.value < UNUSED_MS;
 
 /** Somebody may read here, or has read a moment ago: whoever locks the phone after an answer won't be back soon. */
-const isPageSeen = ({ hiddenAt }: ChatState) =>
-  document.visibilityState === "visible" || Date.now() - hiddenAt.value < LAST_WORD_MS;
+const isPageSeen = ({ reading }: ChatState) =>
+  document.visibilityState === "visible" || Date.now() - reading.hiddenAt.value < LAST_WORD_MS;
 
 /** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */
 const mayTellServer = (state: ChatState) =>
@@ -131,11 +128,11 @@ function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
 
 /** Tells the server what it could not be told before. */
 export function flushDeferredReceipts(state: ChatState): void {
-  if (!state.pendingReceipts.size || !mayTellServer(state)) return;
-  const pause = state.lastReceiptFlushAt.value + FLUSH_PAUSE_MS - Date.now();
+  if (!state.reading.pendingReceipts.size || !mayTellServer(state)) return;
+  const pause = state.reading.lastReceiptFlushAt.value + FLUSH_PAUSE_MS - Date.now();
   if (pause > 0) return state.timers.start("read markers", pause, () => flushDeferredReceipts(state));
-  state.lastReceiptFlushAt.value = Date.now();
-  for (const [roomId, { since }] of state.pendingReceipts) {
+  state.reading.lastReceiptFlushAt.value = Date.now();
+  for (const [roomId, { since }] of state.reading.pendingReceipts) {
     const age = Date.now() - since;
     if (age > STALE_MS)
       console.warn(`[chat-store] stale read receipt for room ${roomId} — pending for ${Math.round(age / 1000)}s`);
@@ -147,19 +144,19 @@ export function flushDeferredReceipts(state: ChatState): void {
 export function watchPageUse(state: ChatState): void {
   if (typeof document === "undefined") return;
   const flush = () => {
-    state.lastReceiptFlushAt.value = 0;
+    state.reading.lastReceiptFlushAt.value = 0;
     flushDeferredReceipts(state);
   };
   const noteUse = () => {
     const wasUsed = isPageUsed(state);
-    state.lastUseAt.value = Date.now();
+    state.reading.lastUseAt.value = Date.now();
     if (!wasUsed) flush();
   };
-  if (navigator.userActivation?.hasBeenActive ?? true) state.lastUseAt.value = Date.now();
+  if (navigator.userActivation?.hasBeenActive ?? true) state.reading.lastUseAt.value = Date.now();
   const listening = new AbortController();
   const { signal } = listening;
   const noteVisibility = () => {
-    if (document.visibilityState === "hidden") state.hiddenAt.value = Date.now();
+    if (document.visibilityState === "hidden") state.reading.hiddenAt.value = Date.now();
     flush();
   };
   document.addEventListener("visibilitychange", noteVisibility, { signal });

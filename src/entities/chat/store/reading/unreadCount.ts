@@ -132,12 +132,13 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
 }
 
 /** What only pushes have told of. */
-async function countPushed({ pushedAhead, chatDbKitRef, service }: ChatState, roomId: string): Promise<number> {
+async function countPushed(state: ChatState, roomId: string): Promise<number> {
+  const { pushedAhead } = state.reading;
   const pushed = pushedAhead.get(roomId);
   if (!pushed) return 0;
-  const stored = (await chatDbKitRef.value?.messages.getByEventIds(roomId, [...pushed])) ?? [];
+  const stored = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, [...pushed])) ?? [];
   for (const { eventId } of stored) pushed.delete(eventId!);
-  for (const eventId of pushed) if (service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
+  for (const eventId of pushed) if (state.service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
   if (!pushed.size) pushedAhead.delete(roomId);
   return pushed.size;
 }
