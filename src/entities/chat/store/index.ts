@@ -113,7 +113,7 @@ export const useChatStore = defineStore("chat", () => {
     syncState: state.syncState,
     initialSyncStatus: state.initialSyncStatus,
     roomsInitialized: state.roomsInitialized,
-    namesReady: state.namesReady,
+    namesReady: state.people.namesReady,
     awaitsLastMessages: state.awaitsLastMessages,
     isRoomListAuthoritativeEmpty,
     isRoomListLoading,
@@ -144,8 +144,8 @@ export const useChatStore = defineStore("chat", () => {
     retryRoomFetch: op(prefetch.retryRoomFetch),
 
     // people
-    localAliases: state.localAliases,
-    typing: state.typing,
+    localAliases: state.people.localAliases,
+    typing: state.people.typing,
     getDisplayName: op(names.getDisplayName),
     getCanonicalDisplayName: op(names.getCanonicalDisplayName),
     getLocalAlias: op(names.getLocalAlias),

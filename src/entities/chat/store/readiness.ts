@@ -30,7 +30,7 @@ export function markRoomsReady(state: ChatState): boolean {
 export function setSyncState(state: ChatState, syncState: string): void {
   state.syncState.value = syncState;
   // nobody would tell when they stop
-  if (syncState === "ERROR" || syncState === "RECONNECTING") state.typing.value = new Map();
+  if (syncState === "ERROR" || syncState === "RECONNECTING") state.people.typing.value = new Map();
 }
 
 export const isListEmptyForSure = (state: ChatState): boolean =>

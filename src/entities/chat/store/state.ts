@@ -13,11 +13,11 @@ import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
-import type { RoomMembers } from "./clientRoom";
 import type { Forwarding } from "./conversation/forwarding";
 import type { PinChange } from "./conversation/pinnedMessages";
 import type { GroupInvitations } from "./members/groupInvitations";
 import type { GroupRemoval } from "./members/removingRooms";
+import { createPeopleState } from "./people/state";
 import { createReadingState } from "./reading/state";
 import { Timers } from "#shared/lib/timers";
 
@@ -56,8 +56,6 @@ const readinessState = () => ({
   initialSyncStatus: ref<InitialSyncStatus>("loading"),
   /** A first room list was built, or the start was declared degraded. */
   roomsInitialized: ref(false),
-  /** There are rooms, whose members have been seen. */
-  namesReady: ref(false),
   emptyListConfirmed: ref(false),
   /** The rooms of a first list may lack their last messages for a moment. */
   awaitsLastMessages: ref(false),
@@ -71,8 +69,6 @@ const roomListState = () => ({
   storedRoomsReady: ref(false),
   ignoredUserIds: shallowRef<ReadonlySet<string>>(new Set()),
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
-  /** Room id to the addresses of who is typing. */
-  typing: shallowRef(new Map<string, string[]>()),
   peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
   /** Room id to how often its rules or members have changed. See `roomRights.ts`. */
   roomRules: shallowReactive(new Map<string, number>()),
@@ -107,21 +103,12 @@ const roomRefreshState = () => ({
   unstoredLast: new Set<Room>(),
   /** Rooms whose stored row changed since the list was last put in order. */
   unsortedRoomIds: new Set<string>(),
-  /** Member lists that have been seen. */
-  notedMembers: new WeakSet<RoomMembers>(),
-  profilesLoadedRoomIds: new Set<string>(),
   /** Room id to the invitation of a person who had left. */
   peerInvitations: new Map<string, Promise<void>>(),
   /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
   fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
   fetchGeneration: ref(0),
   fetchesInFlight: ref(0),
-});
-
-const nameState = () => ({
-  /** Address to the name that the user gave the contact, and when. */
-  localAliases: shallowRef(new Map<string, string>()),
-  aliasTimes: new Map<string, number>(),
 });
 
 const conversationState = () => ({
@@ -172,9 +159,9 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   ...roomListState(),
   ...groupState(),
   ...roomRefreshState(),
-  ...nameState(),
   ...conversationState(),
   ...historyState(),
+  people: createPeopleState(),
   reading: createReadingState(),
 });
 

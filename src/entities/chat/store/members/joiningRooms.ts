@@ -5,6 +5,7 @@ import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
+import { clearProfileCache } from "../people/memberNames";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
 import { declineInvite } from "./leavingRooms";
 import { isBannedFromRoom } from "./roomAccess";
@@ -126,7 +127,7 @@ export async function acceptInvite(state: ChatState, roomId: string): Promise<bo
   markRoomChanged(state, roomId);
   refreshRooms(state);
   if (state.activeRoomId.value === roomId) {
-    state.profilesLoadedRoomIds.delete(roomId);
+    clearProfileCache(state, [roomId]);
     setActiveRoom(state, roomId);
   }
   return true;

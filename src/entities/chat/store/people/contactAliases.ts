@@ -13,11 +13,11 @@ import type { ChatState } from "../state";
 const SYNC_TIMEOUT_MS = 5000;
 
 async function applyAlias(state: ChatState, address: string, alias: string, updatedAt: number): Promise<void> {
-  const aliases = new Map(state.localAliases.value);
+  const aliases = new Map(state.people.localAliases.value);
   if (alias) aliases.set(address, alias);
   else aliases.delete(address);
-  state.localAliases.value = aliases;
-  state.aliasTimes.set(address, updatedAt);
+  state.people.localAliases.value = aliases;
+  state.people.aliasTimes.set(address, updatedAt);
   try {
     await state.chatDbKitRef.value?.users.setAlias(address, alias || null, updatedAt);
   } catch (error) {
@@ -29,9 +29,9 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
 async function publishAliases(state: ChatState): Promise<void> {
   if (!state.service.isChatsReady()) return; // the first sync tells what others wrote, and then this goes along
   const entries = readAliasRecord(state);
-  for (const [address, updatedAt] of state.aliasTimes)
+  for (const [address, updatedAt] of state.people.aliasTimes)
     if (updatedAt > (entries.get(address)?.updatedAt ?? 0))
-      entries.set(address, { name: state.localAliases.value.get(address) ?? "", updatedAt });
+      entries.set(address, { name: state.people.localAliases.value.get(address) ?? "", updatedAt });
   if (entries.size) await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
 }
 
@@ -47,7 +47,7 @@ function publishSoon(state: ChatState): void {
 export async function setContactAlias(state: ChatState, id: string, name: string): Promise<void> {
   if (!id) return;
   const address = addressFromMatrixId(id);
-  const updatedAt = Math.max(Date.now(), (state.aliasTimes.get(address) ?? 0) + 1);
+  const updatedAt = Math.max(Date.now(), (state.people.aliasTimes.get(address) ?? 0) + 1);
   const storing = applyAlias(state, address, name.trim(), updatedAt);
   publishSoon(state);
   await storing;
@@ -64,16 +64,16 @@ export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
   for (const [address, { name, updatedAt }] of readAliasRecord(state)) {
     // a removed alias leaves its time in the database only
     const stored = await kit?.users.getAliasUpdatedAt(address).catch(() => 0);
-    const known = Math.max(stored ?? 0, state.aliasTimes.get(address) ?? 0);
-    if (known) state.aliasTimes.set(address, known);
+    const known = Math.max(stored ?? 0, state.people.aliasTimes.get(address) ?? 0);
+    if (known) state.people.aliasTimes.set(address, known);
     if (updatedAt > known) await applyAlias(state, address, name, updatedAt);
   }
   publishSoon(state);
 }
 
 function takeStored(state: ChatState, stored: Map<string, { alias: string; updatedAt: number }>): void {
-  state.localAliases.value = new Map([...stored].map(([address, { alias }]) => [address, alias]));
-  for (const [address, { updatedAt }] of stored) state.aliasTimes.set(address, updatedAt);
+  state.people.localAliases.value = new Map([...stored].map(([address, { alias }]) => [address, alias]));
+  for (const [address, { updatedAt }] of stored) state.people.aliasTimes.set(address, updatedAt);
 }
 
 export async function loadLocalAliases(state: ChatState): Promise<void> {
@@ -87,10 +87,10 @@ export async function loadLocalAliases(state: ChatState): Promise<void> {
 
 /** Shows the account's aliases before its chat has started. */
 export async function hydrateLocalAliasesEarly(state: ChatState, address: string): Promise<void> {
-  if (!address || state.localAliases.value.size) return;
+  if (!address || state.people.localAliases.value.size) return;
   try {
     const stored = await readUserAliases(address);
-    if (!state.localAliases.value.size) takeStored(state, stored);
+    if (!state.people.localAliases.value.size) takeStored(state, stored);
   } catch (error) {
     console.warn("[chat-store] hydrateLocalAliasesEarly failed:", error);
   }

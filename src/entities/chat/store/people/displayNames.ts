@@ -11,7 +11,7 @@ import type { ChatState } from "../state";
 const PROFILE_PATIENCE_MS = 3000;
 
 export const getLocalAlias = (state: ChatState, id: string): string | undefined =>
-  id ? state.localAliases.value.get(addressFromMatrixId(id)) : undefined;
+  id ? state.people.localAliases.value.get(addressFromMatrixId(id)) : undefined;
 
 export const hasLocalAlias = (state: ChatState, id: string): boolean => getLocalAlias(state, id) !== undefined;
 

@@ -10,10 +10,10 @@ import type { ChatState } from "../state";
 export function noteMembers(state: ChatState, rooms: Room[]): void {
   for (const room of rooms) {
     const members = membersOf(room);
-    if (!state.notedMembers.has(members)) state.profilesLoadedRoomIds.delete(room.roomId);
-    state.notedMembers.add(members);
+    if (!state.people.notedMembers.has(members)) state.people.profilesLoadedRoomIds.delete(room.roomId);
+    state.people.notedMembers.add(members);
   }
-  if (state.storedRoomMap.value.size) state.namesReady.value = true;
+  if (state.storedRoomMap.value.size) state.people.namesReady.value = true;
 }
 
 function peopleOf(state: ChatState, roomId: string): string[] {
@@ -26,13 +26,13 @@ function peopleOf(state: ChatState, roomId: string): string[] {
 export function loadProfilesForRoomIds(state: ChatState, roomIds: string[]): void {
   const missing = new Set<string>();
   for (const roomId of roomIds) {
-    if (state.profilesLoadedRoomIds.has(roomId)) continue;
+    if (state.people.profilesLoadedRoomIds.has(roomId)) continue;
     const record = roomOf(state, roomId);
     const isOpenToAll = record?.isGroup && isRoomShareableByLink(state, roomId);
     const people = isOpenToAll ? [record.lastMessageSenderId ?? ""].filter(isPlainName) : peopleOf(state, roomId);
     const unknown = people.filter((address) => !state.profiles.getUser(address));
     for (const address of unknown) missing.add(address);
-    if (people.length && !unknown.length && !isOpenToAll) state.profilesLoadedRoomIds.add(roomId);
+    if (people.length && !unknown.length && !isOpenToAll) state.people.profilesLoadedRoomIds.add(roomId);
   }
   if (missing.size) state.profiles.enqueueProfiles([...missing]);
 }
@@ -48,5 +48,5 @@ export async function loadMembersForRooms(state: ChatState, roomIds: string[]): 
 }
 
 export function clearProfileCache(state: ChatState, roomIds: string[]): void {
-  for (const roomId of roomIds) state.profilesLoadedRoomIds.delete(roomId);
+  for (const roomId of roomIds) state.people.profilesLoadedRoomIds.delete(roomId);
 }

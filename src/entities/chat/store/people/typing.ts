@@ -3,12 +3,13 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { ChatState } from "../state";
 
 export function setTypingUsers(state: ChatState, roomId: string, addresses: string[]): void {
-  if (addresses.length) state.typing.value.set(roomId, addresses);
-  else state.typing.value.delete(roomId);
-  triggerRef(state.typing);
+  if (addresses.length) state.people.typing.value.set(roomId, addresses);
+  else state.people.typing.value.delete(roomId);
+  triggerRef(state.people.typing);
 }
 
-export const getTypingUsers = (state: ChatState, roomId: string): string[] => state.typing.value.get(roomId) ?? [];
+export const getTypingUsers = ({ people }: ChatState, roomId: string): string[] =>
+  people.typing.value.get(roomId) ?? [];
 
 export function showTyping(state: ChatState, roomId: string, userId: string, isTyping: boolean): void {
   const address = addressFromMatrixId(userId);

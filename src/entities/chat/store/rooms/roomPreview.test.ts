@@ -37,9 +37,9 @@ it.each([
 ])("calls %j what the chain does, or by address or id: %s", (id, name) => {
   expect(getDisplayName(state, id)).toBe(name);
   expect(getDisplayName(state, addressFromMatrixId(id))).toBe(name); // as messages name their senders
-  state.localAliases.value = new Map([[addressFromMatrixId(id), "Benny"]]);
+  state.people.localAliases.value = new Map([[addressFromMatrixId(id), "Benny"]]);
   expect(getDisplayName(state, id)).toBe(id ? "Benny" : "?");
-  state.localAliases.value = new Map();
+  state.people.localAliases.value = new Map();
 });
 
 const transfer = { txId: "", amount: 5, from: "", to: "" };
