@@ -17,9 +17,7 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
     if (room) takeMissedLater(state, [room]);
   };
   state.chatDbKitRef.value = kit;
-  state.invitationsRead.value = loadInvitations(state).catch((error: unknown) =>
-    console.warn("[chat-store] invitations not loaded:", error),
-  );
+  loadInvitations(state);
 }
 
 export function getDbKit(state: ChatState): ChatDbKit {

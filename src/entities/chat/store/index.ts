@@ -71,7 +71,8 @@ export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNe
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
-export type { InitialSyncStatus, PeerKeysStatus } from "./state";
+export type { PeerKeysStatus } from "./members/peerKeys";
+export type { InitialSyncStatus } from "./state";
 
 export const useChatStore = defineStore("chat", () => {
   const state = createChatState(useUserStore(), getMatrixClientService());
@@ -169,7 +170,7 @@ export const useChatStore = defineStore("chat", () => {
     deleteChat: op(leaving.deleteChat),
     removeRoom: op(removeRoom),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
-    leavingRooms: state.leavingRooms,
+    leavingRooms: state.members.leavingRooms,
     inviteAbsentPeer: op(inviteAbsentPeer),
     newerChatOf: op(newerChatOf),
 
@@ -179,16 +180,16 @@ export const useChatStore = defineStore("chat", () => {
 
     // groups that are being made or ended
     createGroup: op(createGroup),
-    groupInvitations: state.groupInvitations,
+    groupInvitations: state.members.groupInvitations,
     inviteRefusedAgain: op(invitations.inviteRefusedAgain),
     forgetRefused: op(invitations.forgetRefused),
     stillToInvite: op(invitations.stillToInvite),
     /** Progress of `removeRoom`. */
-    groupRemovals: state.groupRemovals,
+    groupRemovals: state.members.groupRemovals,
 
     // members and settings of a room
     roomRights: op(roomRights),
-    peerKeysStatus: state.peerKeysStatus,
+    peerKeysStatus: state.members.peerKeysStatus,
     checkPeerKeys: op(checkPeerKeys),
     missingKeysOf: op(missingKeysOf),
     answerNewReaders: op(answerNewReaders),

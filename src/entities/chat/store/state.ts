@@ -6,7 +6,7 @@
  * never shown.
  */
 import type { MatrixClient, Room } from "matrix-js-sdk";
-import { ref, shallowReactive, shallowRef } from "vue";
+import { ref, shallowRef } from "vue";
 import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { RoomSyncInput } from "#entities/chat/db/index";
@@ -15,18 +15,13 @@ import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import type { Forwarding } from "./conversation/forwarding";
 import type { PinChange } from "./conversation/pinnedMessages";
-import type { GroupInvitations } from "./members/groupInvitations";
-import type { GroupRemoval } from "./members/removingRooms";
+import { createMembersState } from "./members/state";
 import { createPeopleState } from "./people/state";
 import { createReadingState } from "./reading/state";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
 export type InitialSyncStatus = "loading" | "ready" | "degraded";
-
-/** Whether messages to a room can be encrypted for all its members. */
-/** "disputed": all have keys, but the servers differ about some. */
-export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 export interface RoomFetchState {
   status: "idle" | "loading" | "success" | "error";
@@ -67,32 +62,13 @@ const roomListState = () => ({
   /** Mirror of the joined and invited rows of the rooms table. See `roomMirror.ts`. */
   storedRoomMap: shallowRef(new Map<string, LocalRoom>()),
   storedRoomsReady: ref(false),
-  ignoredUserIds: shallowRef<ReadonlySet<string>>(new Set()),
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
-  peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
-  /** Room id to how often its rules or members have changed. See `roomRights.ts`. */
-  roomRules: shallowReactive(new Map<string, number>()),
-});
-
-/** By room id. */
-const groupState = () => ({
-  groupInvitations: shallowReactive(new Map<string, GroupInvitations>()),
-  /** Resolves when what an earlier page left undone is among them. */
-  invitationsRead: shallowRef<Promise<void>>(Promise.resolve()),
-  invitingRoomIds: new Set<string>(),
-  /** By user id: what the client's room had of the person before. See `justInvited.ts`. */
-  justInvited: new Map<string, Map<string, string | undefined>>(),
-  /** Groups that the user entered knowing that nothing is encrypted there; see `LocalRoom.isOpen`. */
-  joinedOpenIds: new Set<string>(),
-  groupRemovals: shallowReactive(new Map<string, GroupRemoval>()),
 });
 
 const roomRefreshState = () => ({
   changedRoomIds: new Set<string>(),
   /** What the client has told of rooms and is not stored yet, by id. */
   unstoredRooms: new Map<string, RoomSyncInput>(),
-  /** Rooms being left, by id: gone for the user, while the client still has them. Resolves with false when that failed. */
-  leavingRooms: new Map<string, Promise<boolean>>(),
   /** A client has started, or the connection was broken: all rooms are to be read again. */
   isRefreshDue: ref(true),
   lastFullRefreshAt: ref(0),
@@ -103,8 +79,6 @@ const roomRefreshState = () => ({
   unstoredLast: new Set<Room>(),
   /** Rooms whose stored row changed since the list was last put in order. */
   unsortedRoomIds: new Set<string>(),
-  /** Room id to the invitation of a person who had left. */
-  peerInvitations: new Map<string, Promise<void>>(),
   /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
   fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
   fetchGeneration: ref(0),
@@ -157,10 +131,10 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   ...accountState(),
   ...readinessState(),
   ...roomListState(),
-  ...groupState(),
   ...roomRefreshState(),
   ...conversationState(),
   ...historyState(),
+  members: createMembersState(),
   people: createPeopleState(),
   reading: createReadingState(),
 });

@@ -14,7 +14,7 @@ function absentOthers({ service, matrixKit }: ChatState, roomId: string) {
 
 /** Where the conversation goes on when the other person has left this room and begun another. Views that read it follow. */
 export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | undefined {
-  void state.roomRules.get(roomId);
+  void state.members.roomRules.get(roomId);
   const absent = absentOthers(state, roomId).map(({ userId }) => matrixIdLocalPart(userId));
   if (absent.length !== 1) return undefined;
   return state.sortedRooms.value.find(
@@ -39,14 +39,14 @@ export async function inviteAbsentPeer(state: ChatState, roomId: string, sentAt 
   if (!peer) return;
   if (newerChatOf(state, roomId)) throw new Error("The conversation goes on in another room");
   const running =
-    state.peerInvitations.get(roomId) ??
+    state.members.peerInvitations.get(roomId) ??
     service
       .invite(roomId, peer.userId)
       .catch((error: unknown) => {
         if (pauseAfter(error)) throw error; // later it may work
         console.warn("[chat-store] peer could not be invited again:", error);
       })
-      .finally(() => state.peerInvitations.delete(roomId));
-  state.peerInvitations.set(roomId, running);
+      .finally(() => state.members.peerInvitations.delete(roomId));
+  state.members.peerInvitations.set(roomId, running);
   await running;
 }

@@ -17,7 +17,7 @@ const AGAIN_MS = 3000;
 function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason, deletedUpTo?: number): void {
   const again = () => {
     const room = state.service.getRoom(roomId);
-    const isBack = !!room && isListed(room) && !state.leavingRooms.has(roomId);
+    const isBack = !!room && isListed(room) && !state.members.leavingRooms.has(roomId);
     if (!isBack) storeTombstone(state, roomId, reason, deletedUpTo);
   };
   state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason, deletedUpTo).catch((error: unknown) => {
@@ -66,7 +66,7 @@ export const newestTimeOf = (state: ChatState, roomId: string): number =>
 
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
-  if (state.leavingRooms.has(roomId)) return;
+  if (state.members.leavingRooms.has(roomId)) return;
   const room = roomOf(state, roomId);
   if (!room) return;
   const { service } = state;

@@ -32,8 +32,8 @@ const CHECK_MS = 1000;
 /** There is nothing to keep once nobody waits and nobody was refused. */
 async function keep(state: ChatState, roomId: string, given?: GroupInvitations): Promise<void> {
   const invitations = given && given.waiting.length + given.refused.length ? given : undefined;
-  if (invitations) state.groupInvitations.set(roomId, invitations);
-  else state.groupInvitations.delete(roomId);
+  if (invitations) state.members.groupInvitations.set(roomId, invitations);
+  else state.members.groupInvitations.delete(roomId);
   const table = state.chatDbKitRef.value?.db.syncState;
   try {
     await (invitations ? table?.put({ key: PREFIX + roomId, value: invitations }) : table?.delete(PREFIX + roomId));
@@ -44,7 +44,7 @@ async function keep(state: ChatState, roomId: string, given?: GroupInvitations):
 
 /** Hex names of those who will be in the room soon: what is written in it now is for them too. */
 export function stillToInvite(state: ChatState, roomId: string): string[] {
-  const waiting = state.groupInvitations.get(roomId)?.waiting ?? [];
+  const waiting = state.members.groupInvitations.get(roomId)?.waiting ?? [];
   const ids = waiting.map((address) => hexEncodeName(address).toLowerCase());
   return [...new Set([...ids, ...justInvited(state, roomId)])];
 }
@@ -76,13 +76,13 @@ async function invite(state: ChatState, roomId: string, address: string): Promis
 }
 
 async function work(state: ChatState, roomId: string): Promise<void> {
-  if (state.invitingRoomIds.has(roomId)) return;
-  state.invitingRoomIds.add(roomId);
+  if (state.members.invitingRoomIds.has(roomId)) return;
+  state.members.invitingRoomIds.add(roomId);
   const dueTimes = new Map<string, number>();
   const dueAt = (address: string) => dueTimes.get(address) ?? 0;
   try {
     for (;;) {
-      const everybody = state.groupInvitations.get(roomId)?.waiting ?? [];
+      const everybody = state.members.groupInvitations.get(roomId)?.waiting ?? [];
       const [address] = [...everybody].sort((one, other) => dueAt(one) - dueAt(other));
       if (!address) return;
       if (dueAt(address) > Date.now()) {
@@ -94,7 +94,7 @@ async function work(state: ChatState, roomId: string): Promise<void> {
         dueTimes.set(address, Date.now() + outcome);
         continue;
       }
-      const now = state.groupInvitations.get(roomId);
+      const now = state.members.groupInvitations.get(roomId);
       if (!now) return; // the account has left the room
       const waiting = now.waiting.filter((one) => one !== address);
       await keep(state, roomId, { ...now, waiting, refused: outcome ? now.refused : [...now.refused, address] });
@@ -102,14 +102,14 @@ async function work(state: ChatState, roomId: string): Promise<void> {
   } catch (error) {
     if (!state.ending.signal.aborted) console.warn("[chat-store] invitations stopped:", error);
   } finally {
-    state.invitingRoomIds.delete(roomId);
+    state.members.invitingRoomIds.delete(roomId);
   }
 }
 
 /** Resolves when the people are noted down; `groupInvitations` tells how far it is. */
 export async function invitePeople(state: ChatState, roomId: string, people: readonly string[]): Promise<void> {
-  await state.invitationsRead.value;
-  const { waiting = [], refused = [] } = state.groupInvitations.get(roomId) ?? {};
+  await state.members.invitationsRead.value;
+  const { waiting = [], refused = [] } = state.members.groupInvitations.get(roomId) ?? {};
   const all = [...new Set([...waiting, ...people])];
   if (!all.length) return;
   const others = refused.filter((address) => !people.includes(address));
@@ -118,30 +118,35 @@ export async function invitePeople(state: ChatState, roomId: string, people: rea
 }
 
 export const inviteRefusedAgain = (state: ChatState, roomId: string): Promise<void> =>
-  invitePeople(state, roomId, state.groupInvitations.get(roomId)?.refused ?? []);
+  invitePeople(state, roomId, state.members.groupInvitations.get(roomId)?.refused ?? []);
 
 /** The user has read who could not be invited. */
 export async function forgetRefused(state: ChatState, roomId: string): Promise<void> {
-  const invitations = state.groupInvitations.get(roomId);
+  const invitations = state.members.groupInvitations.get(roomId);
   if (invitations) await keep(state, roomId, { ...invitations, refused: [] });
 }
 
 /** The account leaves the room, or ends it. */
 export async function dropInvitations(state: ChatState, roomId: string): Promise<void> {
-  if (state.groupInvitations.has(roomId)) await keep(state, roomId);
+  if (state.members.groupInvitations.has(roomId)) await keep(state, roomId);
 }
 
 /** What an earlier page left undone, known before anything is sent. */
-export async function loadInvitations(state: ChatState): Promise<void> {
-  const rows = await state.chatDbKitRef.value?.db.syncState.where("key").startsWith(PREFIX).toArray();
-  for (const { key, value } of rows ?? [])
-    state.groupInvitations.set(key.slice(PREFIX.length), value as GroupInvitations);
+export function loadInvitations({ members, chatDbKitRef }: ChatState): void {
+  const load = async () => {
+    const rows = await chatDbKitRef.value?.db.syncState.where("key").startsWith(PREFIX).toArray();
+    for (const { key, value } of rows ?? [])
+      members.groupInvitations.set(key.slice(PREFIX.length), value as GroupInvitations);
+  };
+  members.invitationsRead.value = load().catch((error: unknown) =>
+    console.warn("[chat-store] invitations not loaded:", error),
+  );
 }
 
 /** A group that was left meanwhile needs nobody any more. */
 export async function resumeInvitations(state: ChatState): Promise<void> {
-  await state.invitationsRead.value;
-  for (const roomId of state.groupInvitations.keys()) {
+  await state.members.invitationsRead.value;
+  for (const roomId of state.members.groupInvitations.keys()) {
     const hasLeft = ["leave", "ban"].includes(state.service.getRoom(roomId)?.getMyMembership() ?? "");
     void (hasLeft ? dropInvitations(state, roomId) : work(state, roomId));
   }
@@ -166,7 +171,7 @@ export async function inviteMember(state: ChatState, roomId: string, address: st
   const hexId = accountHexId(userId);
   if (![...members, ...invitedMembers].includes(hexId))
     changeRoom(state, roomId, { invitedMembers: [...invitedMembers, hexId] });
-  const invitations = state.groupInvitations.get(roomId);
+  const invitations = state.members.groupInvitations.get(roomId);
   if (invitations?.refused.includes(address)) {
     const refused = invitations.refused.filter((one) => one !== address);
     await keep(state, roomId, { ...invitations, refused });

@@ -44,7 +44,7 @@ it("a group takes more people than a server invites at once, and each reads all 
   expect(anna.state.activeRoomId.value).toBe(roomId);
   await until(() => anna.membershipOf(roomId) === "join");
   await anna.say(roomId, "Who is coming?"); // before the invitations are out
-  const invitations = () => anna.state.groupInvitations.get(roomId);
+  const invitations = () => anna.state.members.groupInvitations.get(roomId);
   await until(() => invitations()?.waiting.length === 0);
   expect(invitations()?.refused).toEqual([ben.address]);
   await anna.run(() => inviteRefusedAgain(anna.state, roomId));
@@ -89,7 +89,7 @@ it("whom the server lets nobody invite for minutes keeps no others waiting, nor 
   });
   const roomId = await newGroup(anna, [ben, eva]);
   await until(() => eva.membershipOf(roomId) === "invite");
-  await until(() => anna.state.groupInvitations.get(roomId)?.waiting.join() === ben.address);
+  await until(() => anna.state.members.groupInvitations.get(roomId)?.waiting.join() === ben.address);
   await anna.say(roomId, "Ben comes later");
   await joinAll([eva], roomId);
   eva.run(() => (eva.state.activeRoomId.value = roomId));
@@ -97,7 +97,7 @@ it("whom the server lets nobody invite for minutes keeps no others waiting, nor 
 
   await anna.run(() => dropInvitations(anna.state, roomId));
   expect(await anna.run(() => inviteMember(anna.state, roomId, ben.address))).toBe(true); // later
-  expect(anna.state.groupInvitations.get(roomId)?.waiting).toEqual([ben.address]);
+  expect(anna.state.members.groupInvitations.get(roomId)?.waiting).toEqual([ben.address]);
   limited.mockRestore();
 });
 
@@ -114,7 +114,7 @@ it("invitations go on after the page was closed, however late the database tells
   await until(() => !again.state.timers.isRunning("invitations"));
   isBusy = false;
   await until(() => ben.membershipOf(roomId) === "invite" && eva.membershipOf(roomId) === "invite");
-  await until(() => !again.state.groupInvitations.size);
+  await until(() => !again.state.members.groupInvitations.size);
 });
 
 it("a group whose answer was lost is not made a second time", async () => {
@@ -158,7 +158,7 @@ it("a blocked person stays away until the block ends; then all comes that they h
   await joinAll([anna, ben], groupId);
   await until(() => anna.state.storedRoomMap.value.has(roomId));
   expect(await anna.run(() => blockPerson(anna.state, ben.address, roomId))).toBe(true);
-  await until(() => phone.client.isMatrixUserIgnored(ben.userId) && phone.state.ignoredUserIds.value.size);
+  await until(() => phone.client.isMatrixUserIgnored(ben.userId) && phone.state.members.ignoredUserIds.value.size);
 
   await until(() => ben.client.getRoom(roomId)?.getMember(anna.userId)?.membership === "leave");
   await ben.client.invite(roomId, anna.userId);

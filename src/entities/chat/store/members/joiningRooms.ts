@@ -59,11 +59,11 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   if (!isValidRoomId(roomId)) return failed("invalid_id");
   if (amBanned(state, roomId)) return failed("banned");
   const open = wishForRoom(state);
-  await state.leavingRooms.get(roomId); // the client would take us for a member still
+  await state.members.leavingRooms.get(roomId); // the client would take us for a member still
   const isNew = state.service.getRoom(roomId)?.getMyMembership() !== "join";
   // the user has just read what the room says of itself
   const isOpen = isNew && (await peekRoom(state, roomId))?.isEncrypted === false;
-  if (isOpen) state.joinedOpenIds.add(roomId);
+  if (isOpen) state.members.joinedOpenIds.add(roomId);
   try {
     await state.service.joinRoom(roomId);
     // until the client hears of it, a room from which one was removed would be closed as left
@@ -74,7 +74,7 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
     return { ok: true };
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);
-    state.joinedOpenIds.delete(roomId);
+    state.members.joinedOpenIds.delete(roomId);
     const { errcode, message } = refusalOf(error);
     if (amBanned(state, roomId) || errcode === "M_BAD_STATE") return failed("banned");
     if (errcode === "M_FORBIDDEN") return failed("forbidden");
@@ -105,8 +105,8 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
 }
 
 /** The address of who has invited the account, as soon as the client knows. Views that read it follow. */
-export function inviterOf({ service, roomRules }: ChatState, roomId: string): string | undefined {
-  void roomRules.get(roomId);
+export function inviterOf({ service, members }: ChatState, roomId: string): string | undefined {
+  void members.roomRules.get(roomId);
   const invitation = service.getRoom(roomId)?.getMember(service.getUserId() ?? "")?.events.member;
   const inviter = invitation?.getSender();
   return inviter && addressFromMatrixId(inviter);

@@ -21,11 +21,11 @@ const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${acc
 export function leaveWithOtherTab(state: ChatState, roomId: string): void {
   if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
   const { locks } = globalThis.navigator ?? {};
-  if (!locks || state.leavingRooms.has(roomId)) return;
+  if (!locks || state.members.leavingRooms.has(roomId)) return;
   const signal = AbortSignal.timeout(OTHER_TAB_MS);
   const left = locks.request(lockOf(state, roomId), { signal }, async () => !roomOf(state, roomId)).catch(() => false);
-  const leaving = left.finally(() => state.leavingRooms.delete(roomId));
-  state.leavingRooms.set(roomId, leaving);
+  const leaving = left.finally(() => state.members.leavingRooms.delete(roomId));
+  state.members.leavingRooms.set(roomId, leaving);
 }
 
 /**
@@ -39,11 +39,11 @@ export function leaveGroup(
   beforeLeaving?: () => Promise<void>,
 ): Promise<boolean> {
   const leaving = leave(state, roomId, reason, beforeLeaving).finally(() => {
-    state.leavingRooms.delete(roomId);
+    state.members.leavingRooms.delete(roomId);
     markRoomChanged(state, roomId); // an invitation back may have come meanwhile
     refreshRooms(state);
   });
-  state.leavingRooms.set(roomId, leaving);
+  state.members.leavingRooms.set(roomId, leaving);
   void globalThis.navigator?.locks?.request(lockOf(state, roomId), () => leaving);
   return leaving;
 }
@@ -65,7 +65,7 @@ async function leave(
         if (deletedUpTo) tellDeleted(state, roomId, deletedUpTo); // not waited for: the page may close
         await service.leaveRoom(roomId);
       });
-    await leaveAfter(Math.min(state.leavingRooms.size, AT_ONCE)).catch((error: unknown) => {
+    await leaveAfter(Math.min(state.members.leavingRooms.size, AT_ONCE)).catch((error: unknown) => {
       if (!(error instanceof HTTPError && error.isRateLimitError())) throw error;
       return leaveAfter(AT_ONCE);
     });

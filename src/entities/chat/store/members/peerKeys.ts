@@ -1,7 +1,10 @@
 import { triggerRef } from "vue";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isSentInClear } from "#entities/chat/outbox/index";
-import type { ChatState, PeerKeysStatus } from "../state";
+import type { ChatState } from "../state";
+
+/** Whether messages to a room can be encrypted for all its members. "disputed": all have keys, but the servers differ about some. */
+export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
   const { service, storedRoomMap } = state;
@@ -16,9 +19,10 @@ function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
 /** Whether messages to the room can be encrypted for all its members; remembered for the views. */
 export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus {
   const status = statusOf(state, roomId);
-  if (state.peerKeysStatus.value.get(roomId) !== status) {
-    state.peerKeysStatus.value.set(roomId, status);
-    triggerRef(state.peerKeysStatus);
+  const { peerKeysStatus } = state.members;
+  if (peerKeysStatus.value.get(roomId) !== status) {
+    peerKeysStatus.value.set(roomId, status);
+    triggerRef(peerKeysStatus);
   }
   return status;
 }

@@ -38,7 +38,7 @@ export async function forgetOpenness(state: ChatState, roomId: string): Promise<
   const isAsked = row?.newReaders === EVERYBODY;
   const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= SMALL_GROUP;
   if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentInClear(service, room, row)) return;
-  state.joinedOpenIds.delete(roomId);
+  state.members.joinedOpenIds.delete(roomId);
   await kit.rooms.updateRoom(roomId, {
     isOpen: undefined,
     ...(isSmall && { isOpenWhenLarge: undefined }),

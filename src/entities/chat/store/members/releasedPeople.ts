@@ -13,9 +13,9 @@ const UNHEARD = "ignored people";
 /** Takes over whom the client knows to be ignored. Views follow. */
 export function takeIgnoredUsers(state: ChatState): void {
   const ignored = state.service.getIgnoredMatrixUserIds();
-  const known = state.ignoredUserIds.value;
+  const known = state.members.ignoredUserIds.value;
   if (ignored.length === known.size && ignored.every((userId) => known.has(userId))) return;
-  state.ignoredUserIds.value = new Set(ignored);
+  state.members.ignoredUserIds.value = new Set(ignored);
   void hearReleased(state, [...known]);
 }
 

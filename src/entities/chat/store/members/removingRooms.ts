@@ -28,7 +28,7 @@ async function othersIn({ service }: ChatState, roomId: string): Promise<string[
 }
 
 async function removeEverybody(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
-  const { service, groupRemovals } = state;
+  const { groupRemovals } = state.members;
   const show = (removed: number, total: number) =>
     groupRemovals.set(roomId, { ...groupRemovals.get(roomId)!, removed, total });
   let removed = 0;
@@ -39,7 +39,7 @@ async function removeEverybody(state: ChatState, roomId: string, signal: AbortSi
     const total = removed + others.length;
     show(removed, total);
     for (const userId of others) {
-      await patiently(() => service.kick(roomId, userId), signal).then(
+      await patiently(() => state.service.kick(roomId, userId), signal).then(
         () => show(++removed, total),
         (error: unknown) => {
           signal.throwIfAborted();
@@ -57,7 +57,7 @@ async function deleteAlias({ service }: ChatState, roomId: string): Promise<void
 }
 
 async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
-  const { service, groupRemovals } = state;
+  const { groupRemovals } = state.members;
   if (groupRemovals.has(roomId) || !roomRights(state, roomId).canEndForAll) return false;
   const cancelling = new AbortController();
   const signal = AbortSignal.any([cancelling.signal, state.ending.signal]);
@@ -66,7 +66,7 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
     await dropInvitations(state, roomId);
     // else whoever has the link comes back
     if (isRoomPublic(state, roomId))
-      await patiently(() => service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }), signal);
+      await patiently(() => state.service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }), signal);
     await removeEverybody(state, roomId, signal);
     await deleteAlias(state, roomId);
   } catch (error) {

@@ -5,11 +5,11 @@ import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** A conversation of two never is, whatever its rules say. Views that ask follow every change, as with `roomRights`. */
-export function isRoomPublic({ roomRules, service, matrixKit, storedRoomMap }: ChatState, roomId: string): boolean {
-  void roomRules.get(roomId);
-  const room = service.getRoom(roomId);
-  if (getJoinRule(room) !== "public" || storedRoomMap.value.get(roomId)?.peer) return false;
-  return !matrixKit.value?.isTetatetChat(room!);
+export function isRoomPublic(state: ChatState, roomId: string): boolean {
+  void state.members.roomRules.get(roomId);
+  const room = state.service.getRoom(roomId);
+  if (getJoinRule(room) !== "public" || roomOf(state, roomId)?.peer) return false;
+  return !state.matrixKit.value?.isTetatetChat(room!);
 }
 
 export function isRoomShareableByLink(state: ChatState, roomId: string): boolean {

@@ -37,8 +37,8 @@ export interface RoomRights {
 }
 
 /** The client has news of the room's rules or of who is in it. */
-export function noticeRoomRules({ roomRules }: ChatState, roomId: string): void {
-  roomRules.set(roomId, (roomRules.get(roomId) ?? 0) + 1);
+export function noticeRoomRules({ members }: ChatState, roomId: string): void {
+  members.roomRules.set(roomId, (members.roomRules.get(roomId) ?? 0) + 1);
 }
 
 /**
@@ -54,8 +54,8 @@ function areOthersBelow(room: Room, ownId: string, level: number): boolean {
 
 /** Views that read it follow every change of the room's rules. */
 export function roomRights(state: ChatState, roomId: string): RoomRights {
-  const { roomRules, service } = state;
-  void roomRules.get(roomId);
+  const { service } = state;
+  void state.members.roomRules.get(roomId);
   const room = service.getRoom(roomId);
   const ownId = service.getUserId() ?? "";
   const isIn = room?.getMyMembership() === "join";

@@ -152,7 +152,7 @@ function listedRooms(state: ChatState, rooms: Room[]): Room[] {
     const health = classifyOpenedRoomHealth(true, stateContent(room, "m.room.member", ownId)?.membership);
     if (health.action === "tombstone") handleKicked(state, room.roomId, health.reason);
   }
-  return rooms.filter((room) => isListed(room) && !state.leavingRooms.has(room.roomId));
+  return rooms.filter((room) => isListed(room) && !state.members.leavingRooms.has(room.roomId));
 }
 
 /** One room that cannot be read leaves the others untouched. */

@@ -56,7 +56,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     ...(isGroup && joiningOf(room, ownUserId, row)), // between two, all is for both from the beginning
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
-    ...(state.joinedOpenIds.has(room.roomId) && { isOpen: true }), // its messages may have made the row before
+    ...(state.members.joinedOpenIds.has(room.roomId) && { isOpen: true }), // its messages may have made the row before
     ...(!row && {
       unreadCount: firstUnreadCount(state, room),
       clearedAtTs: clearedAtOf(state, room.roomId) || undefined,

@@ -18,17 +18,18 @@ export const isStream = ({ isGroup, peer }: LocalRoom, visibility?: string | nul
 /** Nor is a conversation with a person shown whom the account ignores, nor what they invite to. */
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
   if (isStream(row, row.historyVisibility)) return true;
-  const { service, ignoredUserIds } = state;
-  if (!ignoredUserIds.value.size) return false;
+  const { service } = state;
+  const ignored = state.members.ignoredUserIds.value;
+  if (!ignored.size) return false;
   const ownId = service.getUserId() ?? "";
   if (row.membership === "invite") {
     const inviter = service.getRoom(row.id)?.getMember(ownId)?.events.member?.getSender();
-    if (inviter && ignoredUserIds.value.has(inviter)) return true;
+    if (inviter && ignored.has(inviter)) return true;
   }
   if (row.isGroup) return false;
   const own = accountHexId(ownId);
   const peers = row.members.filter((member) => member !== own);
-  return !!own && peers.length === 1 && ignoredUserIds.value.has(matrixId(peers[0]));
+  return !!own && peers.length === 1 && ignored.has(matrixId(peers[0]));
 }
 
 function activityOf(state: ChatState, room: DisplayRoom): number {
@@ -118,4 +119,4 @@ export function showChangedRowsNow(state: ChatState, roomIds: string[] = []): vo
 }
 
 export const watchSortedRooms = (state: ChatState) =>
-  watch([state.pinnedRoomIds, state.ignoredUserIds], () => scheduleSortedRebuild(state));
+  watch([state.pinnedRoomIds, state.members.ignoredUserIds], () => scheduleSortedRebuild(state));

@@ -55,8 +55,9 @@ export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
 }
 
 /** Of a room that its administrator has deleted, a server may tell nothing, but when it is asked for everything. */
-async function noticeDeletedRooms({ service, leavingRooms }: ChatState): Promise<void> {
-  const isIn = ({ roomId }: Room) => service.getRoom(roomId)?.getMyMembership() === "join" && !leavingRooms.has(roomId);
+async function noticeDeletedRooms({ service, members }: ChatState): Promise<void> {
+  const isIn = ({ roomId }: Room) =>
+    service.getRoom(roomId)?.getMyMembership() === "join" && !members.leavingRooms.has(roomId);
   const known = service.getRooms().filter(isIn);
   const { joined_rooms: joined } = await service.client!.getJoinedRooms();
   if (known.some((room) => isIn(room) && !joined.includes(room.roomId))) service.hearAll();
@@ -70,7 +71,7 @@ const UNTOLD = "untold rooms";
  * longer knows the room, and its row would stay. Or it has told so of a room in which the account still is.
  */
 export async function removeLeftRooms(state: ChatState): Promise<void> {
-  const { service } = state;
+  const { service, members } = state;
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const rows = await kit.db.rooms.toArray();
@@ -78,7 +79,7 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const deleted = rows.filter(({ deletedUpTo = 0, clearedAtTs = 0 }) => deletedUpTo > clearedAtTs);
   const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
   state.ending.signal.throwIfAborted();
-  const isKnown = (id: string) => state.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
+  const isKnown = (id: string) => members.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
   const untold = joined.filter((id) => !isKnown(id));
   const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;
   if (untold.some((id) => !asked?.includes(id))) service.hearAll();
