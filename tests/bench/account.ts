@@ -65,12 +65,12 @@ export async function accountWith(rooms: number) {
     async firstList() {
       await refreshRoomsFromSdk(state);
       showChangedRows(state);
-      while (state.sortedRooms.value.length < rooms) await new Promise((resolve) => setTimeout(resolve, 5));
+      while (state.rooms.sortedRooms.value.length < rooms) await new Promise((resolve) => setTimeout(resolve, 5));
     },
     /** From the client's event to the list in its new order, without the waits in between. */
     async receive(events: number) {
-      await state.missedTaken.value; // what the first list has left to do moves many rooms at once
-      while (state.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
+      await state.rooms.missedTaken.value; // what the first list has left to do moves many rooms at once
+      while (state.rooms.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
       const start = performance.now();
       for (let n = 0; n < events; n++) {
         const room = client.getRoom(`!${(n * 37) % rooms}:localhost`)!;
@@ -81,7 +81,7 @@ export async function accountWith(rooms: number) {
         await refreshRoomsFromSdk(state);
         showChangedRows(state);
         countUnread(state);
-        expect(state.sortedRooms.value[0].id).toBe(room.roomId);
+        expect(state.rooms.sortedRooms.value[0].id).toBe(room.roomId);
       }
       return performance.now() - start;
     },

@@ -1,5 +1,6 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { readersOf } from "#entities/chat/outbox/index";
+import { roomOf } from "./rooms/roomMirror";
 import type { ChatState } from "./state";
 
 /**
@@ -11,7 +12,7 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
   if (!state.hcrypto.value || !room) return undefined;
   try {
     const crypto = state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
-    const row = state.storedRoomMap.value.get(roomId);
+    const row = roomOf(state, roomId);
     if (row?.peer) crypto.readers = readersOf(row);
     return crypto;
   } catch (error) {

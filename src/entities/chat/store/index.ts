@@ -95,7 +95,8 @@ export const useChatStore = defineStore("chat", () => {
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
   const timeline = createTimeline(state);
-  const isRoomListLoading = computed(() => !state.sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);
+  const { sortedRooms } = state.rooms;
+  const isRoomListLoading = computed(() => !sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);
 
   return {
     // the account
@@ -115,21 +116,21 @@ export const useChatStore = defineStore("chat", () => {
     initialSyncStatus: state.initialSyncStatus,
     roomsInitialized: state.roomsInitialized,
     namesReady: state.people.namesReady,
-    awaitsLastMessages: state.awaitsLastMessages,
+    awaitsLastMessages: state.rooms.awaitsLastMessages,
     isRoomListAuthoritativeEmpty,
     isRoomListLoading,
     isRoomListLoadingSlow: computed(() => isRoomListLoading.value && state.initialSyncStatus.value === "degraded"),
     whenRoomsShown: op(readiness.whenRoomsShown),
 
     // the room list
-    sortedRooms: state.sortedRooms,
+    sortedRooms,
     getRoom: op(shownRoom),
-    storedRoomMap: state.storedRoomMap,
-    storedRoomsReady: state.storedRoomsReady,
+    storedRoomMap: state.rooms.storedRoomMap,
+    storedRoomsReady: state.rooms.storedRoomsReady,
     totalUnread: computed(() => countUnread(state)),
-    inviteCount: computed(() => state.sortedRooms.value.filter(({ membership }) => membership === "invite").length),
-    pinnedRoomIds: state.pinnedRoomIds,
-    mutedRoomIds: state.mutedRoomIds,
+    inviteCount: computed(() => sortedRooms.value.filter(({ membership }) => membership === "invite").length),
+    pinnedRoomIds: state.rooms.pinnedRoomIds,
+    mutedRoomIds: state.rooms.mutedRoomIds,
     countPushedMessage: op(countPushedMessage),
     isPassedOver: op(isPassedOver),
     togglePinRoom: op(marked.togglePinRoom),
@@ -140,7 +141,7 @@ export const useChatStore = defineStore("chat", () => {
     formatPreview: op(formatPreview),
 
     // rooms loaded ahead
-    roomFetchStates: state.roomFetchStates,
+    roomFetchStates: state.rooms.roomFetchStates,
     ensureRoomsLoaded: op(prefetch.ensureRoomsLoaded),
     retryRoomFetch: op(prefetch.retryRoomFetch),
 

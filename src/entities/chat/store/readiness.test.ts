@@ -42,8 +42,8 @@ it("takes an empty list of a prepared client for final after 3 quiet seconds", (
   expect(isListEmptyForSure(state)).toBe(false);
   vi.advanceTimersByTime(1);
   expect(isListEmptyForSure(state)).toBe(true);
-  state.sortedRooms.value = [{ id: "!1" } as DisplayRoom];
-  state.sortedRooms.value = [];
+  state.rooms.sortedRooms.value = [{ id: "!1" } as DisplayRoom];
+  state.rooms.sortedRooms.value = [];
   expect(isListEmptyForSure(state)).toBe(false);
 });
 
@@ -52,5 +52,5 @@ it("is up to date with the first answer after a break", () => {
   listenToClient(state);
   const { onSync } = setHandlers.mock.lastCall![0];
   for (const syncState of ["RECONNECTING", "SYNCING"] as const) onSync!(syncState);
-  expect([state.syncState.value, state.isRefreshDue.value]).toEqual(["SYNCING", true]);
+  expect([state.syncState.value, state.rooms.isRefreshDue.value]).toEqual(["SYNCING", true]);
 });

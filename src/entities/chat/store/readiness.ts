@@ -34,7 +34,7 @@ export function setSyncState(state: ChatState, syncState: string): void {
 }
 
 export const isListEmptyForSure = (state: ChatState): boolean =>
-  !state.sortedRooms.value.length && state.emptyListConfirmed.value;
+  !state.rooms.sortedRooms.value.length && state.emptyListConfirmed.value;
 
 /**
  * Confirms an empty list when the client is up to date, or when no room comes within 3 seconds after it is ready; never
@@ -44,7 +44,7 @@ export function watchEmptyList(state: ChatState): void {
   const confirm = () => void (state.emptyListConfirmed.value = true);
   watch(
     () => ({
-      isEmpty: !state.sortedRooms.value.length,
+      isEmpty: !state.rooms.sortedRooms.value.length,
       syncState: state.initialSyncStatus.value === "ready" ? state.syncState.value : null,
     }),
     ({ isEmpty, syncState }) => {
@@ -59,7 +59,7 @@ export function watchEmptyList(state: ChatState): void {
 
 /** Resolves when the stored rooms have been drawn: work that keeps the page busy waits for that. */
 export async function whenRoomsShown(state: ChatState): Promise<void> {
-  await until(state.storedRoomsReady).toBe(true);
+  await until(state.rooms.storedRoomsReady).toBe(true);
   // the second frame begins when the first one is on the screen
   for (let frame = 0; frame < 2; frame++) await new Promise((resolve) => requestAnimationFrame(resolve));
 }

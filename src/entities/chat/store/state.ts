@@ -9,26 +9,19 @@ import type { MatrixClient, Room } from "matrix-js-sdk";
 import { ref, shallowRef } from "vue";
 import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
-import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
+import type { DisplayMessage } from "#entities/chat/types";
 import type { Forwarding } from "./conversation/forwarding";
 import type { PinChange } from "./conversation/pinnedMessages";
 import { createMembersState } from "./members/state";
 import { createPeopleState } from "./people/state";
 import { createReadingState } from "./reading/state";
+import { createRoomsState } from "./rooms/state";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
 export type InitialSyncStatus = "loading" | "ready" | "degraded";
-
-export interface RoomFetchState {
-  status: "idle" | "loading" | "success" | "error";
-  retryCount: number;
-  lastAttemptAt: number;
-  error?: string;
-}
 
 /** What the chat needs of the store "user". */
 export type Profiles = Pick<UserStore, "getUser" | "hasNone" | "enqueueProfiles">;
@@ -38,8 +31,6 @@ const accountState = () => ({
   chatDbKitRef: shallowRef<ChatDbKit | null>(null),
   matrixKit: shallowRef<MatrixKit | null>(null),
   hcrypto: shallowRef<Hcrypto | null>(null),
-  pinnedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
-  mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   /** Timers of this account's work; all end when the account is left. */
   timers: new Timers(),
   /** Aborted when the account is left: for what lasts as long as it. */
@@ -52,37 +43,6 @@ const readinessState = () => ({
   /** A first room list was built, or the start was declared degraded. */
   roomsInitialized: ref(false),
   emptyListConfirmed: ref(false),
-  /** The rooms of a first list may lack their last messages for a moment. */
-  awaitsLastMessages: ref(false),
-});
-
-const roomListState = () => ({
-  /** The ordered list that the views show. */
-  sortedRooms: shallowRef<DisplayRoom[]>([]),
-  /** Mirror of the joined and invited rows of the rooms table. See `roomMirror.ts`. */
-  storedRoomMap: shallowRef(new Map<string, LocalRoom>()),
-  storedRoomsReady: ref(false),
-  roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
-});
-
-const roomRefreshState = () => ({
-  changedRoomIds: new Set<string>(),
-  /** What the client has told of rooms and is not stored yet, by id. */
-  unstoredRooms: new Map<string, RoomSyncInput>(),
-  /** A client has started, or the connection was broken: all rooms are to be read again. */
-  isRefreshDue: ref(true),
-  lastFullRefreshAt: ref(0),
-  fullRefreshRunning: ref(false),
-  /** Resolves when what was missed before the last full refresh is stored. */
-  missedTaken: shallowRef(Promise.resolve()),
-  /** Rooms whose last message there was no room for on the disk. */
-  unstoredLast: new Set<Room>(),
-  /** Rooms whose stored row changed since the list was last put in order. */
-  unsortedRoomIds: new Set<string>(),
-  /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
-  fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
-  fetchGeneration: ref(0),
-  fetchesInFlight: ref(0),
 });
 
 const conversationState = () => ({
@@ -130,13 +90,12 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   service,
   ...accountState(),
   ...readinessState(),
-  ...roomListState(),
-  ...roomRefreshState(),
   ...conversationState(),
   ...historyState(),
   members: createMembersState(),
   people: createPeopleState(),
   reading: createReadingState(),
+  rooms: createRoomsState(),
 });
 
 export type ChatState = ReturnType<typeof createChatState>;

@@ -126,7 +126,7 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
   });
   /** The open conversation, as it is shown. */
   const shown = () => timeline.messages;
-  const listed = () => state.sortedRooms.value.map(({ name }) => name);
+  const listed = () => state.rooms.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
   /** Sends an encrypted text, as the outbox does. */
   const say = (roomId: string, text: string, transactionId?: string) =>

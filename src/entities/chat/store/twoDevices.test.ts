@@ -178,7 +178,7 @@ it("marks a room as read for all devices, also one that was never opened here", 
   await ben.client.joinRoom(roomId);
   await ben.client.sendText(roomId, "one");
   await ben.client.sendPollStart(roomId, pollContent("Two?", ["Yes", "No"]));
-  const unread = ({ state }: typeof ben) => state.sortedRooms.value[0]?.unreadCount;
+  const unread = ({ state }: typeof ben) => state.rooms.sortedRooms.value[0]?.unreadCount;
   await until(() => unread(laptop) === 2);
   const phone = await signIn({ address, device: "-phone" });
   await until(() => unread(phone) === 2);
@@ -203,7 +203,7 @@ it("tells the other device later what was muted, unmuted, cleared and named with
   await laptop.run(() => setContactAlias(laptop.state, ben, "Benny"));
   await expect.poll(() => vi.mocked(console.warn).mock.calls.join()).toContain("setContactAlias");
   server.controls.calm();
-  const muted = ({ state }: typeof laptop) => [...state.mutedRoomIds.value];
+  const muted = ({ state }: typeof laptop) => [...state.rooms.mutedRoomIds.value];
   await laptop.run(() => refreshRoomsNow(laptop.state));
   await expect.poll(() => laptop.client.getMutedRoomIds()).toEqual([garden]);
   expect(muted(laptop)).toEqual([garden]);
@@ -226,7 +226,7 @@ it("keeps a room muted on the other device though an older list arrives after th
   vi.spyOn(state.service, "getMutedRoomIds").mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   const asking = run(() => syncMutedRoomsFromMatrix(state));
   await client.setRoomMuted(roomId, true);
-  const muted = () => [...state.mutedRoomIds.value];
+  const muted = () => [...state.rooms.mutedRoomIds.value];
   await expect.poll(muted).toEqual([roomId]);
   answer([]);
   await asking;
@@ -239,7 +239,7 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   await laptop.run(() => setRoomMute(laptop.state, roomId, true));
   localStorage.clear(); // the other device has its own
   const phone = await signIn({ address: laptop.address, device: "-phone" });
-  const muted = () => [...phone.state.mutedRoomIds.value];
+  const muted = () => [...phone.state.rooms.mutedRoomIds.value];
   await expect.poll(muted).toEqual([roomId]);
   for (const rooms of [[], [roomId]]) {
     await laptop.client.setRoomMuted(roomId, !!rooms.length); // while both are open
@@ -249,7 +249,7 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   const ben = await signIn();
   await laptop.client.invite(roomId, ben.userId);
   await ben.client.joinRoom(roomId);
-  const unread = ({ state }: typeof ben) => state.sortedRooms.value[0]?.unreadCount;
+  const unread = ({ state }: typeof ben) => state.rooms.sortedRooms.value[0]?.unreadCount;
   for (const count of [1, 2]) {
     await ben.client.sendText(roomId, "one more");
     await until(() => unread(laptop) === count);

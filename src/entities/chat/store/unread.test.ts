@@ -150,7 +150,7 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
   const unread = said.filter(({ isOwn }, i) => i >= readUntil && !isOwn).length;
   const shown = () =>
     devices.map(({ account: { state } }) => {
-      const room = state.sortedRooms.value.find(({ id }) => id === roomId);
+      const room = state.rooms.sortedRooms.value.find(({ id }) => id === roomId);
       return [room?.unreadCount, said.length ? room?.lastMessage?.content : "0"];
     });
   const expected = [unread, `${said.length}`];

@@ -377,7 +377,7 @@ it("learns of a deletion that the client never told of", async () => {
   const benAgain = await signIn({ address: ben.address });
   await benAgain.client.redactEvent(roomId, last);
   const again = await signIn({ address });
-  await until(() => again.state.sortedRooms.value[0].lastMessage?.content === "🚫 Message deleted");
+  await until(() => again.state.rooms.sortedRooms.value[0].lastMessage?.content === "🚫 Message deleted");
   await open(again, roomId);
   await sees(again, ["text 1", ""]);
 });

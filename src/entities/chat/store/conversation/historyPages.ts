@@ -10,6 +10,7 @@ import { inTurn } from "./historyTurns";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
 import { countSoon } from "../reading/countingTurns";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 const AROUND = 50;
@@ -46,7 +47,7 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   const incoming = messages.map((message) => toIncoming(message, byId.get(message.id)!));
   await storeEvents(state, roomId, events, incoming, isAmidStored);
   // the server counts calls that were taken, too, and nothing in a muted room
-  if (state.storedRoomMap.value.get(roomId)?.unreadCount) countSoon(state, roomId);
+  if (roomOf(state, roomId)?.unreadCount) countSoon(state, roomId);
 }
 
 /** What is stored now, and where the server goes on before it and after it; without a place there is nothing more. */

@@ -17,7 +17,7 @@ it("shows an old message that only the server has, and from there all until the 
   const old = await ben.client.sendText(roomId, "old");
   const after = await say(200);
   // what is unread would come at once, and the old message with it
-  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await until(() => unread() === 261);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
   await until(() => !unread());

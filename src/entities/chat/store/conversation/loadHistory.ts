@@ -11,6 +11,7 @@ import { loadPinnedMessages } from "./pinnedMessages";
 import { countSoon, noteReadElsewhere } from "../reading/countingTurns";
 import { readHereUntil } from "../reading/readUntil";
 import { serverCountOf } from "../reading/unreadCount";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
@@ -26,7 +27,7 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   const kit = state.chatDbKitRef.value;
   const [hole] = kit ? await holesOf(kit, roomId) : [];
   if (!kit || !hole) return false;
-  const readUntil = readHereUntil(state, state.storedRoomMap.value.get(roomId)) || Infinity;
+  const readUntil = readHereUntil(state, roomOf(state, roomId)) || Infinity;
   if ((hole.after && !hole.next) || !hole.token || hole.before > readUntil) return true;
   return (
     (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <
@@ -42,10 +43,10 @@ export async function isUpToDate(state: ChatState, roomId: string): Promise<bool
 }
 
 /** Of the open room, what was unread when it was opened, or has been missed since. */
-function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, room: Room): number {
-  const { value: opened } = preOpenUnread;
+function unreadIn(state: ChatState, room: Room): number {
+  const opened = state.preOpenUnread.value;
   if (opened?.roomId === room.roomId) return Math.max(opened.count, serverCountOf(room));
-  return storedRoomMap.value.get(room.roomId)?.unreadCount ?? 0;
+  return roomOf(state, room.roomId)?.unreadCount ?? 0;
 }
 
 /**

@@ -12,6 +12,7 @@ import { sleep } from "#shared/lib/timeout";
 import { clearedAtOf } from "./clearedHistory";
 import { wholeAround, type WholeStretch } from "./findHoles";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { resolveReplyQuotes } from "../events/replyQuotes";
 import { useUnstoredMessages } from "./unstoredMessages";
@@ -116,7 +117,7 @@ export function createTimeline(state: ChatState) {
   /** Right after a change of rooms the last reading is still the other room's. */
   const reading = computed(() => (data.value.stretch?.roomId === stretch.value?.roomId ? data.value : nothing));
   const messages = computed<DisplayMessage[]>((previous) => {
-    const readUntil = state.storedRoomMap.value.get(state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
+    const readUntil = roomOf(state, state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
     const { stretch: shown, rows, beyond } = reading.value;
     const all = shown?.to === Infinity ? unstored.complete(shown.roomId, [...rows, ...beyond]) : rows;
     return keepKnown(localToMessages(oneRecordPerCall(all), readUntil, state.accountAddress.value), previous);

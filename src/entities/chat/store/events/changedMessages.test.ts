@@ -148,7 +148,7 @@ it("shows a message that came before its keys as soon as they are there", async 
   hcrypto.setHelpers(helpers);
   await anna.run(() => hcrypto.rooms.get(roomId)!.prepare(true));
   await expect.poll(() => texts(anna)).toEqual(["early"]);
-  await expect.poll(() => anna.state.sortedRooms.value[0].lastMessage?.content).toBe("early");
+  await expect.poll(() => anna.state.rooms.sortedRooms.value[0].lastMessage?.content).toBe("early");
 });
 
 it("shows a pinned message once it can be read, and the others before", async () => {
@@ -191,7 +191,7 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   for (const device of [anna, ben, tablet]) await sees(device, ["Yes", ""]);
-  await expect.poll(() => tablet.state.sortedRooms.value[0].lastMessage?.id).toBe(tablet.shown().at(-1)!.id);
+  await expect.poll(() => tablet.state.rooms.sortedRooms.value[0].lastMessage?.id).toBe(tablet.shown().at(-1)!.id);
 
   await write(anna, roomId, "Bye"); // after only changes, a new client could not know what came before them
   await sees(ben, ["Yes", "", "Bye"]);

@@ -42,7 +42,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
   const isHeard = (roomId: string) => {
     const isBehind = globalThis.document?.hasFocus() === false; // a notice tells of each text
     // on a new device, all that was ever said would be news
-    if (!state.roomsInitialized.value) return isBehind && state.storedRoomMap.value.has(roomId);
+    if (!state.roomsInitialized.value) return isBehind && state.rooms.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
     return hasStarted || !state.service.isStarting() || isBehind || (!!room && state.comparedRooms.has(room));
   };

@@ -147,7 +147,7 @@ async function announce(
   title = "",
   { id: eventId, timestamp = Infinity }: Partial<DisplayMessage> = {},
 ): Promise<void> {
-  if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
+  if (isNative || state.rooms.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
   const shownTitle = title || (await awaitDisplayName(state, personId));
   const room = state.service.getRoom(roomId);
   if (room && timestamp <= receiptTimeOf(state, room)) return;

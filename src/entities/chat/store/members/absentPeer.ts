@@ -17,7 +17,7 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
   void state.members.roomRules.get(roomId);
   const absent = absentOthers(state, roomId).map(({ userId }) => matrixIdLocalPart(userId));
   if (absent.length !== 1) return undefined;
-  return state.sortedRooms.value.find(
+  return state.rooms.sortedRooms.value.find(
     ({ id, isGroup, members }) => id !== roomId && !isGroup && members.includes(absent[0]),
   );
 }

@@ -34,7 +34,7 @@ export function tombstoneAndRedirect(
   reason: DeleteReason,
   deletedUpTo?: number,
 ): void {
-  state.unstoredRooms.delete(roomId); // it would bring the room back
+  state.rooms.unstoredRooms.delete(roomId); // it would bring the room back
   storeTombstone(state, roomId, reason, deletedUpTo);
   void dropInvitations(state, roomId);
   hideRow(state, roomId);

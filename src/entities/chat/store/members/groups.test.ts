@@ -138,7 +138,7 @@ it("two administrators made at once both stay so; a group ends only when nobody 
   const { users } = await anna.client.client!.getStateEvent(roomId, "m.room.power_levels", "");
   expect(users).toEqual({ [anna.userId]: 100, [ben.userId]: 50, [eva.userId]: 50 });
 
-  await until(() => ben.state.storedRoomMap.value.has(roomId));
+  await until(() => ben.state.rooms.storedRoomMap.value.has(roomId));
   expect(await ben.run(() => removeRoom(ben.state, roomId))).toBe(false);
   server.controls.fail("/kick", 403, "M_FORBIDDEN", 2);
   expect(await anna.run(() => removeRoom(anna.state, roomId))).toBe(false);
@@ -156,7 +156,7 @@ it("a blocked person stays away until the block ends; then all comes that they h
   const groupId = await newGroup(eva, [anna, ben]);
   await joinAll([ben], roomId);
   await joinAll([anna, ben], groupId);
-  await until(() => anna.state.storedRoomMap.value.has(roomId));
+  await until(() => anna.state.rooms.storedRoomMap.value.has(roomId));
   expect(await anna.run(() => blockPerson(anna.state, ben.address, roomId))).toBe(true);
   await until(() => phone.client.isMatrixUserIgnored(ben.userId) && phone.state.members.ignoredUserIds.value.size);
 

@@ -25,7 +25,7 @@ it("an invitation stays accepted, and the conversation begins with its first wor
 
   expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(true);
   await ben.run(() => refreshRoomsNow(ben.state));
-  expect(ben.state.storedRoomMap.value.get(roomId)?.membership).toBe("join");
+  expect(ben.state.rooms.storedRoomMap.value.get(roomId)?.membership).toBe("join");
   await open(ben, roomId);
   await ben.run(() => ben.timeline.loadOlder()); // as the empty list does
   server.controls.calm();

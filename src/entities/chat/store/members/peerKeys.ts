@@ -1,14 +1,15 @@
 import { triggerRef } from "vue";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isSentInClear } from "#entities/chat/outbox/index";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** Whether messages to a room can be encrypted for all its members. "disputed": all have keys, but the servers differ about some. */
 export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
-  const { service, storedRoomMap } = state;
-  if (isSentInClear(service, service.getRoom(roomId), storedRoomMap.value.get(roomId))) return "not-encrypted";
+  const { service } = state;
+  if (isSentInClear(service, service.getRoom(roomId), roomOf(state, roomId))) return "not-encrypted";
   const crypto = state.hcrypto.value?.rooms.get(roomId);
   if (!crypto) return "unknown";
   if (crypto.canBeEncrypt()) return "available";

@@ -280,7 +280,7 @@ it("a yes to a large group ends once the group is small", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben, eve);
   await anna.kit.rooms.updateRoom(roomId, { isOpenWhenLarge: true });
-  await until(() => anna.state.storedRoomMap.value.get(roomId)?.isOpenWhenLarge);
+  await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.isOpenWhenLarge);
   await anna.client.kick(roomId, eve.userId);
   await until(async () => !(await rowOf(anna, roomId))?.isOpenWhenLarge);
 });

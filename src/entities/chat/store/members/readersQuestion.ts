@@ -2,6 +2,7 @@
 import { EVERYBODY, isSentInClear } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { getDbKit } from "../account";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { isRoomPublic } from "./roomAccess";
 
@@ -33,8 +34,8 @@ export async function answerNewReaders(
  * holds while people come and go, but not for another crowd after it was small.
  */
 export async function forgetOpenness(state: ChatState, roomId: string): Promise<void> {
-  const { service, storedRoomMap, chatDbKitRef } = state;
-  const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), storedRoomMap.value.get(roomId)];
+  const { service, chatDbKitRef } = state;
+  const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), roomOf(state, roomId)];
   const isAsked = row?.newReaders === EVERYBODY;
   const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= SMALL_GROUP;
   if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentInClear(service, room, row)) return;

@@ -13,7 +13,7 @@ export function noteMembers(state: ChatState, rooms: Room[]): void {
     if (!state.people.notedMembers.has(members)) state.people.profilesLoadedRoomIds.delete(room.roomId);
     state.people.notedMembers.add(members);
   }
-  if (state.storedRoomMap.value.size) state.people.namesReady.value = true;
+  if (state.rooms.storedRoomMap.value.size) state.people.namesReady.value = true;
 }
 
 function peopleOf(state: ChatState, roomId: string): string[] {

@@ -112,7 +112,7 @@ async function countTogether(state: ChatState, roomIds: string[]): Promise<boole
 /** Counts again where the client's view and the stored count differ. */
 export function countDiffering(state: ChatState, rooms: Room[] = state.service.getRooms()): void {
   for (const room of rooms) {
-    const row = state.storedRoomMap.value.get(room.roomId);
+    const row = roomOf(state, room.roomId);
     if (!row || row.membership === "invite") continue;
     const { unread, older } = countInClient(state, room, readHereUntil(state, row));
     const pushed = state.reading.pushedAhead.get(room.roomId)?.size ?? 0;

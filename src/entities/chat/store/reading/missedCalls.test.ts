@@ -14,7 +14,7 @@ it("who refuses a call or takes it has read nothing, and only a missed one is un
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   await open(ben, roomId);
-  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = (device: Device) => device.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   const counts = async (expected: number) => {
     for (const device of [anna, phone]) await expect.poll(() => unread(device)).toBe(expected);
   };
@@ -41,14 +41,14 @@ it.each([
   ["missed", "invite_timeout", 2],
 ])("a call that was %s counts after a new start as it did before", async (callId, reason, expected) => {
   const { anna, ben, roomId } = await pair();
-  const unread = ({ state }: Device) => state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = ({ state }: Device) => state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   const signal = ({ client }: Device, step: string) =>
     client.client!.sendEvent(roomId, `m.call.${step}` as never, { call_id: callId, reason } as never);
   await ben.say(roomId, "unread");
   await signal(ben, "invite");
   if (callId === "taken") await signal(anna, "answer");
   for (const step of ["candidates", "candidates", "candidates", "hangup"]) await signal(ben, step); // the sync brings four
-  await expect.poll(() => anna.state.sortedRooms.value[0].lastMessage?.callInfo).toBeTruthy();
+  await expect.poll(() => anna.state.rooms.sortedRooms.value[0].lastMessage?.callInfo).toBeTruthy();
   await expect.poll(() => unread(anna)).toBe(expected);
   await anna.close();
 

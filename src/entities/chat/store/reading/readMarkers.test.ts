@@ -25,7 +25,7 @@ it("tells who has read how far, to the other person and to the other device", as
   await open(ben, roomId);
   await ben.say(roomId, "one");
   await ben.say(roomId, "two");
-  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = (device: Device) => device.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await until(() => unread(anna) === 2 && unread(phone) === 2);
   await open(anna, roomId);
   expect(anna.run(() => getPreOpenUnreadCount(anna.state, roomId))).toBe(2);
@@ -83,7 +83,7 @@ it("a reading noted by a clock that was ahead hides nothing that comes later", a
   await anna.close();
   for (const text of ["2", "3"]) await ben.say(roomId, text);
   const again = await signIn({ address: anna.address });
-  await expect.poll(() => again.state.sortedRooms.value[0].unreadCount).toBe(3);
+  await expect.poll(() => again.state.rooms.sortedRooms.value[0].unreadCount).toBe(3);
   expect((await again.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeLessThan(Date.now());
 });
 
@@ -97,7 +97,7 @@ it("a message that names a time to come hides nothing that comes after it", asyn
     const response = await fetch(...request);
     return new Response(JSON.stringify(JSON.parse(await response.text(), lie)), response);
   });
-  const listed = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId);
+  const listed = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId);
   const say = async (text: string) => {
     await ben.client.sendText(roomId, text);
     await until(() => listed()?.lastMessage?.content === text);
@@ -132,7 +132,7 @@ it("what others wrote before an own text went out is unread, on a new device too
   await anna.close();
   await forgetClient(anna);
   const phone = await signIn({ address: anna.address, device: "-phone" });
-  const unread = () => phone.state.sortedRooms.value[0]?.unreadCount;
+  const unread = () => phone.state.rooms.sortedRooms.value[0]?.unreadCount;
   await until(unread);
   expect(unread()).toBe(6);
   await ben.say(roomId, "7");
@@ -146,7 +146,7 @@ it("who marks a chat as read has not read what comes later, though an own text w
   const { anna, ben, roomId } = await pair();
   const written = new MessageRepository(anna.kit.db, () => Date.now() + 3_600_000);
   await written.createLocal({ roomId, senderId: anna.address, content: "waiting" });
-  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
   await until(() => unread() === 1);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
@@ -171,7 +171,7 @@ it("who reads what was said before their invitation has nothing unread left at t
 
 it("keeps read what was read before an answer, though the server still counts it", async () => {
   const { anna, ben, roomId } = await pair();
-  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await open(anna, roomId);
   server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
   await ben.say(roomId, "one");
@@ -190,7 +190,7 @@ it("keeps read what was read before an answer, though the server still counts it
 
 it("leaves unread what came after the event that was read, however late that is told", async () => {
   const { anna, ben, roomId } = await pair();
-  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
   await until(() => unread() === 1);
   const row = async () => (await anna.kit.rooms.getRoom(roomId))!;
@@ -210,7 +210,7 @@ it("leaves unread what came after the event that was read, however late that is 
 
 it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {
   const { anna, ben, roomId } = await pair();
-  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const unread = (device: Device) => device.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
   await until(() => unread(anna) === 1);
   server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
@@ -250,7 +250,7 @@ it("after an absence, the server is not told again of what it knows to be read",
   for (let n = 1; n <= 6; n++) await writer.client.sendText(roomId, `new ${n}`); // the sync brings four
   const telling = vi.spyOn(MatrixClientService.prototype, "sendReadReceipt");
   const again = await signIn({ address: anna.address });
-  await until(() => again.state.sortedRooms.value[0]?.unreadCount === 6);
+  await until(() => again.state.rooms.sortedRooms.value[0]?.unreadCount === 6);
   await again.run(() => refreshRoomsNow(again.state));
   await new Promise((resolve) => setTimeout(resolve, 500)); // all that comes by itself has come
   expect(telling).not.toHaveBeenCalled();

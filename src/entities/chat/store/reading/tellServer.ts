@@ -7,6 +7,7 @@ import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { isNative } from "#shared/native/platform";
 import { liveTimelineEvents } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { arrivalIn, readHereUntil } from "./readUntil";
 import { serverCountOf } from "./unreadCount";
@@ -44,7 +45,7 @@ export function keepPending({ reading }: ChatState, roomId: string, timestamp: n
 export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
-    const readUntil = readHereUntil(state, state.storedRoomMap.value.get(room.roomId));
+    const readUntil = readHereUntil(state, roomOf(state, room.roomId));
     if (!readUntil) continue;
     const receipt = room.getReadReceiptForUserId(ownId, true);
     const told = room.findEventById(receipt?.eventId ?? "")?.getTs();

@@ -145,6 +145,6 @@ async function countPushed(state: ChatState, roomId: string): Promise<number> {
 
 /** An invitation counts as a message. */
 export function countUnread(state: ChatState): number {
-  const counted = [...state.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
+  const counted = [...state.rooms.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
   return counted.reduce((sum, { unreadCount, membership }) => sum + (membership === "invite" ? 1 : unreadCount), 0);
 }

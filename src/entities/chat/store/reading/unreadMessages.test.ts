@@ -25,7 +25,7 @@ it("the first of many unread messages comes before the rest", async () => {
   const writer = await signIn({ address: ben.address });
   for (let n = 1; n <= 300; n++) await writer.client.sendText(roomId, `new ${n}`);
   const again = await signIn({ address: anna.address });
-  await until(() => again.state.storedRoomMap.value.get(roomId)?.unreadCount === 300);
+  await until(() => again.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount === 300);
   const firstUnread = () => again.run(() => findFirstUnread(again.state, roomId));
   await again.run(async () => {
     setActiveRoom(again.state, roomId);
@@ -47,7 +47,7 @@ it("on a device that has never opened the room, the first unread message follows
   await anna.run(() => markRoomAsRead(anna.state, roomId));
   const [first] = await say(8);
   const phone = await signIn({ address: anna.address, device: "-phone" });
-  await until(() => phone.state.storedRoomMap.value.get(roomId)?.unreadCount === 8);
+  await until(() => phone.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount === 8);
   await open(phone, roomId);
   const { id } = (await phone.run(() => findFirstUnread(phone.state, roomId))) ?? {};
   expect((await phone.kit.messages.getById(id ?? ""))?.content).toBe(first);
@@ -57,7 +57,7 @@ it("in a chat begun on a device that tells of no reading, the first answer is th
   const { anna, roomId, say } = await group();
   await anna.client.sendText(roomId, "Hello");
   const [first] = await say(3);
-  await until(() => anna.state.storedRoomMap.value.get(roomId)?.unreadCount === 3);
+  await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount === 3);
   await open(anna, roomId);
   const { id } = (await anna.run(() => findFirstUnread(anna.state, roomId))) ?? {};
   expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);
@@ -69,7 +69,7 @@ it("what a stranger wrote before the invitation was accepted is unread until it 
   await ben.client.sendText(roomId, "Two cups, please");
   await until(() => anna.client.getRoom(roomId)?.getMyMembership() === "invite");
   await anna.client.joinRoom(roomId);
-  const unread = () => anna.state.storedRoomMap.value.get(roomId);
+  const unread = () => anna.state.rooms.storedRoomMap.value.get(roomId);
   await until(() => unread()?.membership === "join" && unread()?.unreadCount === 1);
   await open(anna, roomId);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
@@ -81,7 +81,7 @@ it("a new name leaves unread in a group that was never opened only what was said
   await say(2);
   const cara = await signIn();
   await cara.client.joinRoom(roomId);
-  const unread = () => cara.state.storedRoomMap.value.get(roomId)?.unreadCount;
+  const unread = () => cara.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
   await say(1);
   await until(() => unread() === 1);
   await cara.client.setDisplayName("Cara");
@@ -99,7 +99,7 @@ it("what was deleted before one could see it doesn't count, though the server co
   await anna.close();
   for (let n = 0; n < 8; n++) await ben.client.sendText(roomId, "new"); // the sync brings four
   const again = await signIn({ address: anna.address });
-  const unread = () => again.state.storedRoomMap.value.get(roomId)?.unreadCount;
+  const unread = () => again.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
   await until(() => unread() === 8);
   again.client.getRoom(roomId)!.setUnreadNotificationCount("total" as NotificationCountType.Total, 10);
   await again.run(() => loadRoomMessages(again.state, roomId)); // as the list does with the rooms in sight
@@ -170,7 +170,7 @@ it("nothing behind a gap in the history counts as read, unless the server goes o
   await again.run(() => loadRoomMessages(again.state, roomId));
   const { timestamp } = await newest();
   const see = () => again.run(() => advanceInboundWatermark(again.state, roomId, timestamp));
-  const unread = () => again.state.storedRoomMap.value.get(roomId)?.unreadCount;
+  const unread = () => again.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
   expect(await see()).toBe(false);
   expect(unread()).toBe(40);
 

@@ -43,13 +43,13 @@ const isShownAlike = (a: LocalRoom, b: LocalRoom) =>
 const isListed = (row: LocalRoom) => !row.isDeleted && (row.membership === "join" || row.membership === "invite");
 
 /** What the client has told of the room may still be on its way into the database. */
-function withUnstored({ unstoredRooms }: ChatState, row: LocalRoom): LocalRoom {
-  const unstored = unstoredRooms.get(row.id);
+function withUnstored({ rooms }: ChatState, row: LocalRoom): LocalRoom {
+  const unstored = rooms.unstoredRooms.get(row.id);
   return (unstored && mergeRoom(row, unstored)) ?? row;
 }
 
 function applyChanges(state: ChatState, changes: RoomChange[]): void {
-  const rows = state.storedRoomMap.value;
+  const rows = state.rooms.storedRoomMap.value;
   const changed: string[] = [];
   for (const change of changes) {
     const row = change.type === "delete" ? undefined : { ...withUnstored(state, change.room) };
@@ -68,19 +68,19 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     else changed.push(row.id);
   }
   if (!changed.length) return;
-  triggerRef(state.storedRoomMap);
+  triggerRef(state.rooms.storedRoomMap);
   queueChangedRows(state, changed);
 }
 
 async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<string>): Promise<void> {
   const rows = await kit.rooms.getAllRooms();
   for (const row of rows) {
-    if (!newerIds.has(row.id)) state.storedRoomMap.value.set(row.id, withUnstored(state, row));
+    if (!newerIds.has(row.id)) state.rooms.storedRoomMap.value.set(row.id, withUnstored(state, row));
     if (row.clearedAtTs) kit.eventWriter.setClearedAtTs(row.id, row.clearedAtTs);
   }
-  triggerRef(state.storedRoomMap);
+  triggerRef(state.rooms.storedRoomMap);
   await rebuildSortedRooms(state);
-  state.storedRoomsReady.value = true;
+  state.rooms.storedRoomsReady.value = true;
   countDiffering(state); // the client may have been quicker to tell of its rooms
 }
 
@@ -88,8 +88,8 @@ export function watchStoredRooms(state: ChatState): void {
   watch(
     state.chatDbKitRef,
     (kit, _previous, onCleanup) => {
-      state.storedRoomMap.value = new Map();
-      state.storedRoomsReady.value = false;
+      state.rooms.storedRoomMap.value = new Map();
+      state.rooms.storedRoomsReady.value = false;
       if (!kit) return;
       const newerIds = new Set<string>();
       onCleanup(

@@ -138,10 +138,10 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
 
 /** The device was short of storage, maybe for a moment; the client still has what it told. */
 export function takeMissedLater(state: ChatState, rooms: readonly Room[]): void {
-  const { unstoredLast, timers } = state;
+  const { unstoredLast } = state.rooms;
   for (const room of rooms) unstoredLast.add(room);
-  if (timers.isRunning("unstored last messages")) return;
-  timers.start("unstored last messages", AGAIN_MS, () => {
+  if (state.timers.isRunning("unstored last messages")) return;
+  state.timers.start("unstored last messages", AGAIN_MS, () => {
     const again = [...unstoredLast];
     unstoredLast.clear();
     takeMissedMessages(state, again).catch(() => {}); // it comes back here

@@ -30,15 +30,15 @@ function readIds(state: ChatState, list: List): ReadonlySet<string> {
   }
 }
 
-const showPinned = (state: ChatState) => (state.pinnedRoomIds.value = readIds(state, "pinned"));
-const showMuted = (state: ChatState) => (state.mutedRoomIds.value = readIds(state, "muted"));
+const showPinned = (state: ChatState) => (state.rooms.pinnedRoomIds.value = readIds(state, "pinned"));
+const showMuted = (state: ChatState) => (state.rooms.mutedRoomIds.value = readIds(state, "muted"));
 
 /** Goes from what is stored: another tab may have changed it. */
 function store(state: ChatState, list: List, change: (ids: Set<string>) => void): void {
   if (state.ending.signal.aborted) return; // after a logout nothing may stay
   const ids = new Set(readIds(state, list));
   change(ids);
-  if (list === "pinned" || list === "muted") state[`${list}RoomIds`].value = ids;
+  if (list === "pinned" || list === "muted") state.rooms[`${list}RoomIds`].value = ids;
   storeIfRoom(keyOf(state, list), JSON.stringify([...ids]));
 }
 
@@ -61,7 +61,7 @@ export function watchPinnedAndMutedRooms(state: ChatState): void {
 }
 
 export function togglePinRoom(state: ChatState, roomId: string): void {
-  const isPinned = state.pinnedRoomIds.value.has(roomId);
+  const isPinned = state.rooms.pinnedRoomIds.value.has(roomId);
   store(state, "pinned", (ids) => (isPinned ? ids.delete(roomId) : ids.add(roomId)));
 }
 
@@ -85,7 +85,7 @@ async function tellMute(state: ChatState, roomId: string): Promise<void> {
 }
 
 export const toggleMuteRoom = (state: ChatState, roomId: string): Promise<void> =>
-  setRoomMute(state, roomId, !state.mutedRoomIds.value.has(roomId));
+  setRoomMute(state, roomId, !state.rooms.mutedRoomIds.value.has(roomId));
 
 /** Tells the server what it doesn't know yet, and takes over what was changed on other devices. */
 export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> {

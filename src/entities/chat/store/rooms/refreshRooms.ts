@@ -35,14 +35,14 @@ const FULL_REFRESH_EVERY_MS = 15 * 60_000;
 const ROOMS_PER_TURN = 50;
 const FIRST_ROOMS = 15;
 
-export const markRoomChanged = (state: ChatState, roomId: string): void => void state.changedRoomIds.add(roomId);
+export const markRoomChanged = (state: ChatState, roomId: string): void => void state.rooms.changedRoomIds.add(roomId);
 
 /** Asks for a refresh; many requests in a row give one. */
 export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
     noteClientStart(state);
     state.syncState.value = syncState;
-    state.isRefreshDue.value ||= syncState === "PREPARED";
+    state.rooms.isRefreshDue.value ||= syncState === "PREPARED";
   }
   state.timers.start("refresh rooms", DEBOUNCE_MS, () => {
     void refreshRoomsFromSdk(state);
@@ -53,7 +53,7 @@ export function refreshRooms(state: ChatState, syncState?: string): void {
 /** Reads all rooms at once; resolves when the list is there. */
 export async function refreshRoomsNow(state: ChatState): Promise<void> {
   state.timers.clear("refresh rooms");
-  state.isRefreshDue.value = true;
+  state.rooms.isRefreshDue.value = true;
   await refreshRoomsFromSdk(state);
 }
 
@@ -63,33 +63,33 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   // of the rooms that it still goes through at its start, a client knows only the first
   if (!service.isReady() || !service.isChatsReady() || !matrixKit) return;
   takeIgnoredUsers(state);
-  if (state.fullRefreshRunning.value) return; // asks for another one at its end
-  const changed = [...state.changedRoomIds];
-  state.changedRoomIds.clear();
+  if (state.rooms.fullRefreshRunning.value) return; // asks for another one at its end
+  const changed = [...state.rooms.changedRoomIds];
+  state.rooms.changedRoomIds.clear();
   const isFull =
-    state.isRefreshDue.value ||
+    state.rooms.isRefreshDue.value ||
     !state.roomsInitialized.value ||
-    Date.now() - state.lastFullRefreshAt.value > FULL_REFRESH_EVERY_MS;
+    Date.now() - state.rooms.lastFullRefreshAt.value > FULL_REFRESH_EVERY_MS;
   try {
     if (isFull) await refreshAllRooms(state, matrixKit);
     else await refreshChangedRooms(state, matrixKit, changed);
   } catch (error) {
-    state.isRefreshDue.value ||= isFull;
+    state.rooms.isRefreshDue.value ||= isFull;
     console.warn("[chat-store] room refresh failed:", error);
   }
 }
 
 async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<void> {
-  state.lastFullRefreshAt.value = Date.now();
-  state.isRefreshDue.value = false;
-  state.fullRefreshRunning.value = true;
+  state.rooms.lastFullRefreshAt.value = Date.now();
+  state.rooms.isRefreshDue.value = false;
+  state.rooms.fullRefreshRunning.value = true;
   void syncMutedRoomsFromMatrix(state);
   void syncAliasesFromMatrix(state);
   try {
     const rooms = listedRooms(state, await knownRooms(state));
     await syncClearedFromMatrix(state, rooms);
     const records = await recordsOf(state, matrixKit, rooms);
-    if (state.initialSyncStatus.value !== "ready") state.awaitsLastMessages.value = true; // until they are stored
+    if (state.initialSyncStatus.value !== "ready") state.rooms.awaitsLastMessages.value = true; // until they are stored
     const storing = writeChangedRooms(state, records);
     await rebuildSortedRooms(state); // the list does not wait for the database
     showRefreshed(state, rooms);
@@ -97,12 +97,12 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
     await storing;
     settleReading(state, rooms).catch((error: unknown) => console.warn("[chat-store] unread not compared:", error));
   } finally {
-    state.fullRefreshRunning.value = false;
+    state.rooms.fullRefreshRunning.value = false;
     loadProfilesForRoomIds(
       state,
-      state.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
+      state.rooms.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
     );
-    if (state.changedRoomIds.size || state.isRefreshDue.value) refreshRooms(state);
+    if (state.rooms.changedRoomIds.size || state.rooms.isRefreshDue.value) refreshRooms(state);
   }
 }
 
@@ -115,20 +115,20 @@ function showRefreshed(state: ChatState, rooms: Room[]): void {
 
 /** One time after the other: the next one finds what the last one has stored. */
 function takeMissedSoon(state: ChatState, rooms: Room[]): void {
-  state.missedTaken.value = state.missedTaken.value
+  state.rooms.missedTaken.value = state.rooms.missedTaken.value
     .then(() => takeMissedMessages(state, rooms))
     .catch((error: unknown) => {
       if (!state.ending.signal.aborted) console.warn("[chat-store] missed messages not stored:", error);
     })
     .finally(() => {
-      if (state.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
-      state.awaitsLastMessages.value = false;
+      if (state.rooms.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
+      state.rooms.awaitsLastMessages.value = false;
     });
 }
 
 /** What was read and what is unread, once the last messages are stored: with many rooms it keeps the database busy for long. */
 async function settleReading(state: ChatState, rooms: Room[]): Promise<void> {
-  await state.missedTaken.value;
+  await state.rooms.missedTaken.value;
   for (let start = 0; start < rooms.length; start += ROOMS_PER_TURN) {
     if (start) await yieldToEventLoop();
     const some = rooms.slice(start, start + ROOMS_PER_TURN);

@@ -9,7 +9,7 @@ import { roomFromLocal } from "./roomFromLocal";
 import { showChangedRowsNow } from "./sortedRooms";
 
 export const roomOf = (state: ChatState, roomId: string): LocalRoom | undefined =>
-  state.storedRoomMap.value.get(roomId);
+  state.rooms.storedRoomMap.value.get(roomId);
 
 export function shownRoom(state: ChatState, roomId: string): DisplayRoom | undefined {
   const row = roomOf(state, roomId);
@@ -18,8 +18,8 @@ export function shownRoom(state: ChatState, roomId: string): DisplayRoom | undef
 
 export function showRows(state: ChatState, rows: readonly LocalRoom[]): void {
   if (!rows.length) return;
-  for (const row of rows) state.storedRoomMap.value.set(row.id, row);
-  triggerRef(state.storedRoomMap);
+  for (const row of rows) state.rooms.storedRoomMap.value.set(row.id, row);
+  triggerRef(state.rooms.storedRoomMap);
   showChangedRowsNow(
     state,
     rows.map(({ id }) => id),
@@ -27,7 +27,7 @@ export function showRows(state: ChatState, rows: readonly LocalRoom[]): void {
 }
 
 export function hideRow(state: ChatState, roomId: string): void {
-  if (!state.storedRoomMap.value.delete(roomId)) return;
-  triggerRef(state.storedRoomMap);
+  if (!state.rooms.storedRoomMap.value.delete(roomId)) return;
+  triggerRef(state.rooms.storedRoomMap);
   showChangedRowsNow(state, [roomId]);
 }

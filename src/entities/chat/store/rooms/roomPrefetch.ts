@@ -2,17 +2,24 @@
 import { triggerRef } from "vue";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import { roomOf } from "./roomMirror";
-import type { ChatState, RoomFetchState } from "../state";
+import type { ChatState } from "../state";
+
+export interface RoomFetchState {
+  status: "idle" | "loading" | "success" | "error";
+  retryCount: number;
+  lastAttemptAt: number;
+  error?: string;
+}
 
 const MAX_FETCHES = 5;
 const MAX_RETRIES = 3;
 const IDLE: RoomFetchState = { status: "idle", retryCount: 0, lastAttemptAt: 0 };
 
-const fetchStateOf = (state: ChatState, roomId: string) => state.roomFetchStates.value.get(roomId) ?? IDLE;
+const fetchStateOf = (state: ChatState, roomId: string) => state.rooms.roomFetchStates.value.get(roomId) ?? IDLE;
 
 function setFetchState(state: ChatState, roomId: string, changes: Partial<RoomFetchState>): void {
-  state.roomFetchStates.value.set(roomId, { ...fetchStateOf(state, roomId), error: undefined, ...changes });
-  triggerRef(state.roomFetchStates);
+  state.rooms.roomFetchStates.value.set(roomId, { ...fetchStateOf(state, roomId), error: undefined, ...changes });
+  triggerRef(state.rooms.roomFetchStates);
 }
 
 function mayFetch(state: ChatState, roomId: string): boolean {
@@ -31,8 +38,8 @@ export function ensureRoomsLoaded(
   priority: "high" | "low" = "high",
   generation?: number,
 ): void {
-  if (generation !== undefined && generation > state.fetchGeneration.value) startGeneration(state, generation);
-  const queue = state.fetchQueue.value;
+  if (generation !== undefined && generation > state.rooms.fetchGeneration.value) startGeneration(state, generation);
+  const queue = state.rooms.fetchQueue.value;
   const enqueue = (roomId: string) => {
     const firstLow = priority === "high" ? queue.findIndex((entry) => entry.priority === "low") : -1;
     queue.splice(firstLow < 0 ? queue.length : firstLow, 0, { roomId, priority });
@@ -52,27 +59,27 @@ export function ensureRoomsLoaded(
 }
 
 function startGeneration(state: ChatState, generation: number): void {
-  state.fetchGeneration.value = generation;
-  state.fetchQueue.value = [];
-  for (const [roomId, { status }] of state.roomFetchStates.value)
+  state.rooms.fetchGeneration.value = generation;
+  state.rooms.fetchQueue.value = [];
+  for (const [roomId, { status }] of state.rooms.roomFetchStates.value)
     if (status === "loading") setFetchState(state, roomId, { status: "idle" });
 }
 
 function pumpFetchQueue(state: ChatState): void {
-  while (state.fetchesInFlight.value < MAX_FETCHES) {
-    const next = state.fetchQueue.value.shift();
+  while (state.rooms.fetchesInFlight.value < MAX_FETCHES) {
+    const next = state.rooms.fetchQueue.value.shift();
     if (!next) return;
-    state.fetchesInFlight.value++;
+    state.rooms.fetchesInFlight.value++;
     void fetchRoom(state, next.roomId).finally(() => {
-      state.fetchesInFlight.value = Math.max(0, state.fetchesInFlight.value - 1);
+      state.rooms.fetchesInFlight.value = Math.max(0, state.rooms.fetchesInFlight.value - 1);
       pumpFetchQueue(state);
     });
   }
 }
 
 async function fetchRoom(state: ChatState, roomId: string): Promise<void> {
-  const generation = state.fetchGeneration.value;
-  const isCurrent = () => generation === state.fetchGeneration.value;
+  const generation = state.rooms.fetchGeneration.value;
+  const isCurrent = () => generation === state.rooms.fetchGeneration.value;
   try {
     if (roomOf(state, roomId)?.lastMessageDecryptionStatus === "pending")
       state.chatDbKitRef.value?.retryRoomDecryption(roomId);
@@ -93,7 +100,7 @@ export function retryRoomFetch(state: ChatState, roomId: string): void {
 
 /** The rooms above and below the open one. */
 export function preloadVisibleRooms(state: ChatState): void {
-  const rooms = state.sortedRooms.value;
+  const rooms = state.rooms.sortedRooms.value;
   const open = rooms.findIndex(({ id }) => id === state.activeRoomId.value);
   const neighbours = open < 0 ? [] : [rooms[open - 1], rooms[open + 1]];
   ensureRoomsLoaded(

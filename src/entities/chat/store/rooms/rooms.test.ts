@@ -42,7 +42,7 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   await ben.client.sendText(kitchen, "soup");
   await ben.client.sendText(garden, "tomatoes");
   await until(() => anna.listed().join() === "Garden,Kitchen,Ben");
-  await until(() => anna.state.sortedRooms.value.every(({ unreadCount }) => unreadCount === 1));
+  await until(() => anna.state.rooms.sortedRooms.value.every(({ unreadCount }) => unreadCount === 1));
 
   anna.run(() => togglePinRoom(anna.state, direct));
   await until(() => anna.listed().join() === "Ben,Garden,Kitchen");
@@ -52,14 +52,14 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
   expect(shownRoom(offline.state, garden)?.name).toBe("Garden");
-  expect(offline.state.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
+  expect(offline.state.rooms.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
 });
 
 it("says what happened last in a room: how it began, what a poll asks", async () => {
   const ben = await signIn();
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden" });
   const lastLine = () => {
-    const room = ben.state.sortedRooms.value.find(({ id }) => id === roomId);
+    const room = ben.state.rooms.sortedRooms.value.find(({ id }) => id === roomId);
     return room && formatPreview(ben.state, room.lastMessage, room, (key) => key);
   };
   await expect.poll(lastLine).toMatch(/^system\./);
@@ -99,7 +99,7 @@ it("knows since when a group's texts are for the account: since its invitation, 
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   const ownEvent = () => anna.client.getRoom(roomId)?.currentState.getStateEvents("m.room.member", anna.userId);
-  const joinedAt = ({ state }: typeof anna) => state.storedRoomMap.value.get(roomId)?.joinedAt;
+  const joinedAt = ({ state }: typeof anna) => state.rooms.storedRoomMap.value.get(roomId)?.joinedAt;
   await until(() => joinedAt(anna));
   const invited = ownEvent()!.getTs();
   await anna.run(() => acceptInvite(anna.state, roomId));
@@ -119,7 +119,7 @@ it("lists the same in a second tab of the account", async () => {
   await until(() => anna.membershipOf(roomId) === "invite");
   await anna.run(() => acceptInvite(anna.state, roomId));
   const second = await signIn({ address: anna.address });
-  const rowOf = ({ state }: typeof anna) => state.sortedRooms.value[0] ?? {};
+  const rowOf = ({ state }: typeof anna) => state.rooms.sortedRooms.value[0] ?? {};
   for (const text of ["tomatoes", "beans"]) {
     await ben.client.sendText(roomId, text);
     await until(() => [anna, second].every((tab) => rowOf(tab).lastMessage?.content === text));
@@ -167,7 +167,7 @@ it("shows who has reacted to the last message while the device was away, and on 
 it("takes the first rooms that a slow device goes through at a start for no more than that", async () => {
   const anna = await signIn();
   for (let n = 0; n < 25; n++) await anna.client.createRoom({ name: `Bed ${n}` });
-  await until(() => anna.state.sortedRooms.value.length === 25);
+  await until(() => anna.state.rooms.sortedRooms.value.length === 25);
   await anna.client.client!.store.save(true);
   await anna.close();
   vi.stubGlobal("scheduler", { yield: () => sleep(1000) });
@@ -221,7 +221,7 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
   await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
-  const preview = (device: typeof anna) => device.state.sortedRooms.value[0]?.lastMessage?.content;
+  const preview = (device: typeof anna) => device.state.rooms.sortedRooms.value[0]?.lastMessage?.content;
   await ben.say(roomId, "a secret");
   await until(() => preview(anna) === "a secret");
   await until(async () => (await anna.kit.rooms.getRoom(roomId))?.lastMessagePreview === "a secret");
@@ -237,7 +237,7 @@ it("makes a last message readable that was stored just before the page closed", 
   await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
   await anna.close();
   await ben.say(roomId, "a secret");
-  const said = (device: typeof anna) => device.state.storedRoomMap.value.get(roomId)?.lastMessagePreview;
+  const said = (device: typeof anna) => device.state.rooms.storedRoomMap.value.get(roomId)?.lastMessagePreview;
   const decrypting = vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockReturnValue(new Promise(() => {}));
   const closing = await signIn({ address: anna.address });
   await until(() => said(closing) === "[encrypted]" && decrypting.mock.calls.length);
@@ -270,7 +270,7 @@ it("a new device asks for the keys of the latest rooms only, and of another one 
     await writeMessages.call(this, messages, reactions);
   });
   const phone = await signIn({ address: ben.address, device: "-phone" });
-  const said = (roomId: string) => phone.state.storedRoomMap.value.get(roomId)?.lastMessagePreview;
+  const said = (roomId: string) => phone.state.rooms.storedRoomMap.value.get(roomId)?.lastMessagePreview;
   await until(() => rooms.every((roomId, n) => said(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
   expect(readableFirst).toBe("Text 22");
   writing.mockRestore();
@@ -286,7 +286,7 @@ it("shows the text written last while earlier ones are on their way, and that it
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
   await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
-  await until(() => anna.state.storedRoomMap.value.has(roomId));
+  await until(() => anna.state.rooms.storedRoomMap.value.has(roomId));
   const write = (content: string) => anna.kit.messages.createLocal({ roomId, senderId: anna.address, content });
   const send = async ({ clientId, content }: Awaited<ReturnType<typeof write>>) => {
     const eventId = await anna.say(roomId, content, clientId);
@@ -294,7 +294,7 @@ it("shows the text written last while earlier ones are on their way, and that it
     await anna.kit.messages.confirmSent(clientId, eventId);
     return eventId;
   };
-  const lastMessage = () => anna.state.sortedRooms.value[0]?.lastMessage;
+  const lastMessage = () => anna.state.rooms.sortedRooms.value[0]?.lastMessage;
   const [first, second] = [await write("first"), await write("second")];
   await send(first);
   await expect.poll(lastMessage).toMatchObject({ content: "second", status: "sending" });
@@ -384,7 +384,7 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   await until(() => toldOf(declined) === "system.declined" && toldOf(left) === "system.left");
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
-  await until(() => offline.state.storedRoomsReady.value);
+  await until(() => offline.state.rooms.storedRoomsReady.value);
   expect(offline.listed()).toEqual(["kept"]);
   expect(await offline.run(() => leaveGroup(offline.state, kept))).toBe(false);
   await until(() => offline.listed().join() === "kept");
@@ -402,7 +402,7 @@ it("of many chats, ten are left at once, also when the page closes, and the othe
     return leave(roomId).finally(() => running--);
   });
   server.controls.fail("/leave", 429, "M_LIMIT_EXCEEDED", 3);
-  const ids = anna.state.sortedRooms.value.map(({ id }) => id);
+  const ids = anna.state.rooms.sortedRooms.value.map(({ id }) => id);
   expect(await anna.run(() => Promise.all(ids.map((id) => declineInvite(anna.state, id))))).not.toContain(false);
   expect(Math.max(...atOnce)).toBe(10);
 });
@@ -475,7 +475,7 @@ it("an invitation back shows at once, although the disk is full", async () => {
   await until(() => anna.listed().length);
   await until(() => storing.mock.calls.flat(2).some(({ membership }) => membership === "invite"));
   await anna.kit.rooms.updateRoom(roomId, { lastReadOutboundTs: 1 }); // what else changes the row that says "left"
-  await until(() => anna.state.storedRoomMap.value.get(roomId)?.lastReadOutboundTs === 1);
+  await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.lastReadOutboundTs === 1);
   await until(() => anna.listed().length);
   storing.mockRestore();
 });
@@ -497,7 +497,7 @@ it.each(["leave", "forget"])("an invitation back shows that is quicker than the 
     return answer as never;
   });
   await anna.run(() => deleteChat(anna.state, roomId));
-  await until(() => anna.state.storedRoomMap.value.get(roomId)?.membership === "invite");
+  await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.membership === "invite");
 });
 
 it("who joins a group again that is just being left stays in it", async () => {
@@ -518,7 +518,7 @@ it("what a push has told of counts once, before the sync brings it and after", a
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
   await anna.run(() => acceptInvite(anna.state, roomId));
-  const row = () => anna.state.storedRoomMap.value.get(roomId);
+  const row = () => anna.state.rooms.storedRoomMap.value.get(roomId);
   server.controls.delay("/sync", 3000, 4); // not those that wait for the next message already
   await ben.client.sendText(roomId, "tomatoes");
   await until(() => row()?.unreadCount === 1);

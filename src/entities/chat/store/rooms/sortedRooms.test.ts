@@ -11,7 +11,7 @@ it("keeps the latest activity first when several rooms change at once", () => {
   );
   const change = (times: Record<string, number>) => {
     for (const [id, updatedAt] of Object.entries(times))
-      state.storedRoomMap.value.set(id, {
+      state.rooms.storedRoomMap.value.set(id, {
         id,
         name: id,
         members: [],
@@ -19,7 +19,7 @@ it("keeps the latest activity first when several rooms change at once", () => {
         updatedAt,
       } as never as LocalRoom);
     patchSortedRooms(state, Object.keys(times));
-    return state.sortedRooms.value.map(({ id }) => id).join("");
+    return state.rooms.sortedRooms.value.map(({ id }) => id).join("");
   };
   expect(change({ a: 5, b: 4, c: 3 })).toBe("abc");
   expect(change({ c: 8, b: 9 })).toBe("bca");

@@ -33,12 +33,12 @@ export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
 }
 
 function activityOf(state: ChatState, room: DisplayRoom): number {
-  const row = state.storedRoomMap.value.get(room.id);
+  const row = state.rooms.storedRoomMap.value.get(room.id);
   return row?.lastMessageTimestamp || row?.updatedAt || room.updatedAt || 0;
 }
 
 function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
-  const pinned = state.pinnedRoomIds.value;
+  const pinned = state.rooms.pinnedRoomIds.value;
   return rooms
     .map((room) => ({ room, activity: activityOf(state, room), isPinned: pinned.has(room.id) }))
     .sort((a, b) => Number(b.isPinned) - Number(a.isPinned) || b.activity - a.activity)
@@ -47,15 +47,15 @@ function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
 
 export async function rebuildSortedRooms(state: ChatState): Promise<void> {
   state.timers.clear("rebuild rooms");
-  state.unsortedRoomIds.clear(); // what changes from here on is patched in afterwards
-  const rows = [...state.storedRoomMap.value.values()];
+  state.rooms.unsortedRoomIds.clear(); // what changes from here on is patched in afterwards
+  const rows = [...state.rooms.storedRoomMap.value.values()];
   const rooms: DisplayRoom[] = [];
   for (let start = 0; start < rows.length; start += ROWS_PER_TURN) {
     if (start) await yieldToEventLoop();
     for (const row of rows.slice(start, start + ROWS_PER_TURN))
       if (!isHiddenRoom(state, row)) rooms.push(roomFromLocal(row));
   }
-  state.sortedRooms.value = inOrder(state, rooms);
+  state.rooms.sortedRooms.value = inOrder(state, rooms);
 }
 
 function scheduleSortedRebuild(state: ChatState): void {
@@ -65,7 +65,7 @@ function scheduleSortedRebuild(state: ChatState): void {
 
 /** The first place, among rooms pinned alike, whose room was not active later. */
 function placeOf(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): number {
-  const pinned = state.pinnedRoomIds.value;
+  const pinned = state.rooms.pinnedRoomIds.value;
   let end = rooms.findIndex(({ id }) => !pinned.has(id));
   if (end < 0) end = rooms.length;
   let start = 0;
@@ -81,10 +81,10 @@ function placeOf(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): num
 
 /** Brings the places and entries of these rooms up to date with their stored rows. */
 export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): void {
-  const shown = state.sortedRooms.value;
+  const shown = state.rooms.sortedRooms.value;
   const changed = new Map<string, DisplayRoom | undefined>();
   for (const roomId of roomIds) {
-    const row = state.storedRoomMap.value.get(roomId);
+    const row = state.rooms.storedRoomMap.value.get(roomId);
     const room = row && !isHiddenRoom(state, row) ? roomFromLocal(row) : undefined;
     if (room !== shown.find(({ id }) => id === roomId)) changed.set(roomId, room);
   }
@@ -92,21 +92,21 @@ export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): v
   // all of them leave first: one that still stood at its old place would mislead the search for the others' new ones
   const rooms = shown.filter(({ id }) => !changed.has(id));
   for (const room of changed.values()) if (room) rooms.splice(placeOf(state, rooms, room), 0, room);
-  state.sortedRooms.value = rooms;
+  state.rooms.sortedRooms.value = rooms;
 }
 
 export function showChangedRows(state: ChatState): void {
   state.timers.clear("rows quiet");
   state.timers.clear("rows waited");
-  if (state.unsortedRoomIds.size > REBUILD_ABOVE) return scheduleSortedRebuild(state);
-  const roomIds = [...state.unsortedRoomIds];
-  state.unsortedRoomIds.clear();
+  if (state.rooms.unsortedRoomIds.size > REBUILD_ABOVE) return scheduleSortedRebuild(state);
+  const roomIds = [...state.rooms.unsortedRoomIds];
+  state.rooms.unsortedRoomIds.clear();
   patchSortedRooms(state, roomIds);
 }
 
 /** Shows changed rows once they have been quiet for a moment, so that a burst moves the list once. */
 export function queueChangedRows(state: ChatState, roomIds: string[]): void {
-  for (const roomId of roomIds) state.unsortedRoomIds.add(roomId);
+  for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
   state.timers.start("rows quiet", QUIET_MS, () => showChangedRows(state));
   if (!state.timers.isRunning("rows waited"))
     state.timers.start("rows waited", LONGEST_WAIT_MS, () => showChangedRows(state));
@@ -114,9 +114,9 @@ export function queueChangedRows(state: ChatState, roomIds: string[]): void {
 
 /** Shows changed rows with the next picture: for what the user just did, or after a refresh. */
 export function showChangedRowsNow(state: ChatState, roomIds: string[] = []): void {
-  for (const roomId of roomIds) state.unsortedRoomIds.add(roomId);
+  for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
   state.timers.start("rows quiet", 16, () => showChangedRows(state));
 }
 
 export const watchSortedRooms = (state: ChatState) =>
-  watch([state.pinnedRoomIds, state.members.ignoredUserIds], () => scheduleSortedRebuild(state));
+  watch([state.rooms.pinnedRoomIds, state.members.ignoredUserIds], () => scheduleSortedRebuild(state));

@@ -16,9 +16,9 @@ function merge(state: ChatState, { updatedAt, ...input }: RoomSyncInput): LocalR
 
 /** The views have it when this returns; it resolves when it is stored. What could not be stored is tried with the next refresh. */
 export async function writeChangedRooms(state: ChatState, rooms: readonly RoomSyncInput[]): Promise<void> {
-  const { unstoredRooms, members } = state;
+  const { unstoredRooms } = state.rooms;
   const changed = rooms.flatMap((input) => {
-    const row = !members.leavingRooms.has(input.id) && merge(state, input);
+    const row = !state.members.leavingRooms.has(input.id) && merge(state, input);
     return row || unstoredRooms.has(input.id) ? [{ input, row }] : [];
   });
   showRows(
