@@ -78,8 +78,8 @@ export const withHole = (holes: HistoryHole[], after: number, believedAfter?: nu
 export function noteClientStart(state: ChatState): void {
   const { client } = state.service;
   const kit = state.chatDbKitRef.value;
-  if (!kit || client === state.startedClient.value) return;
-  state.startedClient.value = client;
+  if (!kit || client === state.conversation.startedClient.value) return;
+  state.conversation.startedClient.value = client;
   state.reading.pushedAhead.clear(); // it knows all that there was
   kit.eventWriter.unbroken.breakOff();
 }
@@ -87,7 +87,7 @@ export function noteClientStart(state: ChatState): void {
 /** Something may have been passed over in a room, or could not be stored: it is compared once more. */
 export function doubtRoom(state: ChatState, roomId: string): void {
   const room = state.service.getRoom(roomId);
-  if (room) state.comparedRooms.delete(room);
+  if (room) state.conversation.comparedRooms.delete(room);
   state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
 }
 
@@ -109,13 +109,14 @@ const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
 export async function compareWithClient(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   if (!kit || !state.roomsInitialized.value) return false;
-  let comparing = state.comparedRooms.get(room);
+  const { comparedRooms } = state.conversation;
+  let comparing = comparedRooms.get(room);
   if (!comparing) {
     // something may be passed over once more meanwhile
-    const isValid = () => state.comparedRooms.get(room) === comparing && state.service.getRoom(room.roomId) === room;
+    const isValid = () => comparedRooms.get(room) === comparing && state.service.getRoom(room.roomId) === room;
     comparing = inTurn(state, room.roomId, () => compare(state, kit, room, isValid));
-    state.comparedRooms.set(room, comparing);
-    comparing.catch(() => state.comparedRooms.delete(room));
+    comparedRooms.set(room, comparing);
+    comparing.catch(() => comparedRooms.delete(room));
   }
   await comparing;
   return true;

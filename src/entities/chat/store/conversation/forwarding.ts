@@ -19,7 +19,7 @@ export interface Forwarding {
 }
 
 export function startForwarding(state: ChatState, messages: readonly DisplayMessage[]): void {
-  if (messages.length) state.forwardingSomewhere.value = { messages: [...messages], withSender: true };
+  if (messages.length) state.conversation.forwardingSomewhere.value = { messages: [...messages], withSender: true };
 }
 
 /** Something that another application shared. */
@@ -35,28 +35,29 @@ export function forwardSharedContent(state: ChatState, { text, fileName, fileUri
   const fileType = messageTypeFromMime(file?.type);
   const type = !file ? "text" : fileType === "audio" ? "file" : fileType;
   const message = { senderId: "", content: text || fileName || "", type, ...(file && { fileInfo: file }) };
-  state.forwardingSomewhere.value = { messages: [message], withSender: false, isShared: true };
+  state.conversation.forwardingSomewhere.value = { messages: [message], withSender: false, isShared: true };
 }
 
 /** A post of the social network. */
 export function forwardPost(state: ChatState, content: string, senderName: string): void {
   const message = { senderId: "", forwardedFrom: { senderId: "", senderName }, content, type: "text" } as const;
-  state.forwardingSomewhere.value = { messages: [message], withSender: false };
+  state.conversation.forwardingSomewhere.value = { messages: [message], withSender: false };
 }
 
 /** The user has said where. */
 export function forwardInto(state: ChatState, roomId: string): void {
-  if (state.forwardingSomewhere.value) setForwarding(state, roomId, state.forwardingSomewhere.value);
-  state.forwardingSomewhere.value = null;
+  const { forwardingSomewhere } = state.conversation;
+  if (forwardingSomewhere.value) setForwarding(state, roomId, forwardingSomewhere.value);
+  forwardingSomewhere.value = null;
   exitSelectionMode(state); // the composer comes back, also where this room is open already
   setActiveRoom(state, roomId);
 }
 
 /** What waits in a room's composer from now on, if anything. With `before`, only while that is still there. */
 export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding, before?: Forwarding): void {
-  if (before && state.forwards.value.get(roomId) !== before) return;
-  const forwards = new Map(state.forwards.value);
+  if (before && state.conversation.forwards.value.get(roomId) !== before) return;
+  const forwards = new Map(state.conversation.forwards.value);
   if (forwarding) forwards.set(roomId, forwarding);
   else forwards.delete(roomId);
-  state.forwards.value = forwards;
+  state.conversation.forwards.value = forwards;
 }

@@ -4,11 +4,8 @@ import type { ChatState } from "../state";
  * Work of the same name takes turns, whoever asks for it. What works on the holes of a room has the room's id for a name: none is
  * noted while the same is being filled.
  */
-export async function inTurn<Result>(
-  { historyTurns }: ChatState,
-  name: string,
-  work: () => Promise<Result>,
-): Promise<Result> {
+export async function inTurn<Result>(state: ChatState, name: string, work: () => Promise<Result>): Promise<Result> {
+  const { historyTurns } = state.conversation;
   const running = historyTurns.get(name) ?? Promise.resolve();
   const turn = running.catch(() => {}).then(work);
   historyTurns.set(name, turn);

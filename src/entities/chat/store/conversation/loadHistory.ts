@@ -38,13 +38,13 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 /** Nothing was missed, as far as the client knows. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
   const room = state.service.getRoom(roomId);
-  await (room && state.comparedRooms.get(room)?.catch(() => {})); // before, no hole is noted
-  return !!room && state.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
+  await (room && state.conversation.comparedRooms.get(room)?.catch(() => {})); // before, no hole is noted
+  return !!room && state.conversation.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
 }
 
 /** Of the open room, what was unread when it was opened, or has been missed since. */
 function unreadIn(state: ChatState, room: Room): number {
-  const opened = state.preOpenUnread.value;
+  const opened = state.conversation.preOpenUnread.value;
   if (opened?.roomId === room.roomId) return Math.max(opened.count, serverCountOf(room));
   return roomOf(state, room.roomId)?.unreadCount ?? 0;
 }
@@ -114,7 +114,7 @@ export async function loadRoomMessages(
   options?: { waitForSdk?: boolean; onFirstUnread?(): void },
 ): Promise<void> {
   if (roomId === state.activeRoomId.value) state.timers.clear("history of the open room");
-  const { historyRefusedSince, service } = state;
+  const { historyRefusedSince } = state.conversation;
   const startedAt = Date.now();
   try {
     const isWhole = await fetchRecentMessages(state, roomId, options);
@@ -122,7 +122,7 @@ export async function loadRoomMessages(
     if (isWhole) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
-    if (!service.isUpToDate()) historyRefusedSince.delete(roomId);
+    if (!state.service.isUpToDate()) historyRefusedSince.delete(roomId);
     else if (!historyRefusedSince.has(roomId)) historyRefusedSince.set(roomId, startedAt);
   }
   loadSoon(state, roomId);
@@ -143,7 +143,7 @@ export function loadUnstored(state: ChatState, roomId: string): void {
 /** For the open room: a new client, or one that has only now come to know the room, may have passed over events. */
 export function completeOpenRoom(state: ChatState): void {
   const room = state.service.getRoom(state.activeRoomId.value ?? "");
-  if (room && !state.comparedRooms.has(room)) void loadRoomMessages(state, room.roomId);
+  if (room && !state.conversation.comparedRooms.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
 /** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */

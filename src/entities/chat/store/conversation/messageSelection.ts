@@ -5,21 +5,21 @@ import type { ChatState } from "../state";
 /** Stays the same when the server confirms the message. */
 const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 
-export const isSelected = (state: ChatState, message: DisplayMessage): boolean =>
-  state.selectedMessages.value.has(keyOf(message));
+export const isSelected = ({ conversation }: ChatState, message: DisplayMessage): boolean =>
+  conversation.selectedMessages.value.has(keyOf(message));
 
-export function enterSelectionMode(state: ChatState, message: DisplayMessage): void {
-  state.selectionMode.value = true;
-  state.selectedMessages.value = new Map([[keyOf(message), message]]);
+export function enterSelectionMode({ conversation }: ChatState, message: DisplayMessage): void {
+  conversation.selectionMode.value = true;
+  conversation.selectedMessages.value = new Map([[keyOf(message), message]]);
 }
 
-export function exitSelectionMode(state: ChatState): void {
-  state.selectionMode.value = false;
-  state.selectedMessages.value = new Map();
+export function exitSelectionMode({ conversation }: ChatState): void {
+  conversation.selectionMode.value = false;
+  conversation.selectedMessages.value = new Map();
 }
 
-export function toggleSelection(state: ChatState, message: DisplayMessage): void {
-  const selected = new Map(state.selectedMessages.value);
+export function toggleSelection({ conversation }: ChatState, message: DisplayMessage): void {
+  const selected = new Map(conversation.selectedMessages.value);
   if (!selected.delete(keyOf(message))) selected.set(keyOf(message), message);
-  state.selectedMessages.value = selected;
+  conversation.selectedMessages.value = selected;
 }

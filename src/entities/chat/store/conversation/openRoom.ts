@@ -15,13 +15,13 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
   perfMark("setActiveRoom-start");
   if (roomId !== state.activeRoomId.value) {
     exitSelectionMode(state);
-    state.pinnedMessages.value = [];
-    state.pinnedMessageIndex.value = 0;
+    state.conversation.pinnedMessages.value = [];
+    state.conversation.pinnedMessageIndex.value = 0;
   }
   void state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   state.activeRoomId.value = roomId;
   if (roomId) {
-    state.wishes.value++;
+    state.conversation.wishes.value++;
     prepareRoom(state, roomId);
   }
   perfMark("setActiveRoom-end");
@@ -33,14 +33,14 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
  * since. Else the rest of what is being typed there would go to the wrong people.
  */
 export function wishForRoom(state: ChatState): (roomId: string) => void {
-  const wish = ++state.wishes.value;
+  const wish = ++state.conversation.wishes.value;
   return (roomId) => {
-    if (wish === state.wishes.value) setActiveRoom(state, roomId);
+    if (wish === state.conversation.wishes.value) setActiveRoom(state, roomId);
   };
 }
 
 export function openAtMessage(state: ChatState, roomId: string, id: string): void {
-  state.wantedMessage.value = { roomId, id };
+  state.conversation.wantedMessage.value = { roomId, id };
   setActiveRoom(state, roomId);
 }
 
@@ -57,7 +57,7 @@ function prepareRoom(state: ChatState, roomId: string): void {
   if (cleared) void handleRoomAccountData(state, cleared, room!);
   if (closeWhenLeft(state, roomId)) return;
   const unread = roomOf(state, roomId)?.unreadCount ?? 0;
-  state.preOpenUnread.value = { roomId, count: unread };
+  state.conversation.preOpenUnread.value = { roomId, count: unread };
   void cancelRoomNotification(roomId);
 }
 
@@ -78,6 +78,6 @@ function closeWhenLeft(state: ChatState, roomId: string): boolean {
 
 /** How many messages were unread when the room was opened. */
 export function getPreOpenUnreadCount(state: ChatState, roomId: string): number | undefined {
-  const opened = state.preOpenUnread.value;
+  const opened = state.conversation.preOpenUnread.value;
   return opened?.roomId === roomId ? opened.count : undefined;
 }

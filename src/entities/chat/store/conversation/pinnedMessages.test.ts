@@ -17,7 +17,7 @@ it("pins that were replaced don't come back, though one of them can't be read he
   const sealed = await ben.say(roomId, "before Anna came");
   const [old, fresh] = [await ben.client.sendText(roomId, "Friday"), await ben.client.sendText(roomId, "May")];
   const pin = (pinned: string[]) => ben.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned });
-  const pins = () => anna.state.pinnedMessages.value.map(({ content }) => content);
+  const pins = () => anna.state.conversation.pinnedMessages.value.map(({ content }) => content);
   await pin([sealed, old]);
   await expect.poll(pins).toEqual(["Friday"]);
   await sleep(1000);

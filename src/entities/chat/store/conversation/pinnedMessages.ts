@@ -47,9 +47,9 @@ async function showPinned(
 ): Promise<void> {
   if (roomId !== state.activeRoomId.value) return;
   state.timers.clear("unread pins"); // the list that it knows may have changed
-  const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
+  const { pinnedMessages, pinnedMessageIndex, pinChanges, pinReadings } = state.conversation;
+  const changes = [...pinChanges].filter((change) => change.roomId === roomId);
   const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
-  const { pinnedMessages, pinnedMessageIndex, pinReadings } = state;
   const turn = ++pinReadings.value;
   try {
     const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
@@ -94,7 +94,8 @@ export const loadPinnedMessages = (state: ChatState, roomId: string): Promise<vo
 
 /** A message was edited or deleted, here or elsewhere; pinned, it is shown in two places. */
 export async function updatePinned(state: ChatState, roomId: string, messageId: unknown): Promise<void> {
-  if (state.pinnedMessages.value.some(({ id }) => id === messageId)) await loadPinnedMessages(state, roomId);
+  const { pinnedMessages } = state.conversation;
+  if (pinnedMessages.value.some(({ id }) => id === messageId)) await loadPinnedMessages(state, roomId);
 }
 
 /**
@@ -104,7 +105,8 @@ export async function updatePinned(state: ChatState, roomId: string, messageId: 
  */
 async function changePinned(state: ChatState, eventId: string, isPinned: boolean): Promise<boolean> {
   const roomId = state.activeRoomId.value;
-  const { service, pinChanges } = state;
+  const { service } = state;
+  const { pinnedMessages, pinnedMessageIndex, pinChanges } = state.conversation;
   if (!roomId || !service.client || !service.getRoom(roomId)) return false;
   const change = { roomId, eventId, isPinned };
   let pinned = knownPins(state, roomId);
@@ -119,9 +121,9 @@ async function changePinned(state: ChatState, eventId: string, isPinned: boolean
     pinned = changed;
   };
   pinChanges.add(change);
-  const shown = state.pinnedMessages.value;
+  const shown = pinnedMessages.value;
   await showPinned(state, roomId, idsOf(shown), shown);
-  if (isPinned) state.pinnedMessageIndex.value = Math.max(0, idsOf(state.pinnedMessages.value).indexOf(eventId));
+  if (isPinned) pinnedMessageIndex.value = Math.max(0, idsOf(pinnedMessages.value).indexOf(eventId));
   try {
     await service.inTurn(`pins ${roomId}`, send);
     return true;
@@ -131,7 +133,7 @@ async function changePinned(state: ChatState, eventId: string, isPinned: boolean
     return false;
   } finally {
     pinChanges.delete(change);
-    await showPinned(state, roomId, pinned, state.pinnedMessages.value);
+    await showPinned(state, roomId, pinned, pinnedMessages.value);
   }
 }
 
@@ -143,6 +145,7 @@ export const unpinMessage = (state: ChatState, eventId: string): Promise<boolean
   changePinned(state, eventId, false);
 
 export function cyclePinnedMessage(state: ChatState, step: number): void {
-  const { length } = state.pinnedMessages.value;
-  if (length) state.pinnedMessageIndex.value = (state.pinnedMessageIndex.value + step + length) % length;
+  const { pinnedMessages, pinnedMessageIndex } = state.conversation;
+  const { length } = pinnedMessages.value;
+  if (length) pinnedMessageIndex.value = (pinnedMessageIndex.value + step + length) % length;
 }

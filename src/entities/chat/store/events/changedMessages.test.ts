@@ -47,7 +47,7 @@ it("agrees about edits, reactions, deletions and pins, between people and device
       .shown()
       .map(({ reactions = {} }) => Object.entries(reactions).map(([key, { users }]) => [key, users]))
       .flat(),
-    pins: device.state.pinnedMessages.value.map(({ id }) => id),
+    pins: device.state.conversation.pinnedMessages.value.map(({ id }) => id),
   });
   const expected = {
     texts: [
@@ -67,7 +67,7 @@ it("agrees about edits, reactions, deletions and pins, between people and device
 
   await edit(ben, roomId, second, "SECOND");
   await ben.client.redactEvent(roomId, first);
-  const pinned = () => tablet.state.pinnedMessages.value.map(({ content }) => content);
+  const pinned = () => tablet.state.conversation.pinnedMessages.value.map(({ content }) => content);
   await expect.poll(() => pinned()).toEqual(["SECOND"]);
 });
 
@@ -82,7 +82,9 @@ it("a contact can't pin what stands in another chat, and leaves a trace where th
   const promise = await anna.say(roomId, "you promised it");
   const [hello, slip] = [await ben.say(roomId, "hello"), await ben.say(roomId, "slip")];
   await ben.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned: [key, hello] });
-  await expect.poll(() => anna.state.pinnedMessages.value.map(({ content }) => content)).toEqual(["hello"]);
+  await expect
+    .poll(() => anna.state.conversation.pinnedMessages.value.map(({ content }) => content))
+    .toEqual(["hello"]);
 
   for (const id of [promise, slip]) await ben.client.redactEvent(roomId, id, WITHOUT_TRACE);
   await sees(anna, ["", "hello"]);
@@ -102,7 +104,7 @@ it("whoever joins later sees no pins that were encrypted for the others", async 
   const since = await anna.say(roomId, "since");
   await anna.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned: [before, since] });
   await open(ben, roomId);
-  await expect.poll(() => ben.state.pinnedMessages.value.map(({ content }) => content)).toEqual(["since"]);
+  await expect.poll(() => ben.state.conversation.pinnedMessages.value.map(({ content }) => content)).toEqual(["since"]);
 });
 
 it("what is pinned or unpinned shows at once, and no longer when the server refuses it", async () => {
@@ -110,14 +112,14 @@ it("what is pinned or unpinned shows at once, and no longer when the server refu
   await open(anna, roomId);
   const [first, second] = [await anna.say(roomId, "first"), await anna.say(roomId, "second")];
   await sees(anna, ["first", "second"]);
-  const pins = () => anna.state.pinnedMessages.value.map(({ content }) => content);
+  const pins = () => anna.state.conversation.pinnedMessages.value.map(({ content }) => content);
   expect(await anna.run(() => pinMessage(anna.state, first))).toBe(true);
 
   server.controls.delay("m.room.pinned_events", 500, Infinity);
   const changes = anna.run(() => [unpinMessage(anna.state, first), pinMessage(anna.state, second)]);
   await until(() => pins().join() === "second");
   const seen = new Set<string>();
-  const stop = watch(anna.state.pinnedMessages, () => seen.add(pins().join()), { flush: "sync" });
+  const stop = watch(anna.state.conversation.pinnedMessages, () => seen.add(pins().join()), { flush: "sync" });
   expect(await Promise.all(changes)).toEqual([true, true]);
   stop();
   expect([...seen]).toEqual(["second"]);
@@ -159,12 +161,12 @@ it("shows a pinned message once it can be read, and the others before", async ()
   const decrypting = vi.spyOn(crypto, "decryptEvent").mockReturnValue(keys.promise);
   const pinned = [await ben.say(roomId, "early"), await ben.client.sendText(roomId, "plain")];
   await ben.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned });
-  const pins = () => anna.state.pinnedMessages.value.map(({ content }) => content);
+  const pins = () => anna.state.conversation.pinnedMessages.value.map(({ content }) => content);
   await expect.poll(pins).toEqual(["plain"]);
   decrypting.mockRestore();
   keys.reject(new Error("no keys"));
   await expect.poll(pins).toEqual(["early", "plain"]);
-  expect(pins()[anna.state.pinnedMessageIndex.value]).toBe("plain"); // as before: somebody may be about to press it
+  expect(pins()[anna.state.conversation.pinnedMessageIndex.value]).toBe("plain"); // as before: somebody may be about to press it
 });
 
 it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {

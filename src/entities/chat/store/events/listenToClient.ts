@@ -44,7 +44,9 @@ export function listenToClient(state: ChatState, others?: Others): void {
     // on a new device, all that was ever said would be news
     if (!state.roomsInitialized.value) return isBehind && state.rooms.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
-    return hasStarted || !state.service.isStarting() || isBehind || (!!room && state.comparedRooms.has(room));
+    return (
+      hasStarted || !state.service.isStarting() || isBehind || (!!room && state.conversation.comparedRooms.has(room))
+    );
   };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {

@@ -48,7 +48,7 @@ export function tombstoneAndRedirect(
 export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: number): void {
   doubtRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
-  state.forwards.value = new Map([...state.forwards.value].filter(([id]) => id !== roomId));
+  state.conversation.forwards.value = new Map([...state.conversation.forwards.value].filter(([id]) => id !== roomId));
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
   // else it would go out by itself should the user come back, maybe weeks later
   state.chatDbKitRef.value?.outbox

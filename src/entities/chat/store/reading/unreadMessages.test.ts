@@ -174,7 +174,7 @@ it("nothing behind a gap in the history counts as read, unless the server goes o
   expect(await see()).toBe(false);
   expect(unread()).toBe(40);
 
-  const { historyRefusedSince } = again.state;
+  const { historyRefusedSince } = again.state.conversation;
   historyRefusedSince.set(roomId, historyRefusedSince.get(roomId)! - 60_000);
   expect(await see()).toBe(true);
   await until(() => unread() === 0);

@@ -60,7 +60,7 @@ export async function findWhole(state: ChatState, roomId: string): Promise<Recor
   const isCompared = !!room && (await compareWithClient(state, room)); // before, no gap is noted
   const row = await kit.rooms.getRoom(roomId);
   const readUntil = readHereUntil(state, row);
-  const isLost = Date.now() - (state.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
+  const isLost = Date.now() - (state.conversation.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
   if (isLost || !(readUntil || wasEverRead(state, roomId))) return { readUntil, wholeUntil: Infinity };
   const wholeUntil = await wholeAfter(kit, roomId, readUntil || Infinity, clearedAtOf(state, roomId));
   return { readUntil, wholeUntil: isCompared ? wholeUntil : Math.min(wholeUntil, row?.joinedUpTo ?? Infinity) };
