@@ -71,8 +71,6 @@ export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNe
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
-export type { PeerKeysStatus } from "./members/peerKeys";
-export type { InitialSyncStatus } from "./state";
 
 export const useChatStore = defineStore("chat", () => {
   const state = createChatState(useUserStore(), getMatrixClientService());
@@ -228,7 +226,7 @@ export const useChatStore = defineStore("chat", () => {
     clearHistory: op(cleared.clearHistory),
 
     // reading
-    missedNews: state.missedNews,
+    missedNews: state.events.missedNews,
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
     wasEverRead: op(wasEverRead),
     findFirstUnread: op(findFirstUnread),

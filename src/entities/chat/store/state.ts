@@ -1,6 +1,6 @@
 /**
  * All that the store "chat" holds for its account. What a folder looks after stands under the folder's name, and is made in its own
- * `state.ts`; the rest is common. The store's modules take it as their first argument; nothing else holds chat state.
+ * `state.ts`; the rest is common. The store's modules take the whole as their first argument; nothing else holds chat state.
  *
  * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
  * never shown.
@@ -11,22 +11,22 @@ import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import { createConversationState } from "./conversation/state";
+import { createEventsState } from "./events/state";
 import { createMembersState } from "./members/state";
 import { createPeopleState } from "./people/state";
 import { createReadingState } from "./reading/state";
 import { createRoomsState } from "./rooms/state";
 import { Timers } from "#shared/lib/timers";
 
-/** Progress of the first room list; "degraded" means that the start goes on without it. */
-export type InitialSyncStatus = "loading" | "ready" | "degraded";
-
 /** What the chat needs of the store "user". */
 export type Profiles = Pick<UserStore, "getUser" | "hasNone" | "enqueueProfiles">;
 
-const accountState = () => ({
+/** `service` is the account's own way to the home server. */
+export const createChatState = (profiles: Profiles, service: MatrixClientService) => ({
+  /** The store "user". */
+  profiles,
+  service,
   accountAddress: ref(""),
-  /** The open conversation. */
-  activeRoomId: ref<string | null>(null),
   chatDbKitRef: shallowRef<ChatDbKit | null>(null),
   matrixKit: shallowRef<MatrixKit | null>(null),
   hcrypto: shallowRef<Hcrypto | null>(null),
@@ -34,34 +34,17 @@ const accountState = () => ({
   timers: new Timers(),
   /** Aborted when the account is left: for what lasts as long as it. */
   ending: new AbortController(),
-});
+  activeRoomId: ref<string | null>(null),
 
-const readinessState = () => ({
   syncState: ref<string | null>(null),
-  initialSyncStatus: ref<InitialSyncStatus>("loading"),
+  /** Progress of the first room list; "degraded" means that the start goes on without it. */
+  initialSyncStatus: ref<"loading" | "ready" | "degraded">("loading"),
   /** A first room list was built, or the start was declared degraded. */
   roomsInitialized: ref(false),
   emptyListConfirmed: ref(false),
-});
 
-const eventsState = () => ({
-  /** Another one as soon as something arrives in the open room that was missed; resolves when it is stored. */
-  missedNews: shallowRef<Promise<unknown>>(Promise.resolve()),
-  /** Some of them are still being stored. */
-  takesMissedNews: ref(false),
-  /** Counts decryptions of live events, which let the page breathe every few turns. */
-  decryptionTurns: ref(0),
-});
-
-/** `service` is the account's own way to the home server. */
-export const createChatState = (profiles: Profiles, service: MatrixClientService) => ({
-  /** The store "user". */
-  profiles,
-  service,
-  ...accountState(),
-  ...readinessState(),
-  ...eventsState(),
   conversation: createConversationState(),
+  events: createEventsState(),
   members: createMembersState(),
   people: createPeopleState(),
   reading: createReadingState(),

@@ -47,8 +47,8 @@ export function editTargetOf({ content }: RawEvent): string | undefined {
 export async function decryptBody(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
   const crypto = await ensureRoomCrypto(state, roomId);
   if (!crypto) return ENCRYPTED_PLACEHOLDER;
-  state.decryptionTurns.value = (state.decryptionTurns.value + 1) % DECRYPTIONS_PER_TURN;
-  if (!state.decryptionTurns.value) await yieldToEventLoop();
+  state.events.decryptionTurns.value = (state.events.decryptionTurns.value + 1) % DECRYPTIONS_PER_TURN;
+  if (!state.events.decryptionTurns.value) await yieldToEventLoop();
   try {
     return (await crypto.decryptEvent(event)).body;
   } catch (error) {

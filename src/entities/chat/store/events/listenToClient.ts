@@ -44,9 +44,8 @@ export function listenToClient(state: ChatState, others?: Others): void {
     // on a new device, all that was ever said would be news
     if (!state.roomsInitialized.value) return isBehind && state.rooms.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
-    return (
-      hasStarted || !state.service.isStarting() || isBehind || (!!room && state.conversation.comparedRooms.has(room))
-    );
+    const isCompared = !!room && state.conversation.comparedRooms.has(room);
+    return hasStarted || !state.service.isStarting() || isBehind || isCompared;
   };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {
@@ -72,7 +71,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
       markRoomChanged(state, roomId);
       if (isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
       else if (state.service.isStarting() && roomId === state.activeRoomId.value)
-        state.missedNews.value = yieldToEventLoop(); // the comparison takes it in
+        state.events.missedNews.value = yieldToEventLoop(); // the comparison takes it in
     },
     onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);

@@ -8,8 +8,7 @@ import type { ChatState } from "../state";
 export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
-  const { service } = state;
-  if (isSentInClear(service, service.getRoom(roomId), roomOf(state, roomId))) return "not-encrypted";
+  if (isSentInClear(state.service, state.service.getRoom(roomId), roomOf(state, roomId))) return "not-encrypted";
   const crypto = state.hcrypto.value?.rooms.get(roomId);
   if (!crypto) return "unknown";
   if (crypto.canBeEncrypt()) return "available";

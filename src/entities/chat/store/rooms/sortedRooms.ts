@@ -18,12 +18,11 @@ export const isStream = ({ isGroup, peer }: LocalRoom, visibility?: string | nul
 /** Nor is a conversation with a person shown whom the account ignores, nor what they invite to. */
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
   if (isStream(row, row.historyVisibility)) return true;
-  const { service } = state;
   const ignored = state.members.ignoredUserIds.value;
   if (!ignored.size) return false;
-  const ownId = service.getUserId() ?? "";
+  const ownId = state.service.getUserId() ?? "";
   if (row.membership === "invite") {
-    const inviter = service.getRoom(row.id)?.getMember(ownId)?.events.member?.getSender();
+    const inviter = state.service.getRoom(row.id)?.getMember(ownId)?.events.member?.getSender();
     if (inviter && ignored.has(inviter)) return true;
   }
   if (row.isGroup) return false;
