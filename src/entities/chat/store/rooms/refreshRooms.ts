@@ -18,7 +18,7 @@ import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findHoles";
 import { flushDeferredReceipts, tellEarlierReads } from "../reading/tellServer";
-import { markRoomsReady } from "../readiness";
+import { markRoomsReady, setSyncState } from "../readiness";
 import { writePeers } from "./peerRecord";
 import { roomFromSdk } from "./roomFromSdk";
 import { preloadVisibleRooms } from "./roomPrefetch";
@@ -41,7 +41,7 @@ export const markRoomChanged = (state: ChatState, roomId: string): void => void 
 export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
     noteClientStart(state);
-    state.syncState.value = syncState;
+    setSyncState(state, syncState);
     state.rooms.isRefreshDue.value ||= syncState === "PREPARED";
   }
   state.timers.start("refresh rooms", DEBOUNCE_MS, () => {
