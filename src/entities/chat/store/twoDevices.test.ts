@@ -155,20 +155,57 @@ it("clears nothing that has come since, when it can put right a time to come onl
   expect(lastWords()).toBe("new");
 });
 
-it("keeps what somebody wrote whose first invitation was declined", async () => {
+/** Somebody writes to the user, who is invited on both devices. */
+async function invited(text: string) {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const roomId = (await findOrCreateDirectRoom(ben.client, laptop.address))!;
-  await ben.client.sendText(roomId, "It's me, from school");
-  const membership = ({ state }: typeof ben) => shownRoom(state, roomId)?.membership;
-  await until(() => membership(laptop) === "invite" && membership(phone) === "invite");
+  await ben.client.sendText(roomId, text);
+  const are = (membership?: string) =>
+    until(() => [laptop, phone].every(({ state }) => shownRoom(state, roomId)?.membership === membership));
+  await are("invite");
+  const join = async () => {
+    await phone.client.joinRoom(roomId);
+    await are("join");
+  };
+  const comeBack = async () => {
+    await are(undefined);
+    await ben.client.invite(roomId, laptop.userId);
+    await are("invite");
+    await join();
+    await open(phone, roomId);
+  };
+  return { laptop, phone, ben, roomId, join, comeBack };
+}
+
+it("keeps what somebody wrote whose first invitation was declined", async () => {
+  const { laptop, phone, roomId, comeBack } = await invited("It's me, from school");
   await laptop.run(() => declineInvite(laptop.state, roomId));
-  await until(() => !membership(phone));
-  await ben.client.invite(roomId, laptop.userId);
-  await until(() => membership(phone) === "invite");
-  await phone.client.joinRoom(roomId);
-  await until(() => membership(phone) === "join");
-  await open(phone, roomId);
+  await comeBack();
   await sees(phone, ["It's me, from school"]);
+});
+
+it("deletes nothing with a chat that the server doesn't let go, and later only what the user could see", async () => {
+  const { laptop, phone, ben, roomId, join, comeBack } = await invited("old");
+  await join();
+  const say = async (text: string) => {
+    await ben.client.sendText(roomId, text);
+    await until(() => shownRoom(phone.state, roomId)?.lastMessage?.content === text);
+  };
+  server.controls.fail("/leave", 500, "M_UNKNOWN", 9);
+  expect(await laptop.run(() => deleteChat(laptop.state, roomId))).toBe(false);
+  server.controls.calm();
+  await say("new");
+  await open(phone, roomId);
+  await sees(phone, ["old", "new"]);
+
+  const leave = laptop.client.leaveRoom.bind(laptop.client);
+  vi.spyOn(laptop.client, "leaveRoom").mockImplementation(async () => {
+    await say("My number is 7");
+    await leave(roomId);
+  });
+  await laptop.run(() => deleteChat(laptop.state, roomId));
+  await comeBack();
+  await sees(phone, ["My number is 7"]);
 });
 
 it("marks a room as read for all devices, also one that was never opened here", async () => {

@@ -36,7 +36,7 @@ export async function clearHistory(state: ChatState, roomId: string, upTo?: numb
  * Tries until the server knows; after a restart the first refresh of the rooms goes on with it. Another device may have cleared
  * more by then.
  */
-async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
+export async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
   try {
     await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId) });
   } catch (error) {
@@ -46,11 +46,12 @@ async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
 }
 
 /**
- * The user's other devices are to keep nothing of a chat that is being deleted. They hear of that only as long as the account is in it.
+ * The user's other devices are to keep nothing of a chat that is being deleted. They hear of that only as long as the account is in it,
+ * and do it once it has left: the server may refuse.
  */
-export function tellDeleted({ service }: ChatState, roomId: string, upTo: number): void {
-  service
-    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: notToCome(upTo) })
+export function tellDeleted(state: ChatState, roomId: string, upTo: number): void {
+  state.service
+    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId), deleted_up_to: upTo })
     .catch((error: unknown) => console.warn("[chat-store] other devices not told of the deletion:", error));
 }
 
@@ -105,9 +106,18 @@ export async function handleRoomAccountData(
   const told: unknown = event.getContent().cleared_at_ts;
   if (typeof told !== "number") return;
   if (told > Math.max(serverNow(), newest)) return putRight(state, roomId, newest);
-  await applyClearedAt(state, roomId, told, true).catch((error: unknown) =>
+  await clearLikeOthers(state, roomId, told);
+}
+
+const clearLikeOthers = (state: ChatState, roomId: string, clearedAt: number): Promise<void> =>
+  applyClearedAt(state, roomId, clearedAt, true).catch((error: unknown) =>
     console.warn("[chat-store] history not cleared here:", roomId, error),
   );
+
+/** Another device has left the room. If it was deleting the chat, it has told so before. Never fails. */
+export async function clearDeletedElsewhere(state: ChatState, roomId: string): Promise<void> {
+  const told = state.service.getRoom(roomId)?.getAccountData(CLEAR_TYPE)?.getContent().deleted_up_to;
+  if (typeof told === "number") await clearLikeOthers(state, roomId, notToCome(told));
 }
 
 /**

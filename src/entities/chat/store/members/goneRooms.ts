@@ -4,8 +4,8 @@ import { looksLikeHashName } from "#entities/chat/messages/index";
 import type { DeleteReason } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { isListed, newestTimeIn } from "../clientRoom";
-import { clearHistory } from "../conversation/clearedHistory";
+import { isListed } from "../clientRoom";
+import { clearDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
 import { doubtRoom } from "../conversation/findHoles";
 import { hideRow, roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -60,10 +60,6 @@ export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: numbe
     );
 }
 
-/** The time of the last that is known of a room: what comes later was not there to be deleted. */
-export const newestTimeOf = (state: ChatState, roomId: string): number =>
-  Math.max(newestTimeIn(state.service.getRoom(roomId)), roomOf(state, roomId)?.lastMessageTimestamp ?? 0);
-
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.members.leavingRooms.has(roomId)) return;
@@ -76,11 +72,7 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
     const name = room.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
     useToast().toast(name ? translate("chat.noLongerMemberOf", { name }) : translate("chat.noLongerMember"));
   }
-  // A conversation of two is left only by deleting it. But a server may call it left by mistake, and whoever declines an invitation
-  // may accept the next one: they find the words.
-  const hasLeft = isOwnDoing && end?.getContent().membership === "leave";
-  const isDeleted = hasLeft && !room.isGroup && room.membership === "join";
-  const deletedUpTo = isDeleted ? newestTimeOf(state, roomId) : undefined;
-  tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
-  forgetRoom(state, roomId, deletedUpTo);
+  tombstoneAndRedirect(state, roomId, reason);
+  forgetRoom(state, roomId);
+  if (isOwnDoing) void clearDeletedElsewhere(state, roomId);
 }

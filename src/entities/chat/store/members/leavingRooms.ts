@@ -3,11 +3,12 @@ import { HTTPError } from "matrix-js-sdk";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { tellDeleted } from "../conversation/clearedHistory";
+import { newestTimeIn } from "../clientRoom";
+import { tellClearedAt, tellDeleted } from "../conversation/clearedHistory";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { forgetRoom, newestTimeOf, tombstoneAndRedirect } from "./goneRooms";
+import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
 
 /** A tab that sleeps may keep its lock. */
 const OTHER_TAB_MS = 30_000;
@@ -56,7 +57,9 @@ async function leave(
 ): Promise<boolean> {
   const { service } = state;
   const room = roomOf(state, roomId);
-  const deletedUpTo = reason === "removed" ? newestTimeOf(state, roomId) : undefined;
+  // what somebody writes before the server has answered was not there to be deleted
+  const newest = Math.max(newestTimeIn(service.getRoom(roomId)), room?.lastMessageTimestamp ?? 0);
+  const deletedUpTo = reason === "removed" ? newest : undefined;
   tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
   try {
     const leaveAfter = (others: number) =>
@@ -74,6 +77,7 @@ async function leave(
     return true;
   } catch (error) {
     console.warn("[chat-store] leaveGroup error:", error);
+    if (deletedUpTo) void tellClearedAt(state, roomId); // in place of the deletion
     if (room) await putBack(state, room);
     useToast().toast(translate("chat.leaveFailed"), "error");
     return false;
