@@ -101,12 +101,6 @@ export class HcryptoRoom {
     return { msgtype: "m.encrypted", block: recipients.block, version: recipients.version, body };
   }
 
-  /** Whether somebody else who could read that own text is left. */
-  async hasReaders(content: NonNullable<RawEvent["content"]>): Promise<boolean> {
-    const readers = await this.#readersOf(content);
-    return !readers || this.#readers().some((id) => id !== this.#sealer.myId && readers.includes(id));
-  }
-
   #readersOf({ hash, body }: Record<string, unknown>) {
     return hash ? this.#groupKeys.readersOf(String(hash)) : this.#sealer.readersOf({ keys: body });
   }

@@ -70,12 +70,15 @@ export class RoomSealer {
     return !!this.members.readers || !!this.session.helpers?.isTetatetChat(room);
   }
 
-  /** Those in the room; of them only the named ones, if any of these is left. */
+  /**
+   * Those in the room; of them only the named ones. Where all of these have left, the text is for them all the same: the account's other
+   * devices read it like one of them, and nobody who came since does.
+   */
   async recipients(room: Room, named?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);
     const present = this.members.present(room, isDirect);
     const left = present.filter((id) => id === this.myId || named?.includes(id));
-    const ids = left.length > 1 ? left : present;
+    const ids = left.length > 1 ? left : named ? [this.myId, ...named] : present;
     await this.members.load(ids);
     await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));

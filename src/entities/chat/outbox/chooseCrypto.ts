@@ -14,7 +14,6 @@ export interface RoomCrypto {
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
   encryptEvent(text: string, replaced?: Record<string, unknown>): Promise<Record<string, unknown>>;
-  hasReaders(content: Record<string, unknown>): Promise<boolean>;
   encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
 }
 

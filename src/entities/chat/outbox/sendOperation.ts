@@ -136,10 +136,7 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: Operation
   const eventId = await knownEventId(sender, payload.eventId);
   const crypto = await chooseCrypto(sender, roomId, "syncEditMessage");
   const text = asTyped(payload.newContent);
-  const replaced = crypto ? await replacedContent(sender, roomId, eventId) : undefined;
-  // those for whom it was have left, and whoever came since can't read what it corrects
-  if (replaced && !(await crypto!.hasReaders(replaced))) return;
-  const encrypted = crypto && (await crypto.encryptEvent(text, replaced));
+  const encrypted = crypto && (await crypto.encryptEvent(text, await replacedContent(sender, roomId, eventId)));
   const content = contents.editContent(eventId, text, encrypted);
   await sender.service.sendEncryptedText(roomId, content, clientId);
 }

@@ -14,7 +14,6 @@ export const crypto: RoomCrypto & { hasKeys: boolean } = {
   prepare: async () => {},
   canBeEncrypt: () => crypto.hasKeys,
   requiresEncryption: () => true,
-  hasReaders: async () => true,
   encryptEvent: async (text) => ({ msgtype: "m.encrypted", body: btoa(text), block: 1 }),
   encryptFile: async (file) => ({ file: new Blob(["sealed", file]), secrets: { block: 1, keys: "k", v: 2 } }),
 };

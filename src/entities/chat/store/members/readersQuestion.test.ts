@@ -273,7 +273,8 @@ it("who comes into a group later can't read an earlier text once it is corrected
   await until(() => anna.client.getRoom(roomId)!.getMember(ben.userId)!.membership === "leave");
   await anna.run(() => anna.kit.own.do("edit", eventId!, "newest"));
   await write(anna, roomId, "for two");
-  await expect.poll(async () => (await read(eve, roomId)).read).toEqual(["?", "for three", "?", "for two"]);
+  await expect.poll(async () => (await read(eve, roomId)).read).toEqual(["?", "for three", "?", "?", "for two"]);
+  expect((await read(anna, roomId)).read[3]).toBe("newest"); // as on her other devices
 });
 
 it("a yes to a large group ends once the group is small", async () => {
