@@ -1,5 +1,5 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { arrived, db, isIdle, messages, outbox, roomId, sent, textsIn, write } from "./testOutbox";
+import { arrived, db, isIdle, messages, outbox, roomId, sent, startOutbox, textsIn, write } from "./testOutbox";
 import { describe, expect, it, vi } from "vitest";
 
 const { EventWriter, localToMessage, RoomRepository } = await import("#entities/chat/db/index");
@@ -19,9 +19,13 @@ it("a text that is corrected before it has left goes out as corrected, and as no
   expect([shown?.content, shown?.edited]).toEqual(["see you at five", undefined]);
 });
 
-it("a text that was on its way when the user did not want it sent any more is not tried again", async () => {
+it.each([
+  ["", () => {}],
+  [", nor after a reload", () => (outbox.dispose(), startOutbox())],
+])("a text that was on its way when the user did not want it sent any more is not tried again%s", async (_, reload) => {
   vi.spyOn(getMatrixClientService(), "sendEncryptedText").mockImplementationOnce(async () => {
     await outbox.declineRoom(roomId);
+    reload();
     throw new Error("refused");
   });
   const { clientId } = await write("only for you");

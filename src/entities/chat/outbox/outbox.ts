@@ -379,6 +379,7 @@ export class Outbox implements OutboxData {
   }
 
   private async processClaimedOp(op: PendingOp): Promise<void> {
+    if (op.errorMessage === DECLINED) return await this.giveUp(op); // the page was closed before that attempt had failed
     try {
       await sendOperation(this.sender, op);
     } catch (error) {
