@@ -9,6 +9,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import { isErased, liveTimelineEvents, newestTimeIn } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
+import { forgetAllPushed } from "../reading/pushedAhead";
 import type { ChatState } from "../state";
 import { inTurn } from "./historyTurns";
 
@@ -80,7 +81,7 @@ export function noteClientStart(state: ChatState): void {
   const kit = state.chatDbKitRef.value;
   if (!kit || client === state.conversation.startedClient.value) return;
   state.conversation.startedClient.value = client;
-  state.reading.pushedAhead.clear(); // it knows all that there was
+  forgetAllPushed(state);
   kit.eventWriter.unbroken.breakOff();
 }
 

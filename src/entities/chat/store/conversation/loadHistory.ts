@@ -9,6 +9,7 @@ import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
 import { countSoon, noteReadElsewhere } from "../reading/countingTurns";
+import { forgetPushed } from "../reading/pushedAhead";
 import { readHereUntil } from "../reading/readUntil";
 import { serverCountOf } from "../reading/unreadCount";
 import { roomOf } from "../rooms/roomMirror";
@@ -148,7 +149,7 @@ export function completeOpenRoom(state: ChatState): void {
 
 /** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
-  state.reading.pushedAhead.delete(room.roomId); // their events may be among those that were passed over
+  forgetPushed(state, room.roomId);
   doubtRoom(state, room.roomId);
   await yieldToEventLoop(); // the new events are added meanwhile
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);

@@ -9,6 +9,7 @@ import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clien
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
+import { countPushed } from "./pushedAhead";
 import { arrivedAt, begunAt, isMessage, readHereUntil, receiptTimeOf, toldUntil } from "./readUntil";
 
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
@@ -129,18 +130,6 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   else if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
   else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
   return unread;
-}
-
-/** What only pushes have told of. */
-async function countPushed(state: ChatState, roomId: string): Promise<number> {
-  const { pushedAhead } = state.reading;
-  const pushed = pushedAhead.get(roomId);
-  if (!pushed) return 0;
-  const stored = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, [...pushed])) ?? [];
-  for (const { eventId } of stored) pushed.delete(eventId!);
-  for (const eventId of pushed) if (state.service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
-  if (!pushed.size) pushedAhead.delete(roomId);
-  return pushed.size;
 }
 
 /** An invitation counts as a message. */
