@@ -2,6 +2,7 @@
 import { until } from "@vueuse/core";
 import { watch } from "vue";
 import { markAppReady } from "#shared/lib/appReady";
+import { forgetTyping } from "./people/typing";
 import type { ChatState } from "./state";
 
 const DEGRADED_AFTER_MS = 8000;
@@ -29,8 +30,7 @@ export function markRoomsReady(state: ChatState): boolean {
 
 export function setSyncState(state: ChatState, syncState: string): void {
   state.syncState.value = syncState;
-  // nobody would tell when they stop
-  if (syncState === "ERROR" || syncState === "RECONNECTING") state.people.typing.value = new Map();
+  if (syncState === "ERROR" || syncState === "RECONNECTING") forgetTyping(state);
 }
 
 export const isListEmptyForSure = (state: ChatState): boolean =>

@@ -8,6 +8,9 @@ export function setTypingUsers(state: ChatState, roomId: string, addresses: stri
   triggerRef(state.people.typing);
 }
 
+/** While the connection is broken, nobody would tell when they stop. */
+export const forgetTyping = ({ people }: ChatState): void => void (people.typing.value = new Map());
+
 export const getTypingUsers = ({ people }: ChatState, roomId: string): string[] =>
   people.typing.value.get(roomId) ?? [];
 
