@@ -37,7 +37,7 @@ import { watchTabInFront } from "./events/tabInFront";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
-import { getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
+import { forwardInto, getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
 import { answerNewReaders } from "./members/readersQuestion";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import * as marked from "./rooms/pinnedAndMutedRooms";
@@ -257,7 +257,7 @@ export const useChatStore = defineStore("chat", () => {
     startForwarding: op(forwarding.startForwarding),
     forwardSharedContent: op(forwarding.forwardSharedContent),
     forwardPost: op(forwarding.forwardPost),
-    forwardInto: op(forwarding.forwardInto),
+    forwardInto: op(forwardInto),
 
     // what the Matrix client reports
     listenToClient: op(listenToClient),

@@ -5,8 +5,6 @@
 import { messageTypeFromMime } from "#entities/chat/messages/index";
 import type { DisplayMessage, Forwardable } from "#entities/chat/types";
 import type { ChatState } from "../state";
-import { exitSelectionMode } from "./messageSelection";
-import { setActiveRoom } from "./openRoom";
 
 export interface Forwarding {
   messages: readonly Forwardable[];
@@ -42,15 +40,6 @@ export function forwardSharedContent(state: ChatState, { text, fileName, fileUri
 export function forwardPost(state: ChatState, content: string, senderName: string): void {
   const message = { senderId: "", forwardedFrom: { senderId: "", senderName }, content, type: "text" } as const;
   state.conversation.forwardingSomewhere.value = { messages: [message], withSender: false };
-}
-
-/** The user has said where. */
-export function forwardInto(state: ChatState, roomId: string): void {
-  const { forwardingSomewhere } = state.conversation;
-  if (forwardingSomewhere.value) setForwarding(state, roomId, forwardingSomewhere.value);
-  forwardingSomewhere.value = null;
-  exitSelectionMode(state); // the composer comes back, also where this room is open already
-  setActiveRoom(state, roomId);
 }
 
 /** What waits in a room's composer from now on, if anything. With `before`, only while that is still there. */

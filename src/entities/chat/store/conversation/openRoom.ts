@@ -4,6 +4,7 @@ import { CLEAR_TYPE } from "#entities/chat/matrix/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { stateContent } from "../clientRoom";
 import { handleRoomAccountData } from "./clearedHistory";
+import { setForwarding } from "./forwarding";
 import { tombstoneAndRedirect } from "../members/goneRooms";
 import { loadProfilesForRoomIds } from "../people/memberNames";
 import { exitSelectionMode } from "./messageSelection";
@@ -41,6 +42,15 @@ export function wishForRoom(state: ChatState): (roomId: string) => void {
 
 export function openAtMessage(state: ChatState, roomId: string, id: string): void {
   state.conversation.wantedMessage.value = { roomId, id };
+  setActiveRoom(state, roomId);
+}
+
+/** The user has said where to forward what they have chosen. */
+export function forwardInto(state: ChatState, roomId: string): void {
+  const { forwardingSomewhere } = state.conversation;
+  if (forwardingSomewhere.value) setForwarding(state, roomId, forwardingSomewhere.value);
+  forwardingSomewhere.value = null;
+  exitSelectionMode(state); // the composer comes back, also where this room is open already
   setActiveRoom(state, roomId);
 }
 

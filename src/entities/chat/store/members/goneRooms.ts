@@ -7,6 +7,7 @@ import { useToast } from "#shared/lib/toast";
 import { isListed } from "../clientRoom";
 import { clearDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
 import { doubtRoom } from "../conversation/findHoles";
+import { setForwarding } from "../conversation/forwarding";
 import { hideRow, roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { dropInvitations } from "./groupInvitations";
@@ -34,7 +35,6 @@ export function tombstoneAndRedirect(
   reason: DeleteReason,
   deletedUpTo?: number,
 ): void {
-  state.rooms.unstoredRooms.delete(roomId); // it would bring the room back
   storeTombstone(state, roomId, reason, deletedUpTo);
   void dropInvitations(state, roomId);
   hideRow(state, roomId);
@@ -48,7 +48,7 @@ export function tombstoneAndRedirect(
 export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: number): void {
   doubtRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
-  state.conversation.forwards.value = new Map([...state.conversation.forwards.value].filter(([id]) => id !== roomId));
+  setForwarding(state, roomId);
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
   // else it would go out by itself should the user come back, maybe weeks later
   state.chatDbKitRef.value?.outbox

@@ -27,6 +27,7 @@ export function showRows(state: ChatState, rows: readonly LocalRoom[]): void {
 }
 
 export function hideRow(state: ChatState, roomId: string): void {
+  state.rooms.unstoredRooms.delete(roomId); // it would bring the room back
   if (!state.rooms.storedRoomMap.value.delete(roomId)) return;
   triggerRef(state.rooms.storedRoomMap);
   showChangedRowsNow(state, [roomId]);
