@@ -197,6 +197,29 @@ it("takes up again what it worked on when the disk was full, also at its start",
   await expect.poll(afterASecond, { interval: 10 }).toBe("readable");
 });
 
+it("tries again what it could not read when the disk filled up", async () => {
+  const message = undecrypted();
+  await writer.writeMessage(message);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const writing = vi.spyOn(IDBObjectStore.prototype, "put");
+  const fillDisk = () =>
+    writing.mockImplementation(() => {
+      throw new DOMException("no room on the disk", "QuotaExceededError");
+    });
+  worker = new DecryptionWorker(db, async () => (bodies[message.eventId] ? { decryptEvent } : void fillDisk()), writer);
+  await worker.retryForRoom(ROOM);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  worker.start();
+  await expect.poll(() => writing.mock.results.at(-1)?.type, { interval: 10 }).toBe("throw");
+  writing.mockRestore();
+  bodies[message.eventId] = "readable";
+  const afterASecond = async () => {
+    vi.advanceTimersByTime(1000);
+    return (await stored(message.eventId)).content;
+  };
+  await expect.poll(afterASecond, { interval: 10, timeout: 5000 }).toBe("readable");
+});
+
 const job = (eventId: string) => ({
   eventId,
   roomId: ROOM,

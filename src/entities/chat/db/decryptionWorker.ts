@@ -161,6 +161,7 @@ export class DecryptionWorker {
           await this.commit(attempt);
         } catch (error) {
           console.error("[decryption] commit failed for", attempt.job.eventId, error);
+          await this.fail(attempt.job, error); // else it would count as worked on for good
         }
       }
     });
