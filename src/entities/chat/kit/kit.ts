@@ -29,6 +29,8 @@ import { SureChanges } from "./sureChanges";
 const APP_READY_MS = 30_000;
 const RECOVERY_DELAY_MS = 1000;
 const ROOM_RETRY_MS = 500;
+/** After a failure of the database, such as a full disk. */
+const AGAIN_MS = 3000;
 /** Greater files may not fit twice: the page asks before it is closed meanwhile. */
 const MOST_NOTED_BYTES = 50_000_000;
 
@@ -151,7 +153,7 @@ export class ChatDbKit {
   }
 
   /** The room was opened or its keys arrived: tries its undecrypted messages again, after a moment of quiet. */
-  retryRoomDecryption(roomId: string): void {
+  retryRoomDecryption(roomId: string, pause = ROOM_RETRY_MS): void {
     if (this.ending.signal.aborted) return;
     clearTimeout(this.roomRetries.get(roomId));
     const retry = () => {
@@ -159,9 +161,12 @@ export class ChatDbKit {
       this.decryptionWorker
         .retryForRoom(roomId)
         .then((waiting) => (waiting ? leadIfOthersCannot(this.db.name) : undefined)) // the tab that leads may be asleep
-        .catch(this.report("decryption retry failed:"));
+        .catch((error: unknown) => {
+          this.report("decryption retry failed:")(error);
+          this.retryRoomDecryption(roomId, AGAIN_MS); // nobody else would: what is sealed waits for this alone
+        });
     };
-    this.roomRetries.set(roomId, setTimeout(retry, ROOM_RETRY_MS));
+    this.roomRetries.set(roomId, setTimeout(retry, pause));
   }
 
   /** Ends all work. What was received is still written, to this account's database. */

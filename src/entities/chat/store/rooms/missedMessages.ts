@@ -7,6 +7,7 @@ import { shallowRef } from "vue";
 import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
 import { patiently } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { isQuotaError } from "#shared/lib/storageSpace";
 import { sleep } from "#shared/lib/timeout";
 import { liveTimelineEvents, newestTimeIn, rawEventOf, type RawEvent } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
@@ -104,7 +105,9 @@ async function completeLast(
     await takeChangesOfLast(state, room, isDecrypted, missed);
     if (isDecrypted && !missed) await loadHiddenLast(state, room);
   } catch (error) {
-    if (!state.ending.signal.aborted) console.warn("[chat-store] last message not complete:", room.roomId, error);
+    if (state.ending.signal.aborted) return;
+    console.warn("[chat-store] last message not complete:", room.roomId, error);
+    if (isQuotaError(error)) takeMissedLater(state, [room]);
   }
 }
 

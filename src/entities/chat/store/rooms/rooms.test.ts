@@ -2,7 +2,7 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
-import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { DecryptionWorker } = await import("#entities/chat/db/decryptionWorker");
@@ -11,7 +11,7 @@ const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, deleteChat, leaveGroup } = await import("../members/leavingRooms");
 const { runStaleRoomCleanup } = await import("./staleRooms");
-const { shownRoom } = await import("./roomMirror");
+const { roomOf, shownRoom } = await import("./roomMirror");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { useToast } = await import("#shared/lib/toast");
 const { ensureRoomsLoaded } = await import("./roomPrefetch");
@@ -230,21 +230,44 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   await until(() => preview(offline) === "a secret");
 });
 
-it("makes a last message readable that was stored just before the page closed", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
-  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
-  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
-  await anna.close();
-  await ben.say(roomId, "a secret");
-  const said = (device: typeof anna) => device.state.rooms.storedRoomMap.value.get(roomId)?.lastMessagePreview;
-  const decrypting = vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockReturnValue(new Promise(() => {}));
-  const closing = await signIn({ address: anna.address });
-  await until(() => said(closing) === "[encrypted]" && decrypting.mock.calls.length);
-  await closing.close();
-  decrypting.mockRestore();
-  const again = await signIn({ address: anna.address });
-  await until(() => said(again) === "a secret");
+describe("makes a last message readable", () => {
+  const said = ({ state }: Awaited<ReturnType<typeof signIn>>, roomId: string) =>
+    roomOf(state, roomId)?.lastMessagePreview;
+
+  async function missSecret() {
+    const [anna, ben] = [await signIn(), await signIn()];
+    const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+    await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
+    await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+    await anna.close();
+    await ben.say(roomId, "a secret");
+    return { address: anna.address, roomId };
+  }
+
+  it("that was stored just before the page closed", async () => {
+    const { address, roomId } = await missSecret();
+    const decrypting = vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockReturnValue(new Promise(() => {}));
+    const closing = await signIn({ address });
+    await until(() => said(closing, roomId) === "[encrypted]" && decrypting.mock.calls.length);
+    await closing.close();
+    decrypting.mockRestore();
+    const again = await signIn({ address });
+    await until(() => said(again, roomId) === "a secret");
+  });
+
+  it("that could not be stored readable, as the disk was full for a while", async () => {
+    const { address, roomId } = await missSecret();
+    const fullDisk = () => {
+      throw new DOMException("no room on the disk", "QuotaExceededError");
+    };
+    vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockImplementationOnce(async () => {
+      const writing = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(fullDisk);
+      setTimeout(() => writing.mockRestore(), 4000);
+      return fullDisk();
+    });
+    const anna = await signIn({ address });
+    await until(() => said(anna, roomId) === "a secret");
+  });
 });
 
 it("a new device asks for the keys of the latest rooms only, and of another one when it is looked at", async () => {
