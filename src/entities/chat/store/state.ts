@@ -1,6 +1,7 @@
 /**
  * All that the store "chat" holds for its account. What a folder looks after stands under the folder's name, and is made in its own
- * `state.ts`; the rest is common. The store's modules take the whole as their first argument; nothing else holds chat state.
+ * `state.ts`: the other folders read it, and call a function of that one to change it. The rest is common. The store's modules take
+ * the whole as their first argument; nothing else holds chat state.
  *
  * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
  * never shown.
