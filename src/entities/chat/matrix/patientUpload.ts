@@ -3,6 +3,7 @@
  * once: on a slow line that is still on its way while the browser sees no progress.
  */
 import { ConnectionError, MediaPrefix, parseErrorResponse, type MatrixClient } from "matrix-js-sdk";
+import { onNetworkChange } from "#shared/lib/connectivity";
 import type { UploadProgress } from "./types";
 
 const STALL_MS = 30_000;
@@ -21,19 +22,26 @@ export async function patientUpload(
   const request = new XMLHttpRequest();
   const stop = () => request.abort();
   const ended = new Promise((resolve) => (request.onloadend = resolve));
-  let timer = setTimeout(stop, STALL_MS);
-  request.upload.onprogress = ({ loaded, total }) => {
+  let timer: ReturnType<typeof setTimeout>;
+  function wait(takenOver = 0): void {
     clearTimeout(timer);
-    timer = setTimeout(stop, STALL_MS + Math.min(loaded, TAKEN_OVER) / SLOWEST);
+    timer = setTimeout(stop, STALL_MS + takenOver / SLOWEST);
+  }
+  wait();
+  request.upload.onprogress = ({ loaded, total }) => {
+    wait(Math.min(loaded, TAKEN_OVER));
     onProgress?.({ loaded, total });
   };
+  // on another network than before, what the system took over is lost, and nobody tells
+  const ignoreNetwork = onNetworkChange(({ previousConnected }) => previousConnected || wait());
   request.open("POST", http.getUrl("/upload", undefined, MediaPrefix.V3));
   request.setRequestHeader("Authorization", `Bearer ${http.opts.accessToken}`);
   request.setRequestHeader("Content-Type", file.type || "application/octet-stream");
   request.send(file);
   signal?.addEventListener("abort", stop);
   await ended;
-  clearTimeout(timer);
+  clearTimeout(timer!);
+  ignoreNetwork();
   signal?.removeEventListener("abort", stop);
   const { status, responseText } = request;
   if (!status) throw new ConnectionError("Upload failed");

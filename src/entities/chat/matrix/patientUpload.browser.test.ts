@@ -1,0 +1,34 @@
+import type { MatrixClient } from "matrix-js-sdk";
+import { afterEach, expect, test, vi } from "vitest";
+import { announceReconnection } from "#shared/lib/connectivity";
+import { patientUpload } from "./patientUpload";
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test("waits minutes for what a phone has taken over, but not once the network was gone", async () => {
+  vi.useFakeTimers();
+  const line = {
+    upload: {} as { onprogress(event: object): void },
+    status: 0,
+    open() {},
+    setRequestHeader() {},
+    send() {},
+  };
+  const request = Object.assign(line, { onloadend() {}, abort: () => request.onloadend() });
+  vi.stubGlobal("XMLHttpRequest", function () {
+    return request;
+  });
+  const onEnd = vi.fn();
+  const client = { http: { getUrl: () => "", opts: {} } } as unknown as MatrixClient;
+  patientUpload(client, new Blob()).catch(onEnd);
+  request.upload.onprogress({ loaded: 1_500_000, total: 1_500_000 });
+  await vi.advanceTimersByTimeAsync(200_000);
+  announceReconnection();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(onEnd).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(onEnd).toHaveBeenCalled();
+});
