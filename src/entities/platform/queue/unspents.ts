@@ -64,8 +64,6 @@ export abstract class Unspents {
   #loading?: Promise<UnspentOutput[] | undefined>;
   /** Change of what other devices have sent and no block has yet, and which outputs it comes from. */
   #sentElsewhere: (UnspentOutput & { from: string[] })[] = [];
-  /** What was listed when that was last asked for. */
-  #listedThen?: string;
   #lastTurn: Promise<unknown> = Promise.resolve();
 
   abstract readonly actions: { value: Action[] };
@@ -137,8 +135,6 @@ export abstract class Unspents {
   /** Until a block has a payment, the nodes list neither what it spends nor its change. Only what all of them tell counts. */
   async #findSentElsewhere(): Promise<void> {
     const { api, provenOutputs } = this.parent;
-    const keys = this.unspents.value.map(keyOf).toSorted().join();
-    if (keys === this.#listedThen && !this.#sentElsewhere.length) return; // nobody has spent any of it since
     const answers = await askAll<unknown>(api, "txunspent", [[this.address], 0, 0], this.address);
     const [first = [], ...others] = answers.map((answer) => (Array.isArray(answer) ? (answer as UnspentOutput[]) : []));
     const told = first.filter((output) => others.every((list) => list.some((other) => keyOf(other) === keyOf(output))));
@@ -149,7 +145,6 @@ export abstract class Unspents {
       return output ? { ...output, from } : [];
     };
     const found = (await Promise.all(told.slice(0, PROVED_AT_ONCE).map(check))).flat();
-    if (answers.length) this.#listedThen = keys;
     if (!found.length && !this.#sentElsewhere.length) return;
     this.#sentElsewhere = found;
     const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));

@@ -175,14 +175,17 @@ test("what another device has paid costs no more than that, also before a block 
   expect(await shown()).toBe(4);
 });
 
-test("as long as nothing is paid, a node is asked once for each look at the coins", async () => {
-  const page = openPage();
-  for (const _look of [1, 2]) {
-    calls.length = 0;
-    await balance(page);
-    await vi.advanceTimersByTimeAsync(1);
-  }
-  expect(calls).toEqual(["txunspent"]);
+test("who has been paid and has spent some of that on another device finds the rest here, before a block has it", async () => {
+  const here = openPage();
+  expect(await balance(here)).toBe(5);
+  const stored = [...storage];
+  storage.clear();
+  fund(10);
+  await send(openPage(), 1);
+  for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  await balance(here);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(here.addAccount(address).shownBalance().total).toBe(14);
 });
 
 test.each([
