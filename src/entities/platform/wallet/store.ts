@@ -93,17 +93,15 @@ export const useWalletStore = defineStore("wallet", () => {
   }
 
   const visibility = useDocumentVisibility();
-  let hasMissedNews = false;
   /** While the page is hidden the coins are not asked for: there are blocks every minute, and some people pay for each megabyte. */
   function refreshIfSeen(): void {
     const account = address.value;
-    hasMissedNews = visibility.value === "hidden";
-    if (!account || hasMissedNews) return;
+    if (!account || visibility.value === "hidden") return;
     queueOf(account)
       .then((opened) => opened.addAccount(account).loadUnspents())
       .catch((failure: unknown) => console.warn("[wallet] balance not refreshed:", failure));
   }
-  watch(visibility, () => hasMissedNews && refreshIfSeen());
+  watch(visibility, refreshIfSeen); // a device that has slept has heard of no news
 
   function reset(): void {
     timers.clearAll();
