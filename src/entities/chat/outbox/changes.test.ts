@@ -36,6 +36,26 @@ it.each([
   expect(textsIn()).toEqual(["next"]);
 });
 
+it("a text that got out although the user did not want it any more goes out no second time when it is tried again", async () => {
+  const service = getMatrixClientService();
+  const send = service.sendEncryptedText.bind(service);
+  vi.spyOn(service, "sendEncryptedText").mockImplementationOnce(async (...text) => {
+    await send(...text);
+    await outbox.declineRoom(roomId);
+    throw new Error("no answer");
+  });
+  const { clientId } = await write("once");
+  await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+  await until(() => textsIn().length);
+  service.getRoom(roomId)!.resetLiveTimeline("gap");
+  server.controls.forgetTransactions();
+  await outbox.retryMessage(clientId);
+  await until(isIdle);
+  await sent("next");
+  await until(() => textsIn().includes("next"));
+  expect(textsIn()).toEqual(["once", "next"]);
+});
+
 it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {
   const eventId = await sent("before");
   await submitEdit(outbox, eventId, "after");

@@ -397,8 +397,9 @@ export class Outbox implements OutboxData {
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
     const stored = await this.db.pendingOps.get(op.id!);
     if (!stored) return; // nobody wants it any more
-    if (stored.errorMessage === DECLINED) return await this.giveUp({ ...op, errorMessage: DECLINED });
     const now = Date.now();
+    if (stored.errorMessage === DECLINED)
+      return await this.giveUp({ ...op, lastAttemptAt: now, errorMessage: DECLINED }); // it may have got out
     const isUpload = op.status === "uploading";
     const status = isUpload ? "uploading" : "pending";
     const pause = pauseWithoutBlame(error, this.service.getSyncState());
