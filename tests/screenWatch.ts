@@ -24,7 +24,8 @@ declare global {
 /** Runs in the page, before anything else there. */
 function watch(): void {
   const WHILE_MS = 400;
-  const GESTURE_MS = 800;
+  /** A busy machine scrolls late. */
+  const GESTURE_FRAMES = 50;
 
   const { fetch } = globalThis;
   globalThis.fetch = async (...request) => {
@@ -37,9 +38,9 @@ function watch(): void {
     return answer;
   };
 
-  let gesture = { at: -Infinity, isDown: false };
+  let gesture = { frames: Infinity, isDown: false };
   const note = ({ target }: Event, isDown: boolean) => {
-    if ((target as Element).closest?.("[role=log]")) gesture = { at: performance.now(), isDown };
+    if ((target as Element).closest?.("[role=log]")) gesture = { frames: 0, isDown };
   };
   addEventListener("wheel", (event) => note(event, event.deltaY > 0), { capture: true, passive: true });
   addEventListener("keydown", (event) => note(event, ["PageDown", "End"].includes(event.key)), { capture: true });
@@ -71,7 +72,7 @@ function watch(): void {
     if (`${looked}` !== seen) tellWatcher("onSeen", looked);
     seen = `${looked}`;
 
-    if (now - gesture.at < GESTURE_MS && shown.length && inSight.length) {
+    if (gesture.frames++ < GESTURE_FRAMES && shown.length && inSight.length) {
       const [first, last] = [listed.indexOf(inSight[0]), listed.indexOf(inSight.at(-1)!)];
       const [newFirst, newLast] = [listed.indexOf(shown[0]), listed.indexOf(shown.at(-1)!)];
       if (gesture.isDown && newFirst > first) tellWatcher("onSeen", listed.slice(first, newFirst));
