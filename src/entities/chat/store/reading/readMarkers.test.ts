@@ -142,6 +142,19 @@ it("what others wrote before an own text went out is unread, on a new device too
   await expect.poll(() => ben.shown().find(({ content }) => content === "6")?.status).toBe("sent");
 });
 
+it("a new device knows where to read on, though the server no longer has what was read last", async () => {
+  const { anna, ben, roomId } = await pair();
+  const readAt = Date.now();
+  await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "lost"));
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  await anna.close();
+  await forgetClient(anna);
+  server.controls.fail("/event/", 404, "M_NOT_FOUND", Infinity);
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  expect(await phone.run(() => recountUnread(phone.state, roomId))).toBe(6);
+  expect((await phone.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeGreaterThanOrEqual(readAt);
+});
+
 it("who marks a chat as read has not read what comes later, though an own text waits there with a time to come", async () => {
   const { anna, ben, roomId } = await pair();
   const written = new MessageRepository(anna.kit.db, () => Date.now() + 3_600_000);

@@ -1,5 +1,5 @@
 /** Up to when the account has read a room: here, or on another device. */
-import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { MatrixError, type MatrixEvent, type Room } from "matrix-js-sdk";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
@@ -17,6 +17,8 @@ const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs()
 
 const ownReceipt = ({ service }: ChatState, room: Room) =>
   room.getReadReceiptForUserId(service.getUserId() ?? "", true);
+
+type OwnReceipt = NonNullable<ReturnType<typeof ownReceipt>>;
 
 /** Here or on another device: else nothing tells where the unread messages begin. */
 export function wasEverRead(state: ChatState, roomId: string): boolean {
@@ -62,6 +64,16 @@ export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | und
 export const arrivedAt = (state: ChatState, room: Room): number =>
   arrivalIn(state, room)?.getTs() ?? roomOf(state, room.roomId)?.joinedAt ?? 0;
 
+/** Of an event that the server no longer has, the time when it was read: else nothing could be read there any more. */
+async function askForTime({ service }: ChatState, roomId: string, { eventId, data }: OwnReceipt) {
+  try {
+    const event: RawEvent | undefined = await service.client?.fetchRoomEvent(roomId, eventId);
+    return event?.origin_server_ts;
+  } catch (error) {
+    return error instanceof MatrixError && error.errcode === "M_NOT_FOUND" ? data.ts : undefined;
+  }
+}
+
 /**
  * What was read last on another device may be older than the client's events, or among those that the sync left out. The server is
  * asked only where messages are stored that may be read: after a night that is so in few of hundreds of rooms, until one is opened.
@@ -81,8 +93,7 @@ export async function findReceiptTime(state: ChatState, room: Room, isOpened: bo
     isNews &&
     (isOpened || (await messages?.hasAny(roomId, { after: readHere, before: firstTimeIn(room) })))
   ) {
-    const event: RawEvent | null = await state.service.fetchRoomEvent(roomId, receipt.eventId);
-    time = event?.origin_server_ts;
+    time = await askForTime(state, roomId, receipt);
   }
   if (!time) return false;
   receiptTimes.set(receipt.eventId, time);
