@@ -467,13 +467,15 @@ test("on a new device, which learns only now what was read on others, a conversa
   expect(unread()).toBeGreaterThan(10);
 });
 
-test("a conversation that was never read anywhere opens and counts as read without waiting for the server", async () => {
+test("a conversation that was never read anywhere opens and counts as read without waiting for the server, after the shortest look", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(40);
   vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(new Promise(() => {}));
   openList();
+  await vi.waitUntil(() => document.querySelector("[role=log]:not(.hidden)"), { interval: 5, timeout: 9000 });
+  opened.chat.setActiveRoom(null);
   await expect.poll(unread).toBe(0);
 });
 

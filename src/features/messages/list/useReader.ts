@@ -84,6 +84,13 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     return true;
   }
 
+  /** In a new chat that somebody looks at, all that was said before. What has come since may be out of sight. */
+  function passEarlier(): void {
+    if (!isNew || isEnded || visibility.value === "hidden") return;
+    const last = timeline.messages.findLast((one) => isOfOthers(one) && one.timestamp <= openedAt);
+    if (last) void chat.advanceInboundWatermark(roomId, last.timestamp);
+  }
+
   /** Gives whether there was a place to lead to. */
   async function lead(first?: FirstUnread): Promise<boolean> {
     const where = reader.placeFor(first, first && (await findAnswerTime()));
@@ -108,9 +115,10 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     await lead(hasUnread ? await findUnread() : undefined);
+    passEarlier();
     void hearAgain();
     await loading;
-    if (isNew) passAll(openedAt); // what has come since may be out of sight
+    passEarlier();
     await countAnew();
     if (!isEarly || isEnded) return;
     await until(() => chat.initialSyncStatus).toBe("ready"); // the first sync may bring more
@@ -182,10 +190,10 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     if (!lookSoon.isPending.value) lookSoon.start();
   }
 
-  /** Somebody has gone on to the newest message, past all that is there, or that was said until then. */
-  function passAll(saidUntil = Infinity): void {
+  /** Somebody has gone on to the newest message, past all that is there. */
+  function passAll(): void {
     if (reader.stand.value === "opening") return reader.stayWith(openedAt); // nothing was there yet
-    const last = timeline.messages.findLast((one) => isOfOthers(one) && one.timestamp <= saidUntil);
+    const last = timeline.messages.findLast(isOfOthers);
     reader.stayWith(last?.timestamp ?? 0); // on a broken line, more may have been said by now
     const isPassed = !missed.value; // what is unread further up was not
     if (last && isPassed && reader.isLooking()) void chat.advanceInboundWatermark(roomId, last.timestamp);
