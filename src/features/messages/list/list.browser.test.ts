@@ -367,6 +367,25 @@ test("who came by a search and has gone on to the newest message is led to what 
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("who comes back from what they looked for has not read what was unread; who goes on from there has", async () => {
+  await fillPartlyRead(500, 300);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(200);
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  openList();
+  await expect.element(unreadLine(120)).toBeInViewport();
+  await opened.list.value!.jumpTo(idOf(20));
+  const newest = page.getByRole("button", { name: /Return to latest/ });
+  await newest.click();
+  const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
+  await expect.element(wayUp).toBeVisible();
+  expect(inView().at(-1)).toBe(500);
+  expect(unread()).toBe(100); // no more are counted
+  await wayUp.click();
+  await newest.click();
+  await expect.poll(unread).toBe(0);
+});
+
 test("the way back to the newest message does not end where the unread line goes away, nor where something grows", async () => {
   await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);

@@ -76,6 +76,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
 
   async function showFrom(first: FirstUnread): Promise<boolean> {
     unread.value = first;
+    reader.readOn();
     place().stay();
     noteChange();
     if ((await timeline.showAround(first.id)) !== "shown" || isEnded) return false;
@@ -108,10 +109,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
-    if (await showWanted()) {
-      reader.stayWith(openedAt);
-      return void hearAgain();
-    }
+    if (await showWanted()) return void hearAgain();
     const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     await lead(hasUnread ? await findUnread() : undefined);
@@ -194,9 +192,16 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   function passAll(): void {
     if (reader.stand.value === "opening") return reader.stayWith(openedAt); // nothing was there yet
     const last = timeline.messages.findLast(isOfOthers);
+    const isPassed = !missed.value && !reader.isVisiting(); // what is unread further up was not
     reader.stayWith(last?.timestamp ?? 0); // on a broken line, more may have been said by now
-    const isPassed = !missed.value; // what is unread further up was not
     if (last && isPassed && reader.isLooking()) void chat.advanceInboundWatermark(roomId, last.timestamp);
+  }
+
+  /** The button to the newest message was pressed. Who only comes back from what they looked for has yet to read the rest. */
+  function readAll(): void {
+    if (reader.isVisiting()) return;
+    void chat.markRoomAsRead(roomId); // also what is still loading
+    missed.value = undefined;
   }
 
   function noteAbsence(): void {
@@ -211,5 +216,6 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     void tell();
     reader.leave();
   });
-  return { stand: reader.stand, open, unread, missed, showFrom, noteChange, passAll };
+  const visit = () => reader.visit(serverNow());
+  return { stand: reader.stand, open, unread, missed, showFrom, noteChange, passAll, readAll, visit };
 }
