@@ -10,6 +10,7 @@ import { serverCountOf } from "./unreadCount";
 import { commitInboundRead } from "./readMarkers";
 
 const COLLECT_MS = 100;
+const AGAIN_MS = 3000;
 
 interface Receipt {
   eventId: string;
@@ -30,12 +31,15 @@ export interface RoomReceipts {
   receipts: Receipt[];
 }
 
+export const handleReceiptEvent = (state: ChatState, event: MatrixEvent, room: Room): void =>
+  takeSoon(state, { room, receipts: receiptsIn(event.getContent<ReceiptContent>()) });
+
 /** Those of a moment are taken together. Times only move forwards, so old receipts do no harm. */
-export function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): void {
+function takeSoon(state: ChatState, { room, receipts }: RoomReceipts, pause = COLLECT_MS): void {
   const { newReceipts } = state.reading;
-  const { receipts } = newReceipts.get(room.roomId) ?? { receipts: [] };
-  newReceipts.set(room.roomId, { room, receipts: [...receipts, ...receiptsIn(event.getContent<ReceiptContent>())] });
-  if (!state.timers.isRunning("receipts")) state.timers.start("receipts", COLLECT_MS, () => void takeReceipts(state));
+  const waiting = newReceipts.get(room.roomId)?.receipts ?? [];
+  newReceipts.set(room.roomId, { room, receipts: [...waiting, ...receipts] });
+  if (!state.timers.isRunning("receipts")) state.timers.start("receipts", pause, () => void takeReceipts(state));
 }
 
 async function takeReceipts(state: ChatState): Promise<void> {
@@ -46,7 +50,9 @@ async function takeReceipts(state: ChatState): Promise<void> {
     for (const { room, receipts } of received)
       if (receipts.some(({ userId }) => state.service.isMe(userId))) await takeOwnReceipt(state, room);
   } catch (error) {
-    if (!state.ending.signal.aborted) console.error("[chat-store] receipts not taken:", error);
+    if (state.ending.signal.aborted) return;
+    console.error("[chat-store] receipts not taken:", error);
+    for (const one of received) takeSoon(state, one, AGAIN_MS); // the disk may have room again
   }
 }
 

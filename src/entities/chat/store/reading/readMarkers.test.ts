@@ -54,6 +54,21 @@ it("tells who has read how far, to the other person and to the other device", as
   await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
 });
 
+it("what was read on the other device while the disk was full is read here as soon as it has room again", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const said = await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  const errors = vi.spyOn(console, "error").mockImplementation(() => {});
+  const storing = vi.spyOn(anna.kit.db, "changeMessages").mockRejectedValue(new Error("disk full"));
+  await phone.client.sendReadReceipt(roomId, said);
+  await until(() => errors.mock.calls.length);
+  storing.mockRestore();
+  await until(() => unread() === 0, 8000);
+  errors.mockRestore();
+});
+
 it("an answer stored by a clock that was ahead has read nothing of what came after it", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
