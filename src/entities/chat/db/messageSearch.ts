@@ -12,9 +12,15 @@ const PAGE = 200;
 /** The messages of a room that are newer than a time. */
 export async function* readNewestFirst(db: ChatDatabase, roomId: string, after = 0): AsyncGenerator<LocalMessage[]> {
   let before: unknown = Dexie.maxKey;
+  const from = (time: unknown, isIncluded = false) =>
+    db.messages.where("[roomId+timestamp]").between([roomId, time], [roomId, before], isIncluded, false);
+  // most chats are short, and there may be a thousand of them: one question each
+  const all = await from(after).limit(PAGE).toArray();
+  if (all.length < PAGE) {
+    if (all.length) yield all.reverse();
+    return;
+  }
   for (let size = FIRST_PAGE; ; size = Math.min(2 * size, PAGE)) {
-    const from = (time: unknown, isIncluded = false) =>
-      db.messages.where("[roomId+timestamp]").between([roomId, time], [roomId, before], isIncluded, false);
     // backwards the browser hands out row by row; from a known time on it gives all at once, which is far faster
     const [oldest] = (await from(after)
       .reverse()
