@@ -68,7 +68,7 @@ export function useLostFocus(): void {
     size.disconnect();
     work.disconnect();
   }
-  followEvent(document, "click", () => (pressedAt = performance.now()));
+  followEvent(document, "click", () => (pressedAt = performance.now()), true); // before the press has disabled anything
   followEvent(document, "focusin", ({ target }) => {
     stop();
     element = target as HTMLElement;

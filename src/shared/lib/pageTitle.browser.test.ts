@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { createApp, h, ref } from "vue";
+import { useLostFocus } from "./pageTitle";
+
+test("a button that its own press sets to work has the focus again afterwards", async () => {
+  const isBusy = ref(false);
+  const setup = () => {
+    useLostFocus();
+    return () =>
+      h("section", { tabindex: -1 }, h("button", { disabled: isBusy.value, onClick: () => (isBusy.value = true) }));
+  };
+  createApp({ setup }).mount(document.body.appendChild(document.createElement("main")));
+  await page.getByRole("button").click();
+  await new Promise((resolve) => setTimeout(resolve, 400)); // a lost focus has gone elsewhere by then
+  isBusy.value = false;
+  await expect.element(page.getByRole("button"), { timeout: 2000 }).toHaveFocus();
+});
