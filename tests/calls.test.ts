@@ -51,7 +51,7 @@ test("who calls somebody in a call reads that they are busy, and the called one 
   await button(him, "Hang up").waitFor();
   await button(other, "Voice call").click();
   await notice(other, "Busy");
-  await button(other, /^Outgoing call — No answer/).waitFor();
+  await button(other, /^Outgoing call — Missed/).waitFor();
   await button(him, "Hang up").press("Enter");
   await button(him, /^Incoming call — Missed/).waitFor();
 });
