@@ -8,6 +8,7 @@ export const details = {
   "info.media": "{count} media",
   "info.files": ["{count} file", "{count} files"],
   "info.membersHeader": "Members ({count})",
+  "info.invitedHeader": "Invited ({count})",
   "info.add": "Add",
   "info.searchToAdd": "Search users to add...",
   "info.noUsersFound": "No users found",

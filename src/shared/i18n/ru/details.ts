@@ -8,6 +8,7 @@ export const details = {
   "info.media": "Медиа: {count}",
   "info.files": ["{count} файл", "{count} файла", "{count} файлов"],
   "info.membersHeader": "Участники ({count})",
+  "info.invitedHeader": "Приглашены ({count})",
   "info.add": "Добавить",
   "info.searchToAdd": "Найдите, кого добавить…",
   "info.noUsersFound": "Никого не найдено",
