@@ -5,8 +5,11 @@ import { keepTranslationFresh } from "./translatedPage";
 test("what changes on a page that the browser has translated shows its new words", async () => {
   keepTranslationFresh();
   const text = ref("See you at six");
+  const isEdited = ref(false);
   const root = document.body.appendChild(document.createElement("div"));
-  createApp({ render: () => h("p", [h("b", "Anna: "), text.value]) }).mount(root);
+  createApp({
+    render: () => h("p", [h("b", "Anna: "), isEdited.value ? h("i", "edited ") : null, text.value]),
+  }).mount(root);
   const words = () => root.querySelector("p")!.lastChild as Text;
   const translated = ({ data }: Text) =>
     Object.assign(document.createElement("font"), { textContent: data.toUpperCase() });
@@ -25,4 +28,6 @@ test("what changes on a page that the browser has translated shows its new words
   await shown().toBe("Anna: Not at all");
   words().replaceWith(translated(words()));
   await shown().toBe("Anna: NOT AT ALL");
+  isEdited.value = true;
+  await shown().toBe("Anna: edited NOT AT ALL");
 });

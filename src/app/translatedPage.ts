@@ -30,4 +30,11 @@ export function keepTranslationFresh(): void {
     }
   });
   translated.observe(document.body, { childList: true, characterData: true, subtree: true });
+
+  // what is to appear before a text goes before what stands in its place; the browser would refuse
+  const { insertBefore } = Node.prototype;
+  Node.prototype.insertBefore = function <T extends Node>(this: Node, node: T, next: Node | null): T {
+    const place = next && next.parentNode !== this && places.get(next);
+    return insertBefore.call(this, node, place || next) as T;
+  };
 }
