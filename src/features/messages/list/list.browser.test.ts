@@ -367,6 +367,23 @@ test("who came by a search and has gone on to the newest message is led to what 
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("who comes back to a text that still waits to be sent is led to what was said meanwhile", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  await say("Mine", ME);
+  const waiting = { eventId: null, status: "pending", timestamp: Date.now() } as const;
+  await opened.kit.db.messages.where("eventId").equals("$Mine").modify(waiting);
+  await opened.list.value!.showNewest();
+  const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+  document.dispatchEvent(new Event("visibilitychange"));
+  for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
+  visibility.mockReturnValue("visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await expect.element(unreadLine(20)).toBeInViewport();
+});
+
 test("who comes back from what they looked for has not read what was unread; who goes on from there has", async () => {
   await fillPartlyRead(500, 300);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;

@@ -37,6 +37,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   const visibility = useDocumentVisibility();
   const reader = createReader();
   const openedAt = serverNow();
+  /** When the window was hidden last. */
+  let leftAt = 0;
   /** Nothing tells where the unread messages begin: with what is said from now on. */
   const isNew = !chat.wasEverRead(roomId);
   /** Where the line stands above what was unread. */
@@ -67,11 +69,14 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     if (count && line === unread.value) unread.value = { ...line, count };
   }
 
-  /** When the server took what was written here since: others may have written before it went out. What is on its way comes last. */
+  /**
+   * When the server took what was written here since: others may have written before it went out. What is on its way comes last; but who
+   * has been away since looks for what was said meanwhile.
+   */
   async function findAnswerTime(): Promise<number> {
     const answer = timeline.messages.findLast((one) => one.senderId === chat.accountAddress && one.type !== "system");
     if (!answer || answer.timestamp <= openedAt) return 0;
-    return (await chat.chatDbKitRef?.messages.getServerTime(answer.id)) ?? Infinity;
+    return (await chat.chatDbKitRef?.messages.getServerTime(answer.id)) ?? (answer.timestamp > leftAt ? Infinity : 0);
   }
 
   async function showFrom(first: FirstUnread): Promise<boolean> {
@@ -206,7 +211,10 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
 
   function noteAbsence(): void {
     const isHidden = visibility.value === "hidden";
-    if (isHidden) void tell(); // a phone that is locked may not work on for long
+    if (isHidden) {
+      leftAt = serverNow();
+      void tell(); // a phone that is locked may not work on for long
+    }
     const isWaiting = ["opening", "returning"].includes(reader.stand.value);
     if (!isWaiting) void hearAgain(!isHidden && place().isAtEnd.value);
   }
