@@ -561,6 +561,25 @@ test("who writes stays at the newest message when a gap before it is filled; who
   expect(unread()).toBe(0);
 });
 
+test("what is said above an old text that could not be sent counts as read once it was seen", async () => {
+  await fillPartlyRead(100, 100);
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  await opened.kit.db.messages
+    .where("eventId")
+    .equals(idOf(70))
+    .modify({ eventId: null, senderId: ME, status: "failed" });
+  const [after, before] = [START + 50 * MINUTE, START + 80 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  openList();
+  await expect.element(message(/^Message 70\./)).toBeInViewport();
+  const news = incoming();
+  await opened.kit.eventWriter.writeMessage(news);
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  await expect.poll(readUntil).toBe(news.timestamp);
+});
+
 test("who writes before the chat has opened finds it at its end, and a button leads up to what is unread", async () => {
   await fillPartlyRead(100, 60);
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server

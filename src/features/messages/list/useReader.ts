@@ -167,13 +167,9 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   function look(): void {
     if (!reader.isLooking()) return;
     const { messages } = timeline;
-    /** What says nothing has no row, and is passed with the next one. */
-    const timeAbove = (row: number) => {
-      const item = items()
-        .slice(0, row)
-        .findLast((one) => "message" in one);
-      return item?.message.timestamp ?? 0;
-    };
+    /** What says nothing has no row, and is passed with the next one. An old text that still waits to be sent may stand last. */
+    const times = items().map((item) => ("message" in item ? item.message.timestamp : 0));
+    const timeAbove = (row: number) => Math.max(0, ...times.slice(0, row));
     const [first, last] = place().passedRows();
     const upTo = timeAbove(last + 1);
     if (reader.see(messages, timeAbove(first), upTo)) isTold = false;
