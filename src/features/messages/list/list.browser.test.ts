@@ -580,15 +580,20 @@ test("what is said above an old text that could not be sent counts as read once 
   await expect.poll(readUntil).toBe(news.timestamp);
 });
 
-test("who writes before the chat has opened finds it at its end, and a button leads up to what is unread", async () => {
+test("who writes before the chat has opened finds it at its end, and a button leads up to what is unread until that is read elsewhere", async () => {
   await fillPartlyRead(100, 60);
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   openList();
   await nextTick();
   await opened.list.value!.showNewest();
-  await expect.element(page.getByRole("button", { name: /^\d+ unread/ })).toBeVisible();
+  const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
+  await expect.element(wayUp).toBeVisible();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   expect((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs).toBe(START + 60 * MINUTE);
+
+  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE);
+  await say("One more");
+  await expect.element(wayUp).not.toBeInTheDocument();
 });
 
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {

@@ -157,8 +157,11 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   async function tell(): Promise<void> {
     if (isTold || !newest) return;
     isTold = true;
+    const upTo = newest;
     const isSeen = (one: Said) => reader.isSeen(one) || (isNew && one.timestamp <= openedAt);
-    if ((await chat.advanceInboundWatermark(roomId, newest, isSeen)) || isEnded) return;
+    const isRead = await chat.advanceInboundWatermark(roomId, upTo, isSeen);
+    if (isRead && missed.value && missed.value.timestamp <= upTo) missed.value = undefined; // maybe on another device
+    if (isRead || isEnded) return;
     isTold = false;
     if (reader.isLooking() && !(await lead(await findUnread())) && !isEnded) lookAgain.start();
   }
