@@ -60,8 +60,10 @@ export function createReader() {
     move(isAtEnd: boolean, newest: number, isScrolled: boolean): void {
       if (stand.value === "returning" && isScrolled) stand.value = "away";
       if (!isLooking()) return;
-      if (isAtEnd && isScrolled) isVisiting = false;
-      if (isAtEnd && stand.value === "reading") followsSince = Math.max(followsSince, newest);
+      if (isAtEnd && stand.value === "reading") {
+        followsSince = Math.max(followsSince, newest);
+        if (isScrolled) isVisiting = false;
+      }
       stand.value = isAtEnd ? "following" : "reading";
     },
     /** Of those in the list, what was said in that time was in sight or passed by. Gives whether that is news. */
