@@ -15,9 +15,9 @@ export async function* readNewestFirst(db: ChatDatabase, roomId: string, after =
   const from = (time: unknown, isIncluded = false) =>
     db.messages.where("[roomId+timestamp]").between([roomId, time], [roomId, before], isIncluded, false);
   // most chats are short, and there may be a thousand of them: one question each
-  const all = await from(after).limit(PAGE).toArray();
-  if (all.length < PAGE) {
-    if (all.length) yield all.reverse();
+  const few = await from(after).limit(FIRST_PAGE).toArray();
+  if (few.length < FIRST_PAGE) {
+    if (few.length) yield few.reverse();
     return;
   }
   for (let size = FIRST_PAGE; ; size = Math.min(2 * size, PAGE)) {
