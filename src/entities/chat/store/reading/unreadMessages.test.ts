@@ -9,7 +9,6 @@ const { setActiveRoom } = await import("../conversation/openRoom");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
 const { findFirstUnread } = await import("./unreadMessages");
 const { isPassedOver, recountUnread } = await import("./countingTurns");
-const { ensureRoomsLoaded } = await import("../rooms/roomPrefetch");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -105,26 +104,6 @@ it("what was deleted before one could see it doesn't count, though the server co
   again.client.getRoom(roomId)!.setUnreadNotificationCount("total" as NotificationCountType.Total, 10);
   await again.run(() => loadRoomMessages(again.state, roomId)); // as the list does with the rooms in sight
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(8);
-});
-
-it("what was missed while the room was muted counts once the list shows the room again", async () => {
-  const { anna, roomId, say } = await group();
-  await say(1);
-  await open(anna, roomId);
-  await anna.run(() => markRoomAsRead(anna.state, roomId));
-  anna.run(() => setActiveRoom(anna.state, null));
-  const show = () => anna.run(() => ensureRoomsLoaded(anna.state, [roomId]));
-  show();
-  await until(() => anna.state.rooms.roomFetchStates.value.get(roomId)?.status === "success");
-  server.controls.delay("/sync", 1000, 2);
-  await anna.client.setRoomMuted(roomId, true);
-  await say(3);
-  await anna.client.setRoomMuted(roomId, false);
-  await say(5); // the sync brings four
-  const unread = () => anna.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
-  await until(unread);
-  show();
-  await expect.poll(unread).toBe(8);
 });
 
 it("a push that comes late tells of nothing new, though the sync has passed over its message", async () => {

@@ -26,10 +26,7 @@ function mayFetch(state: ChatState, roomId: string): boolean {
   const room = roomOf(state, roomId);
   if (!room || room.membership === "invite" || roomId === state.activeRoomId.value) return false;
   const { status, retryCount, lastAttemptAt } = fetchStateOf(state, roomId);
-  const known = state.service.getRoom(roomId);
-  // the sync may have passed over events since, of which the server counts none that came while the room was muted
-  const isStillWhole = !known || state.conversation.comparedRooms.has(known);
-  if (status === "loading" || (status === "success" && isStillWhole)) return false;
+  if (status === "success" || status === "loading") return false;
   const pause = Math.min(1000 * 2 ** (retryCount - 1), 10_000);
   return status !== "error" || (retryCount < MAX_RETRIES && Date.now() - lastAttemptAt >= pause);
 }
