@@ -375,6 +375,7 @@ test("who comes back to a text that still waits to be sent is led to what was sa
   await say("Mine", ME);
   const waiting = { eventId: null, status: "pending", timestamp: Date.now() } as const;
   await opened.kit.db.messages.where("eventId").equals("$Mine").modify(waiting);
+  await expect.element(message("Mine")).toBeInViewport();
   await opened.list.value!.showNewest();
   const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
@@ -401,6 +402,21 @@ test("who comes back from what they looked for has not read what was unread; who
   await wayUp.click();
   await newest.click();
   await expect.poll(unread).toBe(0);
+});
+
+test("who has looked up a quote and read on passes the rest by the round button", async () => {
+  await fillPartlyRead(400, 340);
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  openList();
+  await expect.element(unreadLine(36)).toBeInViewport();
+  await opened.list.value!.jumpTo(idOf(335));
+  const readOn = () => {
+    if (inView().at(-1)! < 370) scroller().scrollTop += 100;
+    return opened.chat.storedRoomMap.get(ROOM)!.lastReadInboundTs;
+  };
+  await expect.poll(readOn).toBeGreaterThan(START + 367 * MINUTE);
+  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.unreadCount).toBe(0);
 });
 
 test("the way back to the newest message does not end where the unread line goes away, nor where something grows", async () => {

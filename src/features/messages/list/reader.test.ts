@@ -36,15 +36,3 @@ it.each<[string, ((reader: Reader) => void)[], Parameters<Reader["placeFor"]>, R
   for (const event of events) event(reader);
   expect(reader.placeFor(unread, answeredAt)).toBe(expected);
 });
-
-it("takes somebody for a visitor of what they looked for until they scroll on to the end, not as they scroll away from it", () => {
-  const reader = createReader();
-  reader.visit(0);
-  opened(true)(reader);
-  const scrollAtEnd = () => reader.move(true, last.timestamp, true);
-  scrollAtEnd();
-  expect(reader.isVisiting()).toBe(true);
-  scrolled(reader);
-  scrollAtEnd();
-  expect(reader.isVisiting()).toBe(false);
-});

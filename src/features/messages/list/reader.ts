@@ -35,8 +35,6 @@ export function createReader() {
   let followsSince = 0;
   /** Who looked for something, or for the newest message, is not led to what was said before. */
   let staysWith = 0;
-  /** They are where they looked for something: the way back from there reads nothing. */
-  let isVisiting = false;
 
   const isLooking = () => stand.value === "following" || stand.value === "reading";
   const isSeen = (one: Said) => seen.has(keyOf(one)) || (stand.value === "following" && one.timestamp > followsSince);
@@ -45,7 +43,6 @@ export function createReader() {
     stand,
     isLooking,
     isSeen,
-    isVisiting: () => isVisiting,
 
     /** Nobody looks on, or it is not known yet what was missed. */
     leave(isFollowing = false): void {
@@ -60,10 +57,7 @@ export function createReader() {
     move(isAtEnd: boolean, newest: number, isScrolled: boolean): void {
       if (stand.value === "returning" && isScrolled) stand.value = "away";
       if (!isLooking()) return;
-      if (isAtEnd && stand.value === "reading") {
-        followsSince = Math.max(followsSince, newest);
-        if (isScrolled) isVisiting = false;
-      }
+      if (isAtEnd && stand.value === "reading") followsSince = Math.max(followsSince, newest);
       stand.value = isAtEnd ? "following" : "reading";
     },
     /** Of those in the list, what was said in that time was in sight or passed by. Gives whether that is news. */
@@ -73,17 +67,8 @@ export function createReader() {
         if ((one.timestamp > after && one.timestamp <= upTo) || isSeen(one)) seen.add(keyOf(one));
       return seen.size > before;
     },
-    visit(now: number): void {
-      staysWith = now;
-      isVisiting = true;
-    },
-    /** Where the unread messages begin. */
-    readOn(): void {
-      isVisiting = false;
-    },
-    stayWith(newest: number): void {
-      staysWith = newest;
-      isVisiting = false;
+    stayWith(time: number): void {
+      staysWith = time;
     },
 
     /** With the first message that is unread, and the time of what they have written here since. */

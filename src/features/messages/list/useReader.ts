@@ -8,7 +8,7 @@ import { sleep } from "#shared/lib/timeout";
 import { isSystemLine } from "../bubble/index";
 import type { Place } from "./holdPlace";
 import { createReader, type Said } from "./reader";
-import type { ListItem, Unread } from "./timelineItems";
+import { keyOf, type ListItem, type Unread } from "./timelineItems";
 
 /** What was missed may take so long to come; then the newest messages are better than none. */
 const PATIENCE_MS = 1000;
@@ -37,8 +37,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   const visibility = useDocumentVisibility();
   const reader = createReader();
   const openedAt = serverNow();
-  /** When the window was hidden last. */
-  let leftAt = 0;
+  /** The last own message when the window was hidden. */
+  let leftWith: string | undefined;
   /** Nothing tells where the unread messages begin: with what is said from now on. */
   const isNew = !chat.wasEverRead(roomId);
   /** Where the line stands above what was unread. */
@@ -49,6 +49,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   let newest = 0;
   let isTold = true;
   let absences = 0;
+  /** They are where they looked for something: the way back from there reads nothing. */
+  let isVisiting = false;
   /** In the chat that was open before. */
   const missedBefore = chat.missedNews;
   let isEnded = false;
@@ -69,19 +71,22 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     if (count && line === unread.value) unread.value = { ...line, count };
   }
 
+  const lastAnswer = () =>
+    timeline.messages.findLast((one) => one.senderId === chat.accountAddress && one.type !== "system");
+
   /**
    * When the server took what was written here since: others may have written before it went out. What is on its way comes last; but who
-   * has been away since looks for what was said meanwhile.
+   * has been away since looks for what was said meanwhile, whenever it went out.
    */
   async function findAnswerTime(): Promise<number> {
-    const answer = timeline.messages.findLast((one) => one.senderId === chat.accountAddress && one.type !== "system");
-    if (!answer || answer.timestamp <= openedAt) return 0;
-    return (await chat.chatDbKitRef?.messages.getServerTime(answer.id)) ?? (answer.timestamp > leftAt ? Infinity : 0);
+    const answer = lastAnswer();
+    if (!answer || answer.timestamp <= openedAt || keyOf(answer) === leftWith) return 0;
+    return (await chat.chatDbKitRef?.messages.getServerTime(answer.id)) ?? Infinity;
   }
 
   async function showFrom(first: FirstUnread): Promise<boolean> {
     unread.value = first;
-    reader.readOn();
+    isVisiting = false;
     place().stay();
     noteChange();
     if ((await timeline.showAround(first.id)) !== "shown" || isEnded) return false;
@@ -161,6 +166,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const isSeen = (one: Said) => reader.isSeen(one) || (isNew && one.timestamp <= openedAt);
     const isRead = await chat.advanceInboundWatermark(roomId, upTo, isSeen);
     if (isRead && missed.value && missed.value.timestamp <= upTo) missed.value = undefined; // maybe on another device
+    if (isRead && newest >= (chat.storedRoomMap.get(roomId)?.lastReadInboundTs ?? 0)) isVisiting = false;
     if (isRead || isEnded) return;
     isTold = false;
     if (reader.isLooking() && !(await lead(await findUnread())) && !isEnded) lookAgain.start();
@@ -196,14 +202,15 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   function passAll(): void {
     if (reader.stand.value === "opening") return reader.stayWith(openedAt); // nothing was there yet
     const last = timeline.messages.findLast(isOfOthers);
-    const isPassed = !missed.value && !reader.isVisiting(); // what is unread further up was not
+    const isPassed = !missed.value && !isVisiting; // what is unread further up was not
+    isVisiting = false;
     reader.stayWith(last?.timestamp ?? 0); // on a broken line, more may have been said by now
     if (last && isPassed && reader.isLooking()) void chat.advanceInboundWatermark(roomId, last.timestamp);
   }
 
   /** The button to the newest message was pressed. Who only comes back from what they looked for has yet to read the rest. */
   function readAll(): void {
-    if (reader.isVisiting()) return;
+    if (isVisiting) return;
     void chat.markRoomAsRead(roomId); // also what is still loading
     missed.value = undefined;
   }
@@ -211,7 +218,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   function noteAbsence(): void {
     const isHidden = visibility.value === "hidden";
     if (isHidden) {
-      leftAt = serverNow();
+      const answer = lastAnswer();
+      leftWith = answer && keyOf(answer);
       void tell(); // a phone that is locked may not work on for long
     }
     const isWaiting = ["opening", "returning"].includes(reader.stand.value);
@@ -223,6 +231,10 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     void tell();
     reader.leave();
   });
-  const visit = () => reader.visit(serverNow());
+  function visit(): void {
+    reader.stayWith(serverNow());
+    isVisiting = true;
+    newest = 0; // what was in sight before tells nothing of this place
+  }
   return { stand: reader.stand, open, unread, missed, showFrom, noteChange, passAll, readAll, visit };
 }
