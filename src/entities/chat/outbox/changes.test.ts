@@ -6,6 +6,7 @@ const { EventWriter, localToMessage, RoomRepository } = await import("#entities/
 const { getMatrixClientService } = await import("#entities/chat/matrix/index");
 const { useToast } = await import("#shared/lib/toast");
 const { submitEdit, toggleReaction } = await import("./index");
+const { EncryptionUnavailableError } = await import("./chooseCrypto");
 
 it("a text that is corrected before it has left goes out as corrected, and as nothing else", async () => {
   outbox.setOnline(false);
@@ -54,6 +55,19 @@ it("a text that got out although the user did not want it any more goes out no s
   await sent("next");
   await until(() => textsIn().includes("next"));
   expect(textsIn()).toEqual(["once", "next"]);
+});
+
+it("a text that surely did not get out before it was declined goes out only as corrected since", async () => {
+  vi.spyOn(getMatrixClientService(), "sendEncryptedText").mockImplementationOnce(async () => {
+    await outbox.declineRoom(roomId);
+    throw new EncryptionUnavailableError("keys are missing");
+  });
+  const { clientId } = await write("secret");
+  await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+  await submitEdit(outbox, clientId, "harmless");
+  await outbox.retryMessage(clientId);
+  await until(() => textsIn().length);
+  expect(textsIn()).toEqual(["harmless"]);
 });
 
 it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {

@@ -398,11 +398,13 @@ export class Outbox implements OutboxData {
     const stored = await this.db.pendingOps.get(op.id!);
     if (!stored) return; // nobody wants it any more
     const now = Date.now();
-    if (stored.errorMessage === DECLINED)
-      return await this.giveUp({ ...op, lastAttemptAt: now, errorMessage: DECLINED }); // it may have got out
+    const pause = pauseWithoutBlame(error, this.service.getSyncState());
+    if (stored.errorMessage === DECLINED) {
+      const lastAttemptAt = pause ? op.lastAttemptAt : now; // with other errors, it may have got out
+      return await this.giveUp({ ...op, lastAttemptAt, errorMessage: DECLINED });
+    }
     const isUpload = op.status === "uploading";
     const status = isUpload ? "uploading" : "pending";
-    const pause = pauseWithoutBlame(error, this.service.getSyncState());
     if (pause) {
       const nextAttemptAt = now + pause + (op.isUnsent ? 0 : NEWCOMER_MS);
       await this.db.pendingOps.update(op.id!, { status, nextAttemptAt, isUnsent: !op.lastAttemptAt });
