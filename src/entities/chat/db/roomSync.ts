@@ -62,6 +62,7 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
     if (field in input) Object.assign(merged, { [field]: input[field] });
   for (const field of stored.syncedAt ? [] : toldAtFirst)
     if (input[field]) Object.assign(merged, { [field]: input[field] });
+  if (stored.lastReadInboundTs) merged.unreadCount = stored.unreadCount; // with each reading it is counted anew
   if (isPeerNew) merged.peer = input.peer; // once known, no later state of the room changes it
   if (isOpenNow) merged.isOpen = true;
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);

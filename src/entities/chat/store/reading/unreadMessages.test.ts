@@ -10,6 +10,7 @@ const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers"
 const { findFirstUnread } = await import("./unreadMessages");
 const { isPassedOver, recountUnread } = await import("./countingTurns");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+const { RoomRepository } = await import("#entities/chat/db/roomRepository");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -104,6 +105,22 @@ it("what was deleted before one could see it doesn't count, though the server co
   again.client.getRoom(roomId)!.setUnreadNotificationCount("total" as NotificationCountType.Total, 10);
   await again.run(() => loadRoomMessages(again.state, roomId)); // as the list does with the rooms in sight
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(8);
+});
+
+it("what was read doesn't stay unread, though the disk was full when the device first heard of the chat", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(3);
+  const storing = vi
+    .spyOn(RoomRepository.prototype, "bulkSyncRooms")
+    .mockRejectedValue(new Error("no room on the disk"));
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const unread = () => phone.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
+  expect(unread()).toBe(3);
+  await open(phone, roomId);
+  await sees(phone, said);
+  await phone.run(() => advanceInboundWatermark(phone.state, roomId, phone.shown().at(-1)!.timestamp));
+  await until(() => unread() === 0);
+  storing.mockRestore();
 });
 
 it("a push that comes late tells of nothing new, though the sync has passed over its message", async () => {
