@@ -419,6 +419,18 @@ test("who has looked up a quote and read on passes the rest by the round button"
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.unreadCount).toBe(0);
 });
 
+test("who looks up a quote where all is read passes what comes meanwhile by the round button", async () => {
+  await fillPartlyRead(400, 400);
+  opened.kit.eventWriter.unbroken.join(ROOM);
+  openList();
+  await expect.poll(() => inView().at(-1)).toBe(400);
+  await opened.list.value!.jumpTo(idOf(300));
+  const news = Array.from({ length: 40 }, () => incoming());
+  await opened.kit.eventWriter.writeMessages(news);
+  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.lastReadInboundTs).toBe(news[39].timestamp);
+});
+
 test("the way back to the newest message does not end where the unread line goes away, nor where something grows", async () => {
   await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);

@@ -37,8 +37,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   const visibility = useDocumentVisibility();
   const reader = createReader();
   const openedAt = serverNow();
-  /** The last own message when the window was hidden. */
-  let leftWith: string | undefined;
+  /** An own message that still waited to be sent when the window was hidden. */
+  let leftWaiting: string | undefined;
   /** Nothing tells where the unread messages begin: with what is said from now on. */
   const isNew = !chat.wasEverRead(roomId);
   /** Where the line stands above what was unread. */
@@ -49,8 +49,10 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   let newest = 0;
   let isTold = true;
   let absences = 0;
-  /** They are where they looked for something: the way back from there reads nothing. */
-  let isVisiting = false;
+  const readUntil = () => chat.storedRoomMap.get(roomId)?.lastReadInboundTs ?? 0;
+  /** Up to when they had read as they left the rest for what they looked for: until they read on, the way back reads nothing. */
+  let leftAt = -1;
+  const isVisiting = () => readUntil() <= leftAt;
   /** In the chat that was open before. */
   const missedBefore = chat.missedNews;
   let isEnded = false;
@@ -80,13 +82,13 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
    */
   async function findAnswerTime(): Promise<number> {
     const answer = lastAnswer();
-    if (!answer || answer.timestamp <= openedAt || keyOf(answer) === leftWith) return 0;
+    if (!answer || answer.timestamp <= openedAt || keyOf(answer) === leftWaiting) return 0;
     return (await chat.chatDbKitRef?.messages.getServerTime(answer.id)) ?? Infinity;
   }
 
   async function showFrom(first: FirstUnread): Promise<boolean> {
     unread.value = first;
-    isVisiting = false;
+    leftAt = -1;
     place().stay();
     noteChange();
     if ((await timeline.showAround(first.id)) !== "shown" || isEnded) return false;
@@ -166,7 +168,6 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const isSeen = (one: Said) => reader.isSeen(one) || (isNew && one.timestamp <= openedAt);
     const isRead = await chat.advanceInboundWatermark(roomId, upTo, isSeen);
     if (isRead && missed.value && missed.value.timestamp <= upTo) missed.value = undefined; // maybe on another device
-    if (isRead && newest >= (chat.storedRoomMap.get(roomId)?.lastReadInboundTs ?? 0)) isVisiting = false;
     if (isRead || isEnded) return;
     isTold = false;
     if (reader.isLooking() && !(await lead(await findUnread())) && !isEnded) lookAgain.start();
@@ -202,15 +203,15 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   function passAll(): void {
     if (reader.stand.value === "opening") return reader.stayWith(openedAt); // nothing was there yet
     const last = timeline.messages.findLast(isOfOthers);
-    const isPassed = !missed.value && !isVisiting; // what is unread further up was not
-    isVisiting = false;
+    const isPassed = !missed.value && !isVisiting(); // what is unread further up was not
+    leftAt = -1;
     reader.stayWith(last?.timestamp ?? 0); // on a broken line, more may have been said by now
     if (last && isPassed && reader.isLooking()) void chat.advanceInboundWatermark(roomId, last.timestamp);
   }
 
   /** The button to the newest message was pressed. Who only comes back from what they looked for has yet to read the rest. */
   function readAll(): void {
-    if (isVisiting) return;
+    if (isVisiting()) return;
     void chat.markRoomAsRead(roomId); // also what is still loading
     missed.value = undefined;
   }
@@ -219,7 +220,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const isHidden = visibility.value === "hidden";
     if (isHidden) {
       const answer = lastAnswer();
-      leftWith = answer && keyOf(answer);
+      leftWaiting = answer?.id === answer?._key ? answer?.id : undefined;
       void tell(); // a phone that is locked may not work on for long
     }
     const isWaiting = ["opening", "returning"].includes(reader.stand.value);
@@ -233,8 +234,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   });
   function visit(): void {
     reader.stayWith(serverNow());
-    isVisiting = true;
-    newest = 0; // what was in sight before tells nothing of this place
+    leftAt = chat.activeRoom?.unreadCount ? Math.max(newest, readUntil()) : -1;
   }
   return { stand: reader.stand, open, unread, missed, showFrom, noteChange, passAll, readAll, visit };
 }
