@@ -781,7 +781,7 @@ test("messages are copied as words alone; without a selection the clipboard stay
   const copy = () => {
     const clipboardData = new DataTransfer();
     rows()[0].dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
-    return clipboardData.types.map((type) => [type, clipboardData.getData(type).trim()]);
+    return clipboardData.types.map((type) => [type, clipboardData.getData(type)]);
   };
   expect(copy()).toEqual([]);
   getSelection()!.selectAllChildren(rows()[0]);
