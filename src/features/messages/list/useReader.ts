@@ -47,6 +47,8 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   const missed = shallowRef<FirstUnread>();
   /** When the last one in sight was said. */
   let newest = 0;
+  /** The same for all that was in sight since they were led to the unread ones: some of it may still have to be told. */
+  let furthest = 0;
   let isTold = true;
   let absences = 0;
   const readUntil = () => chat.storedRoomMap.get(roomId)?.lastReadInboundTs ?? 0;
@@ -89,6 +91,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   async function showFrom(first: FirstUnread): Promise<boolean> {
     unread.value = first;
     leftAt = -1;
+    furthest = 0;
     place().stay();
     noteChange();
     if ((await timeline.showAround(first.id)) !== "shown" || isEnded) return false;
@@ -186,6 +189,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const passed = messages.findLast((one) => isOfOthers(one) && one.timestamp <= upTo);
     // where nobody else has written yet, what comes next is unread
     newest = passed?.timestamp ?? (chat.wasEverRead(roomId) ? 0 : upTo);
+    furthest = Math.max(furthest, newest);
     if (reader.stand.value === "following")
       void tell(); // nothing newer can follow soon, and the newest shall not count as unread any longer
     else void tellSoon();
@@ -220,7 +224,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
     const isHidden = visibility.value === "hidden";
     if (isHidden) {
       const answer = lastAnswer();
-      leftWaiting = answer?.id === answer?._key ? answer?.id : undefined;
+      if (answer?.id === answer?._key) leftWaiting = answer?.id; // it may go out before they are back
       void tell(); // a phone that is locked may not work on for long
     }
     const isWaiting = ["opening", "returning"].includes(reader.stand.value);
@@ -234,7 +238,7 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   });
   function visit(): void {
     reader.stayWith(serverNow());
-    leftAt = chat.activeRoom?.unreadCount ? Math.max(newest, readUntil()) : -1;
+    leftAt = chat.activeRoom?.unreadCount ? Math.max(furthest, readUntil()) : -1;
   }
   return { stand: reader.stand, open, unread, missed, showFrom, noteChange, passAll, readAll, visit };
 }
