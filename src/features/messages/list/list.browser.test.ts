@@ -576,6 +576,7 @@ test("who writes stays at the newest message when a gap before it is filled; who
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
   await expect.poll(readUntil).toBe(after);
   await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.list.value!.showNewest(); // the next text is no answer to what has just come in above
   const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
   await expect.element(wayUp).toBeVisible();
   await expect.element(message(/^Message 160\./)).toBeInViewport();

@@ -204,10 +204,10 @@ export function useReader(roomId: string, { items, place, showWanted, showUnread
   }
 
   /** Somebody has gone on to the newest message, past all that is there. */
-  function passAll(): void {
+  function passAll(isOnTheWay = true): void {
     if (reader.stand.value === "opening") return reader.stayWith(openedAt); // nothing was there yet
     const last = timeline.messages.findLast(isOfOthers);
-    const isPassed = !missed.value && !isVisiting(); // what is unread further up was not
+    const isPassed = isOnTheWay && !missed.value && !isVisiting(); // what is unread further up was not
     leftAt = -1;
     reader.stayWith(last?.timestamp ?? 0); // on a broken line, more may have been said by now
     if (last && isPassed && reader.isLooking()) void chat.advanceInboundWatermark(roomId, last.timestamp);
