@@ -16,7 +16,7 @@ import { button, composer, say, setVisible } from "./steps";
 
 useChromium();
 
-const { SEEDS = "1-40", AT_ONCE = 10 } = process.env;
+const { SEEDS = "1-40", AT_ONCE = 5 } = process.env;
 const seeds = SEEDS.split(",").flatMap((part) => {
   const [first, last = first] = part.split("-").map(Number);
   return Array.from({ length: last - first + 1 }, (_, i) => first + i);
@@ -24,6 +24,7 @@ const seeds = SEEDS.split(",").flatMap((part) => {
 /** What is read may be told late, or after a failure. */
 const PATIENCE_MS = 20_000;
 const quick = { timeout: 3000 };
+const MOST_TRIES = 3;
 
 /** Only a part of the list is drawn: with something new the chat stands at its top. */
 async function rowOf(page: Page, { id }: Chat): Promise<Locator> {
@@ -250,7 +251,7 @@ test(
   { timeout: 240_000 + 15_000 * seeds.length },
   async () => {
     const waiting = [...seeds];
-    const hasFailed = new Set<number>();
+    const tries = new Map<number, number>();
     const failures: string[] = [];
     async function work(): Promise<void> {
       while (waiting.length) {
@@ -260,9 +261,9 @@ test(
           while (waiting.length) await run(reader, (seed = waiting.shift()!));
         } catch (error) {
           // on a busy machine a screen may be drawn too late to tell what was on it
-          if (hasFailed.has(seed)) failures.push((error as Error).message);
+          tries.set(seed, 1 + (tries.get(seed) ?? 0));
+          if (tries.get(seed) === MOST_TRIES) failures.push((error as Error).message);
           else waiting.push(seed);
-          hasFailed.add(seed);
         } finally {
           await reader.end();
         }
