@@ -4,6 +4,11 @@ import type { MenuAnchor } from "./menuAnchor";
 const DELAY = 500;
 const TOLERANCE = 10;
 
+/** A finger that comes sooner has stopped what moved, and chosen nothing in it. */
+const STOPPING_MS = 100;
+let scrolledAt = -STOPPING_MS;
+globalThis.addEventListener?.("scroll", ({ timeStamp }) => (scrolledAt = timeStamp), { capture: true, passive: true });
+
 /** A menu that closes gives the focus back: so a screen reader goes on where the finger was. */
 function leaveFocus(pressed: HTMLElement | null): void {
   if (!pressed) return;
@@ -18,10 +23,10 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
   let timer: ReturnType<typeof setTimeout> | undefined;
   let from = { x: 0, y: 0 };
 
-  function down({ pointerType, isPrimary, clientX: x, clientY: y, target }: PointerEvent): void {
+  function down({ pointerType, isPrimary, clientX: x, clientY: y, target, timeStamp }: PointerEvent): void {
     cancel();
     hasFired = false;
-    if (pointerType === "mouse" || !isPrimary) return;
+    if (pointerType === "mouse" || !isPrimary || timeStamp - scrolledAt < STOPPING_MS) return;
     from = { x, y };
     const pressed = (target as Element).closest<HTMLElement>("button, a, [tabindex]");
     isPressed.value = true;

@@ -218,6 +218,17 @@ test("a finger held on a room chooses it, and lifting it changes nothing", async
   expect(opened).not.toHaveBeenCalled();
 });
 
+test("a finger that stops the moving list and rests there chooses nothing", async () => {
+  await expect.element(row("Anna")).toBeVisible();
+  const anna = row("Anna").element();
+  const finger = new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch", isPrimary: true });
+  const list = page.getByRole("list", { name: "Chats" }).element();
+  list.addEventListener("scroll", () => anna.dispatchEvent(finger), { once: true });
+  list.scrollTo(0, 10);
+  await new Promise((resolve) => setTimeout(resolve, 800));
+  expect(page.getByText("Selected: 1").query()).toBeNull();
+});
+
 test("the search finds rooms by the people in them, and says when no chat can be opened", async () => {
   await page.getByRole("searchbox").fill("ann");
   await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Anna");
