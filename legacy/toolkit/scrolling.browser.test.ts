@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { Caption } from "./caption.ts";
 import { inView } from "./inView.ts";
 import { _scrollTo, _scrollToBottom, _scrollToTop, _scrollTop } from "./scrolling.ts";
@@ -32,6 +32,17 @@ test("a list scrolls to the top, the middle or behind the end of an element; the
   _scrollTop(700);
   expect(scrollY).toBe(0);
   await expect.poll(() => scrollY).toBe(700);
+});
+
+test.each([0.75, 1.5])("a list scrolls to the same element where the page is drawn at %f of its size", (scale) => {
+  const [target] = blocks().slice(5);
+  document.documentElement.style.zoom = `${scale}`;
+  onTestFinished(() => void (document.documentElement.style.zoom = ""));
+  for (const before of [0, 3000]) {
+    list.scrollTop = before;
+    _scrollToTop(target, list, 0);
+    expect(list.scrollTop).toBeCloseTo(1000, 0);
+  }
 });
 
 test("what can be seen is told by its parts, and measured again only at another width", () => {

@@ -16,6 +16,13 @@ export function offsetOf(element: Element, direction: Direction = "Top"): number
 const sizeOf = (element: HTMLElement, direction: Direction): number =>
   direction === "Top" ? element.offsetHeight : element.offsetWidth;
 
+/** Where an element stands in what scrolls. Places in the page grow with its scale, those in a part of it don't. */
+function placeIn(scroller: HTMLElement | undefined, element: Element, direction: Direction = "Top"): number {
+  const place = offsetOf(element, direction);
+  if (!scroller) return place;
+  return scroller[`scroll${direction}`] + (place - offsetOf(scroller, direction)) / (scroller.currentCSSZoom || 1);
+}
+
 /** None for the whole page, with which its own block scrolls. */
 export const scrollerOf = (element?: Elements | null): HTMLElement | undefined =>
   elementsOf(element).find((found) => (found as unknown) !== window && found.id !== "application");
@@ -54,8 +61,7 @@ export function _scrollTo(
   const visible = direction === "Top" ? innerHeight : (scroller ?? document.documentElement).clientWidth;
   const isLower = direction === "Top" && page.cordova && !isios(); // a phone's keyboard covers what lies below
   const middle = (sizeOf(goal, direction) - visible) / 2 + (isLower ? visible / 4 : 0);
-  const inside = scroller ? scroller[`scroll${direction}`] - offsetOf(scroller, direction) : 0;
-  _scrollTop(offsetOf(goal, direction) + middle + inside + extra, element, time, direction);
+  _scrollTop(placeIn(scroller, goal, direction) + middle + extra, element, time, direction);
 }
 
 /** In a part of the page `distance` counts twice, as callers know it. */
@@ -63,8 +69,7 @@ function scrollPast(target: Elements, distance: number, element?: Elements | nul
   const [goal] = elementsOf(target);
   if (!goal) return;
   const scroller = scrollerOf(element);
-  const inside = scroller ? scroller.scrollTop - offsetOf(scroller) + distance : 0;
-  _scrollTop(offsetOf(goal) + distance + inside, element, time);
+  _scrollTop(placeIn(scroller, goal) + (scroller ? 2 : 1) * distance, element, time);
 }
 
 export const _scrollToTop = (target: Elements, element?: Elements | null, time?: number | null, offset = 0): void =>
