@@ -1,10 +1,11 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createApp, h, nextTick, ref } from "vue";
+import { createApp, effectScope, h, nextTick, ref } from "vue";
 import { translate, useLocaleStore, useTranslator } from "#shared/i18n/index";
 import { useThemeStore } from "#shared/ui/theme";
 import { handleBackButton, useBackButtonHandler } from "./backButton";
 import { onNetworkChange } from "./connectivity";
+import { useToday } from "./today";
 
 const root = document.documentElement;
 
@@ -93,4 +94,15 @@ test("tells of a change of the network once, until the listener leaves", () => {
   online.mockReturnValue(true);
   dispatchEvent(new Event("online"));
   expect(seen).toHaveBeenCalledTimes(1);
+});
+
+test("the day changes as the clock strikes midnight", () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 31, 23, 58, 30) });
+  const scope = effectScope();
+  const today = scope.run(useToday)!;
+  expect(today.value).toContain("Dec 31 2026");
+  vi.advanceTimersByTime(90_000);
+  expect(today.value).toContain("Jan 01 2027");
+  scope.stop();
+  vi.useRealTimers();
 });
