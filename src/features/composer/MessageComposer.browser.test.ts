@@ -16,7 +16,7 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import MessageComposer from "./MessageComposer.vue";
 
 const ME = "PMe";
-const ANNA = `PAnnab${"a".repeat(28)}`; // her address has a letter of his name
+const ANNA = `PAnna7${"a".repeat(28)}`;
 const BORIS = `PBoris${"b".repeat(28)}`;
 const GROUP = "!group:localhost";
 const OTHER = "!other:localhost";
@@ -304,8 +304,8 @@ test("a picture from the web shows as being sent until it is there", async () =>
 });
 
 test("a chosen member is mentioned by id, and all of it can be undone", async () => {
-  await press("Hi{Enter}");
-  await expect.poll(sent).toHaveLength(1);
+  await press("See you @7{Enter}"); // as in Anna's address
+  await expect.poll(sent).toEqual(["See you @7"]);
   await press("Ask @");
   await expect.element(page.getByRole("option")).toHaveLength(2); // not oneself
   await press("B");

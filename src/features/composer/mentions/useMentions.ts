@@ -8,6 +8,8 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import { moveMarks, readMentions, safeName, withMentions, type Mark } from "./marks";
 
 const LIST_LENGTH = 50;
+/** One or two letters are in nearly every address: Enter after "see you @7" would choose somebody, and send nothing. */
+const ADDRESS_PART = 3;
 
 /** In a group, "@" before the caret offers its members; the one that is chosen is mentioned. */
 export function useMentions(
@@ -39,7 +41,7 @@ export function useMentions(
       const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map(fold);
       if (names.some((name) => name.startsWith(query))) groups[0].push(hexId);
       else if (names.some((name) => name.includes(query))) groups[1].push(hexId);
-      else if (address.toLowerCase().includes(query)) groups[2].push(hexId);
+      else if (query.length >= ADDRESS_PART && address.toLowerCase().includes(query)) groups[2].push(hexId);
     }
     return groups.flat().slice(0, LIST_LENGTH);
   });
