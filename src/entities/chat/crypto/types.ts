@@ -54,7 +54,7 @@ export interface RawEvent {
   state_key?: string;
   /** Matrix user id or bare hex name. */
   sender?: string;
-  content?: Record<string, any>; // oxlint-disable-line typescript/no-explicit-any -- foreign data, checked where it is read
+  content?: Record<string, any>; // foreign data, checked where it is read
 }
 
 /** What encryption asks of the Matrix client service. */
