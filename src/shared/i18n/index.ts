@@ -9,9 +9,9 @@ import { isAndroid } from "#shared/native/platform";
 import { followEvent } from "#shared/lib/followEvent";
 import { storageKey, useStoredValue } from "#shared/lib/storedValue";
 import { addTexts, dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
-import { currentLocale, isSupportedLocale, languageOf, type Language } from "./language";
+import { currentLocale, isSupportedLocale, languageOf, languages, type Language } from "./language";
 
-export { addTexts, isSupportedLocale, type TextKey };
+export { addTexts, isSupportedLocale, languages, type TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
 export type TextParameters = Record<string, string | number>;
 

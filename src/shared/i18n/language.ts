@@ -1,7 +1,7 @@
 /** Which language is in use. */
 import { useStoredValue } from "#shared/lib/storedValue";
 
-const languages = ["en", "ru"] as const;
+export const languages = ["en", "ru"] as const;
 export type Language = (typeof languages)[number];
 
 /** Whether the language has texts of its own. */
@@ -9,7 +9,7 @@ export const isSupportedLocale = (code?: string): code is Language => languages.
 
 export const languageOf = (locale: string): Language => (isSupportedLocale(locale) ? locale : "en");
 
-const browserLocale = () => (globalThis.navigator?.language?.startsWith("ru") ? "ru" : "en");
+const browserLocale = () => languages.find((code) => globalThis.navigator?.language?.startsWith(code)) ?? "en";
 
 /** The language chosen by the user, else that of the browser. */
 export function currentLocale(): string {
