@@ -5,4 +5,5 @@ export { isSentInClear } from "./openRooms";
 export { toggleReaction } from "./reactions";
 export { Outbox, withContent, type Submission } from "./outbox";
 export { useUnsentCounts } from "./unsentCounts";
+export { MAX_FILE_BYTES } from "./uploadFile";
 export { submitPollEnd, submitVote } from "./votes";

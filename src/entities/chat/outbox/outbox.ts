@@ -30,6 +30,7 @@ import type { GetRoomCrypto } from "./chooseCrypto";
 import { FileRefusedError, isRefusal, isRefusedForSize, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
 import { sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
+import { MAX_FILE_BYTES } from "./uploadFile";
 import { Uploads } from "./uploads";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
@@ -44,8 +45,6 @@ const DECLINED = "declined";
 const STORE_AGAIN_MS = 1000;
 /** Where the server takes few, whoever was turned away before is first when it takes the next: a long list holds up no other chat. */
 const NEWCOMER_MS = 500;
-/** When the server does not say how much. */
-const MAX_FILE_BYTES = 100 * 1024 ** 2;
 
 /** A file to send: the rest of its payload is known once it is stored. */
 type PayloadFor<T extends OperationType> = T extends "send_file"

@@ -6,6 +6,8 @@ import { withTimeout } from "#shared/lib/timeout";
 import type { RoomCrypto } from "./chooseCrypto";
 import { FileRefusedError } from "./sendFailures";
 
+/** No larger file is sent. The home server may take less. */
+export const MAX_FILE_BYTES = 100 * 1024 ** 2;
 const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
 /** In bytes; no proxy refuses less. */
 const SMALLEST_LIMIT = 1_000_000;

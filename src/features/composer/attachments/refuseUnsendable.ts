@@ -1,9 +1,9 @@
+import { MAX_FILE_BYTES } from "#entities/chat/outbox/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { withTimeout } from "#shared/lib/timeout";
 import { reportSendError } from "../sendError";
 
 const MB = 1024 * 1024;
-const MAX_FILE_SIZE_BYTES = 100 * MB;
 const LIMIT_TIMEOUT_MS = 2000;
 
 const serverLimits = new WeakMap<ChatStore["service"], number>();
@@ -13,7 +13,7 @@ export async function askLimit({ service }: ChatStore): Promise<number> {
   const known = serverLimits.get(service);
   if (known) return known;
   const told = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(() => undefined);
-  const limit = Math.min(told ?? Infinity, MAX_FILE_SIZE_BYTES);
+  const limit = Math.min(told ?? Infinity, MAX_FILE_BYTES);
   if (told) serverLimits.set(service, limit);
   return limit;
 }
