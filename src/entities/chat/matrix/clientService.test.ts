@@ -434,6 +434,14 @@ it("moves to the mirror when the home server is gone, and back", async () => {
   await waiting;
 });
 
+it("takes the mirror where the network answers for the home server with a page of its own", async () => {
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) =>
+    String(input).startsWith(server.urls.main) ? new Response("<h1>Blocked</h1>") : fetch(input, init),
+  );
+  expect((await connected()).baseUrl).toBe(server.urls.mirror);
+});
+
 it("signs nobody in who has left before a server was found", async () => {
   const credentials = newCredentials();
   server.controls.delay("/versions", 50);

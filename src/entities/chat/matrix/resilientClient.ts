@@ -59,7 +59,8 @@ export abstract class ResilientClient extends ClientOperations {
     if (this.torProxyUrl) return hostFromUrl(host) === this.host;
     try {
       const url = `${serverUrl(host)}/_matrix/client/versions`;
-      return (await fetch(url, { signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) })).ok;
+      const answer = await fetch(url, { signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) });
+      return answer.ok && "versions" in (await answer.json()); // it may be a page of the network that we are on
     } catch {
       return false;
     }
