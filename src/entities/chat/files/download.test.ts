@@ -34,6 +34,7 @@ test.each([
   const options = {
     account: "Anna",
     size: 0,
+    type: "image/png",
     signal: new AbortController().signal,
     onPercent: (percent: number) => percents.push(percent),
   };
@@ -41,6 +42,21 @@ test.each([
   await vi.advanceTimersByTimeAsync(500_000);
   expect(await result).toMatchObject(outcome);
   if (seconds === 20) expect(percents).toEqual([10, 20, 30, 40, 50, 60, 70, 80, 90, 99]);
+});
+
+test("the page on which a network asks people to sign in is no photo; a page that somebody has sent is what it is", async () => {
+  const headers = { "Content-Type": "text/html; charset=utf-8" };
+  vi.stubGlobal("fetch", async () => new Response("<h1>Welcome</h1>", { headers }));
+  const read = (type: string) =>
+    download("https://server.example/file", {
+      account: "Anna",
+      size: 0,
+      type,
+      signal: new AbortController().signal,
+      onPercent: vi.fn(),
+    });
+  await expect(read("image/png")).rejects.toMatchObject({ kind: "network", isFinal: false });
+  expect(await (await read("text/html")).text()).toBe("<h1>Welcome</h1>");
 });
 
 function usePhone(way: NativeDownload["download"]): void {
@@ -54,7 +70,13 @@ test.each([
   ["Socket closed", { kind: "network", isFinal: false }],
 ])("the phone's own download fails: %s", async (text, failure) => {
   usePhone(() => Promise.reject(new Error(text)));
-  const options = { account: "Anna", size: 0, signal: new AbortController().signal, onPercent: vi.fn() };
+  const options = {
+    account: "Anna",
+    size: 0,
+    type: "image/png",
+    signal: new AbortController().signal,
+    onPercent: vi.fn(),
+  };
   await expect(download("https://server.example/file", options)).rejects.toMatchObject(failure);
 });
 
@@ -65,7 +87,7 @@ test("who waits for the phone's own download is free again when it is cancelled,
   });
   usePhone(hang);
   const user = new AbortController();
-  const options = { account: "Anna", size: 0, onPercent: vi.fn() };
+  const options = { account: "Anna", size: 0, type: "image/png", onPercent: vi.fn() };
   const ends = [user.signal, new AbortController().signal].map((signal) =>
     download("https://server.example/file", { ...options, signal }).catch((error: Error) => [
       error.message,

@@ -13,6 +13,8 @@ export interface DownloadOptions {
   signal: AbortSignal;
   /** As the message says: for the progress, when the server does not tell. */
   size: number;
+  /** As the message says. */
+  type: string;
   onPercent(percent: number): void;
 }
 
@@ -73,9 +75,13 @@ async function downloadHere(
 ): Promise<Blob> {
   const response = await fetchMedia(url, options.account, signal);
   if (!response.ok) throw statusError(response.status);
+  if (isPage(response.headers.get("Content-Type")) && !isPage(options.type))
+    throw new FileError("network", "The network has answered with a page of its own");
   if (!response.body) return await response.blob();
   return await new Response(response.body.pipeThrough(countBytes(response, options, onBytes))).blob();
 }
+
+const isPage = (type: string | null) => !!type?.startsWith("text/html");
 
 /** A refused token is renewed by the chat's connection while we try again. */
 function statusError(status: number): FileError {

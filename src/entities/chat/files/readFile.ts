@@ -60,10 +60,10 @@ const withType = (blob: Blob, { type }: FileInfo) => blob.slice(0, blob.size, sa
 
 /** Tries the home servers in turn. */
 async function fetchPatiently(chat: ChatStore, message: DisplayMessage, { signal, onPercent = () => {} }: ReadOptions) {
-  const { url, size, secrets } = message.fileInfo!;
+  const { url, size, type, secrets } = message.fileInfo!;
   const urls = downloadUrls(url, chat.service.baseUrl);
   if (!urls.length) throw new FileError("missing", "File is at no home server", { isFinal: true });
-  const options = { account: chat.accountAddress, size, signal, onPercent };
+  const options = { account: chat.accountAddress, size, type, signal, onPercent };
   for (let attempt = 0; ; attempt++) {
     try {
       const key = secrets?.keys ? await findKey(chat, message, secrets, signal) : undefined;
