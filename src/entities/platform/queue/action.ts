@@ -1,19 +1,20 @@
 /**
- * One chain record on its way: queued, sent, confirmed or rejected. `processing` takes it one step further; the times in
- * it are guards that are stored with it, so that they hold after a reload and in other tabs.
+ * One chain record on its way: queued, sent, confirmed or rejected. `processing.ts` takes it one step further; the times
+ * in it are guards that are stored with it, so that they hold after a reload and in other tabs.
  */
 import { makeid } from "../lib/random.ts";
 import { kits, type ChainRecord } from "../records/index.ts";
 import type { Account } from "./account.ts";
 import { assemble, type Assembled } from "./assembly.ts";
 import { exclusively } from "./exclusively.ts";
-import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
+import { errorCodesAndActions, type Code } from "./failures.ts";
 import { lookUpWide } from "./lookup.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
+import { processAndHandle, takeStep } from "./processing.ts";
 import { endReplaced, takeBack } from "./replacement.ts";
-import { isOvertaken, isTooLate, send } from "./sending.ts";
-import { ASK_EVERY, DAY, HOUR, inFuture, isAhead, readTime, SECOND, type Time } from "./times.ts";
+import { isOvertaken } from "./sending.ts";
+import { DAY, HOUR, inFuture, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface TransferCard {
@@ -63,17 +64,7 @@ export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 const SEND_WITHIN = 12 * HOUR;
 /** Whoever comes back after a holiday still learns what became of a payment. */
 const REMEMBER_PAYMENT = 30 * DAY;
-const GUARD = 45 * SECOND;
 const FIRST_CHECK_MS = 35 * SECOND;
-/** These say "not now". */
-const STAYS_QUEUED: Code[] = [
-  "actions_inputs_not_updated",
-  "actions_userInteractive",
-  "actions_waitUserInteractive",
-  "actions_waitUserStatus",
-  "actions_tryingsend",
-  "actions_checkFail",
-];
 const STORED_TIMES = [
   "added",
   "until",
@@ -126,7 +117,7 @@ export class Action {
   /** This page has done what it can about the rejection. */
   checkInAnotherSession = false;
   /** Comes from another page, or from storage. */
-  #isRestored = false;
+  isRestored = false;
   #fingerprint = "";
   #running?: Promise<void>;
 
@@ -228,7 +219,7 @@ export class Action {
   static restore(account: Account, stored: ActionExport): Action {
     const action = new Action(account, readRecord(stored));
     action.import(stored);
-    action.#isRestored = true;
+    action.isRestored = true;
     return action;
   }
 
@@ -276,34 +267,8 @@ export class Action {
   // ---- the way to the chain ----
 
   /** One step; fails with the reason why it goes no further. */
-  async processing(): Promise<void> {
-    if (this.completed) throw "actions_completed";
-    if (this.rejectWait && !isAhead(this.rejectWait)) this.rejectWait = this.rejected = null;
-    if (this.isUndecided) takeBack(this);
-    else if (this.rejected && !(this.settings.isOutdated && this.mayArrive)) throw this.rejected;
-    const longest = this.delayedUntil ? Infinity : ASK_EVERY;
-    if (isAhead(this.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
-    if (this.txid) return send(this);
-
-    // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
-    if (this.isPayment && this.#isRestored)
-      throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
-    if (isTooLate(this)) throw this.reject("actions_rejectedByTime");
-    if (!this.settings.takesBack && !this.account.parent.hasStored(this.id)) throw this.reject("actions_notStored"); // a reload would end it unsaid
-    if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
-    if (this.object.checkloaded?.()) throw "actions_resourses";
-    const fault = this.object.validation();
-    if (fault) throw this.reject(fault);
-    if (this.options.validation?.(this) === false) throw this.reject("validation");
-
-    const { judges } = this.options;
-    if (judges) {
-      const author = await this.account.parent.provenOutputs.author(judges(this)[0].v);
-      judges(this)[1].set(author);
-    }
-
-    if (this.object.canSend) await this.#askRecord();
-    await send(this);
+  processing(): Promise<void> {
+    return takeStep(this);
   }
 
   /** A change that another device has published since stays. */
@@ -318,15 +283,6 @@ export class Action {
     this.rejectWait = null;
     this.outputs = []; // no change is awaited
     return (this.rejected = code);
-  }
-
-  async #askRecord(): Promise<void> {
-    if (isAhead(this.checkedUntil, GUARD)) throw "actions_alreadyCheck";
-    this.checkedUntil = inFuture(GUARD);
-    const { app } = this.account.parent;
-    const may = await new Promise<boolean>((resolve) => this.object.canSend!(app, resolve));
-    if (!may) throw "actions_checkFail";
-    this.checkedUntil = null;
   }
 
   markSent(): void {
@@ -358,45 +314,12 @@ export class Action {
     this.announce();
   }
 
-  /**
-   * A step, and what can be done about its failure. With the flag, a failure that says more than "not now" ends the
-   * action, unless its code is in the given list. Who calls while a step runs gets the outcome of that one.
-   */
+  /** A step, and what can be done about its failure. Who calls while a step runs gets the outcome of that one. */
   processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
     this.#running ??= exclusively(`chain action ${this.id}`, "actions_tryingsend", () =>
-      this.#step(rejectIfError),
+      processAndHandle(this, rejectIfError),
     ).finally(() => (this.#running = undefined));
     return this.#running;
-  }
-
-  async #step(rejectIfError?: boolean | string[]): Promise<void> {
-    this.account.parent.readOtherTabs();
-    let code: Code | null = null;
-    try {
-      await this.processing();
-    } catch (failure) {
-      code = codeOf(failure);
-    }
-    if (code && this.#isHandled(code)) {
-      code = await this.account.actionRejectedWithTriggers(this, code);
-    } else {
-      if (code && this.#endsWith(code, rejectIfError)) this.reject(code);
-      this.announce();
-    }
-    if (code) throw code;
-  }
-
-  #isHandled(code: Code): boolean {
-    return !this.isPayment && (code === "actions_noinputs" || this.controlReject(code));
-  }
-
-  /** What has left the device can no longer be called off: it is followed until the chain has it or has lost it. */
-  #endsWith(code: Code, rejectIfError?: boolean | string[]): boolean {
-    if (this.completed || this.hasLeft) return false;
-    if (this.isPayment) return code !== "actions_tryingsend";
-    if (code === "actions_notStored") return true;
-    if (!rejectIfError || STAYS_QUEUED.includes(code)) return false;
-    return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
   }
 
   /** Whether the queue knows what to do about the code. */

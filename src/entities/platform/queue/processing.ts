@@ -1,0 +1,89 @@
+/**
+ * What the queue does with an action on each pass: one step on its way into a block, and what follows when that fails.
+ */
+import type { Action } from "./action.ts";
+import { codeOf, type Code } from "./failures.ts";
+import { takeBack } from "./replacement.ts";
+import { isTooLate, send } from "./sending.ts";
+import { ASK_EVERY, inFuture, isAhead, SECOND } from "./times.ts";
+
+const RECORD_CHECK_LIMIT = 45 * SECOND;
+/** With these an action stays queued. */
+const TEMPORARY: Code[] = [
+  "actions_inputs_not_updated",
+  "actions_userInteractive",
+  "actions_waitUserInteractive",
+  "actions_waitUserStatus",
+  "actions_tryingsend",
+  "actions_checkFail",
+];
+
+/** Fails with the reason why the action goes no further. */
+export async function takeStep(action: Action): Promise<void> {
+  if (action.completed) throw "actions_completed";
+  if (action.rejectWait && !isAhead(action.rejectWait)) action.rejectWait = action.rejected = null;
+  if (action.isUndecided) takeBack(action);
+  else if (action.rejected && !(action.settings.isOutdated && action.mayArrive)) throw action.rejected;
+  const longest = action.delayedUntil ? Infinity : ASK_EVERY;
+  if (isAhead(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
+  if (action.txid) return send(action);
+  const { account } = action;
+  // a payment is signed only by the page where somebody has pressed "Send"; another one tells how it ended
+  if (action.isPayment && action.isRestored)
+    throw isTooLate(action) ? action.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
+  if (isTooLate(action)) throw action.reject("actions_rejectedByTime");
+  // a reload would lose it without a word
+  if (!action.settings.takesBack && !account.parent.hasStored(action.id)) throw action.reject("actions_notStored");
+  if (!action.options.sendWithNullStatus && !(await account.isRegistered())) throw "actions_waitUserStatus";
+  if (action.object.checkloaded?.()) throw "actions_resourses";
+  const fault = action.object.validation();
+  if (fault) throw action.reject(fault);
+  if (action.options.validation?.(action) === false) throw action.reject("validation");
+  const { judges } = action.options;
+  if (judges) {
+    const author = await account.parent.provenOutputs.author(judges(action)[0].v);
+    judges(action)[1].set(author);
+  }
+  if (action.object.canSend) await askRecord(action);
+  await send(action);
+}
+
+async function askRecord(action: Action): Promise<void> {
+  if (isAhead(action.checkedUntil, RECORD_CHECK_LIMIT)) throw "actions_alreadyCheck";
+  action.checkedUntil = inFuture(RECORD_CHECK_LIMIT);
+  const { app } = action.account.parent;
+  const isAllowed = await new Promise<boolean>((resolve) => action.object.canSend!(app, resolve));
+  if (!isAllowed) throw "actions_checkFail";
+  action.checkedUntil = null;
+}
+
+/**
+ * As above, and deals with the failure. With `rejectIfError`, any failure but a temporary one or a code in the given
+ * list ends an action that is not signed yet.
+ */
+export async function processAndHandle(action: Action, rejectIfError?: boolean | string[]): Promise<void> {
+  const { account } = action;
+  account.parent.readOtherTabs();
+  let code: Code | null = null;
+  try {
+    await action.processing();
+  } catch (failure) {
+    code = codeOf(failure);
+  }
+  if (code && !action.isPayment && (code === "actions_noinputs" || action.controlReject(code))) {
+    code = await account.actionRejectedWithTriggers(action, code);
+  } else {
+    if (code && isFinal(action, code, rejectIfError)) action.reject(code);
+    action.announce();
+  }
+  if (code) throw code;
+}
+
+/** Whether the failure ends the action. A signed transaction is followed instead, since it may be mined. */
+function isFinal(action: Action, code: Code, rejectIfError?: boolean | string[]): boolean {
+  if (action.completed || action.hasLeft) return false;
+  if (action.isPayment) return code !== "actions_tryingsend";
+  if (code === "actions_notStored") return true;
+  if (!rejectIfError || TEMPORARY.includes(code)) return false;
+  return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
+}
