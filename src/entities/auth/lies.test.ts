@@ -162,7 +162,7 @@ it("the profile of a cancelled registration is not sent once coins come", async 
   await account.loadUnspents();
   const [action] = account.getActions("userInfo");
   await action.processingWithIteractions().catch(() => {});
-  expect(action.hasLeft).toBe(false);
+  expect(action.txid).toBeUndefined();
 });
 
 it("a name that one proxy makes up for a new device's user is told to nobody", async () => {

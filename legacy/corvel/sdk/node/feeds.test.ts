@@ -86,7 +86,8 @@ test("an author's feed begins with what is on its way; a failure is told and los
   const [first, ...others] = await page(query, "getprofilefeed");
   expect([first.caption, ...txids(others)]).toEqual(["On its way", ...ids.slice(0, 10)]);
   const again = async () => txids(await page({ ...query }, "getprofilefeed", "clear"));
-  const sent = (action.transaction = host.controls.publish(boris.address, "share", { c: "Sent", t: ["x"], l: "en" }));
+  const sent = host.controls.publish(boris.address, "share", { c: "Sent", t: ["x"], l: "en" });
+  Object.assign(action, { transaction: sent });
   host.controls.mine();
   expect(await again()).toEqual([sent, ...ids.slice(0, 10)]); // as asked before the block
   action.setCompleted();

@@ -106,17 +106,14 @@ export class Account extends Unspents {
     const isSame = ({ object }: Action) => object.type === record.type && object.serialize?.() === record.serialize?.();
     if (last?.isPending && isSame(last)) return last;
     for (const other of older) {
-      other.settings.isOutdated = true;
-      if (!other.hasLeft || other.rejected) other.reject("actions_collision");
+      other.supersede();
+      if (other.rejected) other.reject("actions_collision"); // it is not tried again
       other.announce();
     }
     // what was refused may arrive all the same: who writes it again means the same one
-    const isRefused = (other: Action) => other.stage === "givenUp" && !other.spendsCoins && isSame(other);
+    const isRefused = (other: Action) => other.stage === "abandoned" && !other.spendsCoins && isSame(other);
     const refused = subject || action.spendsCoins ? undefined : this.getActions(record.type, isRefused).at(-1);
-    if (refused?.hex) {
-      Object.assign(action, { ttxid: refused.txid, hex: refused.hex, inputs: refused.inputs });
-      refused.inputs = [];
-    }
+    if (refused?.hex) action.adoptTransaction(refused);
     this.actions.value.push(action);
     return action;
   }
@@ -271,7 +268,7 @@ export class Account extends Unspents {
     if (until && !isAhead(until)) return;
     if (isDone && (!mode || this.#announced.has(markOf(stored.id, "completed")))) return;
     const restored = Action.restore(this, stored);
-    if (isWorthKeeping(stored) || restored.hasLeft) this.actions.value.push(restored);
+    if (isWorthKeeping(stored) || restored.txid) this.actions.value.push(restored);
     if (!mode && restored.status === "rejected") this.#announced.add(markOf(stored.id, "rejected")); // by the earlier page
   }
 
@@ -283,7 +280,7 @@ export class Account extends Unspents {
     this.unspents = noOutputs();
     this.status.value = null;
     this.actions.value = this.actions.value.filter(
-      ({ settings, hasLeft }) => hasLeft && (settings.card || settings.takesBack),
+      ({ settings, txid }) => txid && (settings.card || settings.takesBack),
     );
     for (const { settings } of this.actions.value) delete settings.card?.note;
     return this.actions.value.length > 0;

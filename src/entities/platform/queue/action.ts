@@ -1,6 +1,6 @@
 /**
- * One chain record on its way: queued, sent, confirmed or rejected. `processing.ts` takes it one step further; the times
- * in it are guards that are stored with it, so that they hold after a reload and in other tabs.
+ * One chain record on its way into a block: what it is, how it is stored, and how views show it. `lifecycle.ts` has its
+ * state, and `processing.ts` decides what to do with it next.
  */
 import { makeid } from "../lib/random.ts";
 import { kits, type ChainRecord } from "../records/index.ts";
@@ -8,14 +8,14 @@ import type { Account } from "./account.ts";
 import { assemble, type Assembled } from "./assembly.ts";
 import { exclusively } from "./exclusively.ts";
 import { errorCodesAndActions, type Code } from "./failures.ts";
+import { Lifecycle } from "./lifecycle.ts";
 import { lookUpWide } from "./lookup.ts";
-import { ActionOptions, type KindRules, type Payment } from "./options.ts";
+import { ActionOptions, type KindRules } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { processAndHandle, takeStep } from "./processing.ts";
 import { endReplaced, takeBack } from "./replacement.ts";
 import { isOvertaken } from "./sending.ts";
-import { DAY, HOUR, inFuture, readTime, SECOND, type Time } from "./times.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import { DAY, HOUR, inFuture, readTime, type Time } from "./times.ts";
 
 export interface TransferCard {
   /** The conversation with the receiver, if there is one. */
@@ -32,39 +32,19 @@ export interface ActionSettings {
   application?: string;
   /** How a payment's receiver is told of it, until that is done. Unlike the record, this stays on the device. */
   card?: TransferCard;
-  /** The id of an action whose coins this one sends back to their owner. */
+  /** Makes this action a refund: it double-spends the payment with that id, back to its sender. */
   takesBack?: string;
-  /** Its sender no longer wants it. */
-  isCalledOff?: boolean;
-  /** There is a newer change of the same: a node that gets this one after that would undo it. */
-  isOutdated?: boolean;
+  /** Its sender has cancelled it. */
+  readonly isCalledOff?: boolean;
+  /** A newer change of the same subject, or a conflicting transaction, has replaced it. */
+  readonly isOutdated?: boolean;
 }
-
-/**
- * Where an action stands. It follows from what is stored, and is not stored itself. The whole way is queued, unanswered, sent,
- * completed; `replacement.ts` sees to those that leave it.
- */
-export type Stage =
-  /** No node has got it. */
-  | "queued"
-  /** It is signed, and no node has said yet that it has got it. */
-  | "unanswered"
-  /** A node has it, and a block will. */
-  | "sent"
-  | "completed"
-  /** Refused, and tried again after `rejectWait`. */
-  | "postponed"
-  /** Ended for its sender, while some node may still bring it to the chain. */
-  | "givenUp"
-  /** Ended, and nothing can come of it. */
-  | "rejected";
 
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
 const SEND_WITHIN = 12 * HOUR;
-/** Whoever comes back after a holiday still learns what became of a payment. */
+/** After a holiday people still learn what became of a payment. */
 const REMEMBER_PAYMENT = 30 * DAY;
-const FIRST_CHECK_MS = 35 * SECOND;
 const STORED_TIMES = [
   "added",
   "until",
@@ -80,40 +60,19 @@ const STORED = [...COPIED, ...STORED_TIMES, "id", "settings", "keep", "completed
 /** The stored form; times are texts there. */
 export type ActionExport = ReturnType<Action["export"]>;
 
-export class Action {
+export class Action extends Lifecycle {
   readonly account: Account;
   id = makeid();
   object: ChainRecord;
   options: KindRules;
   /** Lower goes first. */
   priority: number;
-  settings: ActionSettings;
   added: Time = new Date();
-  /** It must be sent before, and is forgotten then. */
-  until: Time = inFuture(SEND_WITHIN);
   updated: Time = null;
   keep: unknown;
 
   /** The record's own check is not asked again until then. */
   checkedUntil: Time = null;
-  /** The id of what is signed, until a node has it. */
-  ttxid?: string;
-  /** What is signed. The nodes are given it again and again, until none of them says that a block lacks it. */
-  hex?: string;
-  /** What it spends, or would have spent: should there be another transaction for it, that spends one of them. */
-  inputs?: UnspentOutput[] = [];
-  outputs?: Payment[] = [];
-
-  sent: Time = null;
-  transaction: string | null = null;
-  checkConfirmationUntil: Time = null;
-  /** How often nodes have been asked about what is signed. */
-  attempts = 0;
-  completed = false;
-  rejected: Code | null = null;
-  /** When the rejection ends by itself. */
-  rejectWait: Time = null;
-
   /** This page has done what it can about the rejection. */
   checkInAnotherSession = false;
   /** Comes from another page, or from storage. */
@@ -122,60 +81,18 @@ export class Action {
   #running?: Promise<void>;
 
   constructor(account: Account, record: ChainRecord, priority?: number | null, settings: ActionSettings = {}) {
+    super();
     this.account = account;
     this.object = record;
     this.settings = { ...settings }; // callers may hand in the same ones again
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
-    if (this.spendsCoins) this.until = inFuture(REMEMBER_PAYMENT);
-  }
-
-  get stage(): Stage {
-    if (this.rejected && this.rejectWait) return "postponed";
-    if (this.rejected) return this.mayArrive ? "givenUp" : "rejected";
-    if (this.completed) return "completed";
-    if (this.transaction) return "sent";
-    return this.ttxid ? "unanswered" : "queued";
-  }
-
-  get status(): ActionStatus {
-    const { stage } = this;
-    if (stage === "completed" || stage === "sent") return stage;
-    return this.rejected && !this.isUndecided ? "rejected" : "relay";
-  }
-
-  get isPending(): boolean {
-    return !this.completed && !this.rejected;
-  }
-
-  /** Pending now, or again after a while, or nobody knows yet how it ends. */
-  get isOnItsWay(): boolean {
-    return this.isPending || this.stage === "postponed" || this.isUndecided;
-  }
-
-  /** Whether its transaction may have reached a node. */
-  get hasLeft(): boolean {
-    return Boolean(this.txid);
-  }
-
-  /** Of what is signed, also while no node has said that it has got it. */
-  get txid(): string | undefined {
-    return this.transaction ?? this.ttxid;
+    this.until = inFuture(this.spendsCoins ? REMEMBER_PAYMENT : SEND_WITHIN);
   }
 
   get subject(): string | undefined {
     return this.options.subject?.(this) || undefined;
-  }
-
-  /** Whether some node may still bring it to the chain. */
-  get mayArrive(): boolean {
-    return this.hasLeft && !this.completed && Boolean(this.inputs?.length);
-  }
-
-  /** Another may take its place. */
-  get givesWay(): boolean {
-    return !this.isOnItsWay || Boolean(this.settings.isOutdated);
   }
 
   /** Unix seconds before which it must not be mined, or 0. */
@@ -184,28 +101,39 @@ export class Action {
     return time > Date.now() / 1000 ? time : 0;
   }
 
-  /** Whether more than a fee leaves the account: then there is but one transaction, whatever becomes of its answer. */
+  /** Whether it moves more than a fee. */
   get spendsCoins(): boolean {
     return Boolean(this.settings.takesBack || this.options.amount?.(this));
   }
 
+  /** Whether a refund follows when it fails. */
+  get isRefundable(): boolean {
+    return this.spendsCoins && !this.settings.takesBack;
+  }
+
+  /** Coins for another person. */
   get isPayment(): boolean {
     return Boolean(this.options.isPayment && !this.settings.takesBack);
   }
 
-  /** Coins that were refused or called off, and may still arrive. */
-  get isGivenUp(): boolean {
-    return this.spendsCoins && !this.settings.takesBack && this.stage === "givenUp";
+  // ---- its end ----
+
+  /** It is in a block. */
+  setCompleted(): void {
+    this.complete();
+    endReplaced(this);
+    this.options.change?.(this, this.account);
+    this.announce();
   }
 
-  /** Given up, and its coins are not back yet: nobody knows whether they stay. */
-  get isUndecided(): boolean {
-    return this.isGivenUp && !this.settings.isOutdated;
-  }
-
-  /** Whether it was sent as that transaction, and nobody knows yet how that ends. */
-  isSought(txid: string): boolean {
-    return this.transaction === txid && this.stage === "sent";
+  /** Cancels it. A payment that is signed already is refunded at once, since a node may have it by now. */
+  rejectedByUser(): void {
+    this.settings = { ...this.settings, isCalledOff: true };
+    this.reject("actions_rejectedByUser");
+    this.announce();
+    if (this.stage !== "refunding") return;
+    takeBack(this);
+    this.account.processing();
   }
 
   // ---- storage ----
@@ -225,17 +153,18 @@ export class Action {
 
   /** Takes over a newer state from another tab; a completed action stays completed. */
   import(stored: ActionExport): void {
-    if (stored.settings?.isOutdated) this.settings.isOutdated = true; // for good, whichever tab has written last
+    // for good, whichever tab has written last
+    if (stored.settings?.isOutdated) this.settings = { ...this.settings, isOutdated: true };
     const updated = readTime(stored.updated);
     if (this.updated && (!updated || updated <= this.updated)) return;
-    const { id, settings, rejected, keep } = stored;
-    for (const name of COPIED) Object.assign(this, { [name]: stored[name] });
-    this.id = id || this.id;
-    this.settings = settings ?? {};
-    this.rejected = rejected === "actions_rejectedFromNodes" ? null : (rejected ?? null); // earlier versions: it is looked for
-    this.completed ||= stored.completed;
-    this.keep = keep || this.keep;
-    for (const name of STORED_TIMES) this[name] = readTime(stored[name]);
+    const copied = Object.fromEntries(COPIED.map((name) => [name, stored[name]]));
+    const times = Object.fromEntries(STORED_TIMES.map((name) => [name, readTime(stored[name])]));
+    // earlier versions gave up what the nodes had lost; it is broadcast again
+    const rejected = stored.rejected === "actions_rejectedFromNodes" ? null : (stored.rejected ?? null);
+    this.set({ ...copied, ...times, rejected, completed: this.completed || stored.completed });
+    this.id = stored.id || this.id;
+    this.settings = stored.settings ?? {};
+    this.keep = stored.keep || this.keep;
     this.object = readRecord(stored);
     this.options = ActionOptions.objects[this.object.type] ?? {};
     this.#fingerprint = this.#print();
@@ -264,62 +193,24 @@ export class Action {
     if (this.setUpdated()) this.account.trigger(this);
   }
 
-  // ---- the way to the chain ----
+  // ---- processing ----
 
   /** One step; fails with the reason why it goes no further. */
   processing(): Promise<void> {
     return takeStep(this);
   }
 
-  /** A change that another device has published since stays. */
-  async yieldToNewer(): Promise<void> {
-    if (!(await isOvertaken(this))) return;
-    this.settings.isOutdated = true;
-    if (!this.hasLeft) this.reject("actions_collision");
-  }
-
-  /** Ends the action, also one that waits for another attempt. */
-  reject(code: Code): Code {
-    this.rejectWait = null;
-    this.outputs = []; // no change is awaited
-    return (this.rejected = code);
-  }
-
-  markSent(): void {
-    const { txid, delayedUntil } = this;
-    this.transaction = txid!;
-    delete this.ttxid;
-    this.attempts = 1;
-    this.sent ??= new Date();
-    const minedFrom = delayedUntil * SECOND || Date.now();
-    if (delayedUntil) this.until = new Date(minedFrom + 12 * HOUR);
-    this.checkConfirmationUntil = new Date(minedFrom + FIRST_CHECK_MS);
-    this.announce();
-  }
-
-  /** Before another transaction takes the place of this one. Frees the outputs. */
-  forgetSend(): void {
-    for (const name of ["ttxid", "hex", "outputs"] as const) delete this[name];
-    this.sent = this.transaction = this.checkConfirmationUntil = null;
-    this.attempts = 0;
-  }
-
-  setCompleted(): void {
-    this.transaction = this.txid ?? null;
-    this.rejected = this.rejectWait = null;
-    this.completed = true;
-    delete this.hex;
-    endReplaced(this);
-    this.options.change?.(this, this.account);
-    this.announce();
-  }
-
-  /** A step, and what can be done about its failure. Who calls while a step runs gets the outcome of that one. */
+  /** One step, and what can be done about its failure. A call while a step runs gets the outcome of that one. */
   processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
     this.#running ??= exclusively(`chain action ${this.id}`, "actions_tryingsend", () =>
       processAndHandle(this, rejectIfError),
     ).finally(() => (this.#running = undefined));
     return this.#running;
+  }
+
+  /** Supersedes a profile change when another device has published a newer one. */
+  async yieldToNewer(): Promise<void> {
+    if (await isOvertaken(this)) this.supersede();
   }
 
   /** Whether the queue knows what to do about the code. */
@@ -345,17 +236,6 @@ export class Action {
   /** Builds the transaction without sending it, to learn its fee. */
   prepareTransaction(fee = 0): Promise<Assembled> {
     return assemble(this, false, fee);
-  }
-
-  // ---- what becomes of a rejection ----
-
-  rejectedByUser(): void {
-    this.settings.isCalledOff = true;
-    this.reject("actions_rejectedByUser");
-    this.announce();
-    if (!this.isUndecided) return;
-    takeBack(this); // while the request that carries the payment may still hang
-    this.account.processing();
   }
 
   packError(failure: unknown): string {

@@ -41,8 +41,8 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
   const source = sourceAddresses(action);
   await findCandidates(action, source, loadsAnew);
   // those of an older change may be there, though a node that keeps it hides them
-  const isOlder = ({ settings, mayArrive, isGivenUp }: Action) =>
-    mayArrive && !isGivenUp && Boolean(settings.isOutdated);
+  const isOlder = ({ settings, canBeMined, stage }: Action) =>
+    canBeMined && stage !== "refunded" && Boolean(settings.isOutdated);
   const hidden = loadsAnew ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
   const choose = () => {
     const usable = usableOutputs(action, source);

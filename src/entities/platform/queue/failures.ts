@@ -3,7 +3,6 @@
  * node's own table of codes tells what to do about them.
  */
 import type { Action } from "./action.ts";
-import { inFuture, MINUTE } from "./times.ts";
 
 export type Code = string | number;
 
@@ -31,9 +30,8 @@ const standsAsRejected: Executor = async (_action, code) => {
 };
 
 export const errorCodesAndActionsExecutors: Record<"wait" | "limit" | "useraction", Executor> = {
-  /** Tries again later. A repeated rejection does not move the time. */
   async wait(action) {
-    action.rejectWait ??= inFuture(2 * MINUTE);
+    action.postpone();
   },
   limit: standsAsRejected,
   useraction: standsAsRejected,

@@ -86,7 +86,7 @@ const objects: Record<string, KindRules> = {
     amount: (action) => sum(recordOf<Transaction>(action).reciever.v),
     validation: ({ account, settings, object }) =>
       settings.takesBack
-        ? Boolean(account.getActionById(settings.takesBack)?.isUndecided)
+        ? account.getActionById(settings.takesBack)?.stage === "refunding"
         : (object as Transaction).reciever.v.length > 0,
     destination: (action) => [...recordOf<Transaction>(action).reciever.v],
     opreturn: (action) => recordOf<Transaction>(action).message.v,

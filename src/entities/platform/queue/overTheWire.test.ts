@@ -79,7 +79,7 @@ test("a transaction that no node knows any more is handed over again", async () 
   const { transaction } = action;
   platform.controls.drop(transaction!);
   await expect(action.checkTransactionWide()).resolves.toBe(-1);
-  action.checkConfirmationUntil = null;
+  Object.assign(action, { checkConfirmationUntil: null });
   await action.processing().catch(() => {});
   platform.controls.mine();
   await expect(action.checkTransactionWide()).resolves.toBe(1);

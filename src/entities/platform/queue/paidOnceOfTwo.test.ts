@@ -38,7 +38,7 @@ async function payUnheard(): Promise<void> {
   await minutes(25);
   disturb[SEND] = [];
   second.answer = (_method, call) => call();
-  expect(page.addAccount(address).actions.value[0].stage).toBe("givenUp");
+  expect(page.addAccount(address).actions.value[0].stage).toBe("refunding");
 }
 
 function publishLate(): void {

@@ -21,9 +21,9 @@ const TEMPORARY: Code[] = [
 /** Fails with the reason why the action goes no further. */
 export async function takeStep(action: Action): Promise<void> {
   if (action.completed) throw "actions_completed";
-  if (action.rejectWait && !isAhead(action.rejectWait)) action.rejectWait = action.rejected = null;
-  if (action.isUndecided) takeBack(action);
-  else if (action.rejected && !(action.settings.isOutdated && action.mayArrive)) throw action.rejected;
+  if (action.rejectWait && !isAhead(action.rejectWait)) action.retry();
+  if (action.stage === "refunding") takeBack(action);
+  else if (action.rejected && !(action.settings.isOutdated && action.canBeMined)) throw action.rejected;
   const longest = action.delayedUntil ? Infinity : ASK_EVERY;
   if (isAhead(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
   if (action.txid) return send(action);
@@ -81,7 +81,7 @@ export async function processAndHandle(action: Action, rejectIfError?: boolean |
 
 /** Whether the failure ends the action. A signed transaction is followed instead, since it may be mined. */
 function isFinal(action: Action, code: Code, rejectIfError?: boolean | string[]): boolean {
-  if (action.completed || action.hasLeft) return false;
+  if (action.completed || action.txid) return false;
   if (action.isPayment) return code !== "actions_tryingsend";
   if (code === "actions_notStored") return true;
   if (!rejectIfError || TEMPORARY.includes(code)) return false;

@@ -232,7 +232,7 @@ export class Actions {
     try {
       await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
     } catch (failure) {
-      if (settings.rejectIfError && !action.rejected && !action.hasLeft) {
+      if (settings.rejectIfError && !action.rejected && !action.txid) {
         action.reject("cantsendnow");
         action.announce();
         throw failure;

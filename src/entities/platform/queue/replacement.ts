@@ -17,7 +17,7 @@ const MOST_SEARCHED = 50;
 
 /** Whether it spends what is left over of another that is on its way itself. */
 export const needsOther = ({ account, inputs }: Action): boolean =>
-  account.getActions(undefined, ({ givesWay, txid }) => !givesWay && inputs!.some((input) => input.txid === txid))
+  account.getActions(undefined, ({ isCurrent, txid }) => isCurrent && inputs!.some((input) => input.txid === txid))
     .length > 0;
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
@@ -34,14 +34,14 @@ export async function endReturn(action: Action, silent: number): Promise<void> {
   if (payment && !nodes?.known && silent && attempts < ATTEMPTS_FOR_COINS) {
     await account.loadUnspents();
     await findRivals(payment, account.getActualUnspents(true)); // another device has spent them
-    action.outputs = [];
-    if (payment.isUndecided) giveWay(payment);
+    action.markChangeListed();
+    if (payment.stage === "refunding") payment.markReplaced();
     throw "actions_waitConfirmation";
   }
-  end(action);
+  action.markConflicted();
   if (!payment) return;
-  if (!nodes?.known) return end(payment);
-  payment.rejected = null;
+  if (!nodes?.known) return payment.markConflicted();
+  payment.retry();
   payment.markSent();
 }
 
@@ -49,26 +49,12 @@ export async function endReturn(action: Action, silent: number): Promise<void> {
 export function endReplaced(action: Action): void {
   const spent = new Set(action.inputs?.map(keyOf));
   const isReplaced = (other: Action) =>
-    other !== action && other.mayArrive && other.inputs!.some((input) => spent.has(keyOf(input)));
+    other !== action && other.canBeMined && other.inputs!.some((input) => spent.has(keyOf(input)));
   for (const other of action.account.getActions(undefined, isReplaced)) {
-    const isWanted = other.isOnItsWay && !other.spendsCoins && !other.settings.isOutdated;
-    if (isWanted)
-      other.forgetSend(); // an older change has come first: this one is signed anew
-    else end(other);
+    if (other.isCurrent && !other.spendsCoins)
+      other.discardTransaction(); // an older change has come first: this one is signed anew
+    else other.markConflicted();
   }
-}
-
-function end(action: Action): void {
-  action.inputs = [];
-  giveWay(action);
-}
-
-/** Its sender hears that it has ended. Should it still arrive, what takes its place doesn't. */
-export function giveWay(action: Action): void {
-  const { rejected, settings } = action;
-  if (!rejected || !settings.isOutdated) action.reject("actions_rejectedFromNodes_ignore");
-  settings.isOutdated = true;
-  action.announce();
 }
 
 /**
@@ -87,7 +73,8 @@ export async function findRivals({ account, object }: Action, coins: UnspentOutp
     }
     throw "actions_inputs_not_updated";
   };
-  return new Set(await Promise.all(account.getActions(object.type, ({ isGivenUp }) => isGivenUp).map(find)));
+  const isFailed = ({ stage }: Action) => stage === "refunding" || stage === "refunded";
+  return new Set(await Promise.all(account.getActions(object.type, isFailed).map(find)));
 }
 
 /**
@@ -96,7 +83,7 @@ export async function findRivals({ account, object }: Action, coins: UnspentOutp
  */
 export function claimedOutputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
   const { account, inputs } = action;
-  const older = account.getActions(undefined, ({ mayArrive, givesWay }) => mayArrive && givesWay);
+  const older = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
   const claimed: UnspentOutput[] = [];
   for (const spent of [inputs, ...older.map((other) => other.inputs)]) {
     const listed = (spent ?? []).flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);

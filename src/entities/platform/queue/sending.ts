@@ -13,7 +13,7 @@ import { nodeCall } from "./payload.ts";
 import { historySince } from "./ownHistory.ts";
 import { isOfKind } from "./provenOutputs.ts";
 import { endReturn, needsOther } from "./replacement.ts";
-import { ASK_EVERY, HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
+import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
@@ -26,8 +26,8 @@ const SHORT_PATIENCE_MS = SECOND / 2;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
 /** A payment is signed at once or never. Should no node take it then, nobody is surprised by it hours later. */
-export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex }: Action): boolean {
-  if (!spendsCoins || settings.takesBack) return Boolean(until && !isAhead(until));
+export function isTooLate({ isPayment, isRefundable, added, until, hex }: Action): boolean {
+  if (!isRefundable) return Boolean(until && !isAhead(until));
   const payWithin = hex ? GIVE_UP_AFTER : PAY_WITHIN;
   return !isWithin(added, isPayment ? payWithin : SPEND_WITHIN);
 }
@@ -43,8 +43,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   if (!heard) return action.markSent();
 
   const { failure, refusal } = heard;
-  if (heard.known + heard.unknown) action.attempts++;
-  action.checkConfirmationUntil = inFuture(ASK_EVERY);
+  action.markChecked(heard.known + heard.unknown > 0);
   const { attempts } = action;
   const isReturn = Boolean(settings.takesBack);
   const fate = fateOf(heard, { refusal, attempts, spendsCoins, isReturn });
@@ -55,13 +54,12 @@ export async function send(action: Action, isRetry = false): Promise<void> {
     throw "actions_waitConfirmation";
   }
   if (fate === "spent" && !isRetry) {
-    action.forgetSend();
+    action.discardTransaction();
     return send(action, true);
   }
   if (isReturn) return endReturn(action, heard.silent);
   if (refusal === options.doneCode) {
-    action.forgetSend();
-    action.inputs = [];
+    action.dropTransaction();
     return action.setCompleted();
   }
   if (UNEXPLAINED.includes(refusal!))
@@ -102,10 +100,8 @@ export async function isOvertaken({ account, object, hex, settings, added }: Act
 
 /** Why it is not handed over any more. */
 function endOf(action: Action): Code | undefined {
-  const { settings, spendsCoins, transaction } = action;
-  if (settings.isOutdated) return "actions_collision";
-  const isPaying = spendsCoins && !settings.takesBack && !transaction;
-  if (isPaying && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
+  if (action.settings.isOutdated) return "actions_collision";
+  if (action.isRefundable && !action.transaction && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
   return action.hex ? undefined : -25; // earlier versions have not kept what they signed
 }
 
@@ -143,11 +139,12 @@ async function sign(action: Action, loadsAnew: boolean): Promise<void> {
   await action.yieldToNewer(); // it may have waited for long
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
-  Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
+  const ttxid = tx.getId();
+  action.sign({ ttxid, hex: tx.toHex(), inputs, outputs });
   action.setUpdated();
   account.trigger(action);
-  if (!settings.takesBack && !account.parent.hasStored(action.ttxid!)) {
-    action.forgetSend();
+  if (!settings.takesBack && !account.parent.hasStored(ttxid)) {
+    action.discardTransaction();
     throw "actions_notStored";
   }
 }

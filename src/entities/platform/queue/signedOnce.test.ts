@@ -153,7 +153,7 @@ test("a tab that hands over an older change learns that there is a newer one", a
   const older = other.getActionById(id)!;
   page.addAction(address, profile("Berta"));
   await minutes(0.01);
-  older.attempts++;
+  older.markChecked(true);
   older.announce();
   page.readOtherTabs();
   expect([page, other].map((tab) => tab.getActionById(id)!.settings.isOutdated)).toEqual([true, true]);

@@ -9,7 +9,6 @@ import { page } from "./page.ts";
 import { spentBy } from "./provenOutputs.ts";
 import type { Actions } from "./queue.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
-import { giveWay } from "./replacement.ts";
 import { isWithin, SECOND, type Time } from "./times.ts";
 import { listOutputs } from "./witnessedOutputs.ts";
 
@@ -75,7 +74,7 @@ export abstract class Unspents {
   }
 
   protected get pending(): Action[] {
-    return this.actions.value.filter(({ hasLeft, givesWay }) => hasLeft && !givesWay);
+    return this.actions.value.filter(({ txid, isCurrent }) => txid && isCurrent);
   }
 
   get isSignedIn(): boolean {
@@ -148,7 +147,7 @@ export abstract class Unspents {
     if (!found.length && !this.#sentElsewhere.length) return;
     this.#sentElsewhere = found;
     const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));
-    for (const action of this.actions.value.filter(isSpent)) action.outputs = []; // they have come, and are gone
+    for (const action of this.actions.value.filter(isSpent)) action.markChangeListed();
     this.trigger();
   }
 
@@ -158,9 +157,9 @@ export abstract class Unspents {
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
       const own = listed.filter(({ txid }) => txid === action.txid);
       if (!own.length) continue;
-      action.outputs = []; // listed here
+      action.markChangeListed();
       const payment = this.actions.value.find(({ id }) => id === action.settings.takesBack);
-      if (payment?.isUndecided) giveWay(payment);
+      if (payment?.stage === "refunding") payment.markReplaced();
       if (!action.spendsCoins && own.some(({ witness }) => witness !== "likely")) action.setCompleted();
     }
     this.trigger();
@@ -224,9 +223,7 @@ export abstract class Unspents {
 
   /** Whose change comes. What a node had taken before a newer change did arrives too, unless both spend the same. */
   get #arriving(): Action[] {
-    const underWay = this.actions.value.filter(
-      ({ stage, hasLeft, givesWay }) => stage === "sent" || (hasLeft && !givesWay),
-    );
+    const underWay = this.actions.value.filter(({ stage, txid, isCurrent }) => stage === "sent" || (txid && isCurrent));
     return underWay.filter(({ settings, inputs = [] }, i) => {
       if (!settings.isOutdated) return true;
       const newer = underWay.slice(i + 1).flatMap((action) => action.inputs ?? []);
@@ -247,7 +244,7 @@ export abstract class Unspents {
     const isListed = (id?: string) => listed.has(this.actions.value.find((action) => action.id === id)?.txid ?? "");
     const arriving = this.#arriving;
     const income = arriving
-      .filter(({ id, isUndecided, settings }) => !isListed(id) && !isUndecided && !isListed(settings.takesBack))
+      .filter(({ id, stage, settings }) => !isListed(id) && stage !== "refunding" && !isListed(settings.takesBack))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
     // as long as what it comes from is listed, or spent here, that counts in its place
     const known = new Set([...this.unspents.value, ...arriving.flatMap(({ inputs = [] }) => inputs)].map(keyOf));

@@ -85,7 +85,7 @@ export class Profiles {
   /** The active account's own change that is on its way from this device. */
   #ownChange(address: string): Action | undefined {
     const account = address === this.#owner() ? this.#queue?.getAccounts()[address] : undefined;
-    return account?.getActions("userInfo", ({ givesWay }) => !givesWay).at(-1);
+    return account?.getActions("userInfo", ({ isCurrent }) => isCurrent).at(-1);
   }
 
   /** What its owner has published from this device, and no block has yet. Without a hash, no node has it either. */

@@ -29,7 +29,9 @@ export async function isAuthor(address: string, postId: string): Promise<boolean
 
 /** Whether this device has sent it and still looks for it: who would pay again now might pay twice. */
 const isFollowed = (actions: Pick<Actions, "getAccounts">, txId: string) =>
-  Object.values(actions.getAccounts()).some((account) => account.actions.value.some((action) => action.isSought(txId)));
+  Object.values(actions.getAccounts()).some((account) =>
+    account.actions.value.some((action) => action.stage === "sent" && action.transaction === txId),
+  );
 
 /**
  * Null when no node knows it. "unclear" when one doesn't and another does, or when one alone denies it. Throws when

@@ -81,12 +81,12 @@ async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCar
   const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
   const sending = action.processingWithIteractions(true).catch(() => {}); // the action tells
   await withTimeout(sending, SIGN_WITHIN_MS, "signing").catch(() => {
-    if (action.hasLeft) return sending;
+    if (action.txid) return sending;
     action.reject("actions_rejectedByTime"); // it is not signed any more
     action.announce();
   });
-  const { rejected, transaction, isUndecided } = action;
-  if (rejected && !isUndecided && !LOST.includes(rejected)) throw rejected;
+  const { rejected, transaction, stage } = action;
+  if (rejected && stage !== "refunding" && !LOST.includes(rejected)) throw rejected;
   return Boolean(transaction && !rejected);
 }
 
@@ -101,9 +101,9 @@ function describe(action: Action): Transfer {
 
 /** The transfer of which it is not known whether it went out. Until that is known there must be no other. */
 export function openTransfer(queue: Actions, address: string): OpenTransfer | null {
-  const isOpen = ({ isPending, transaction, isUndecided }: Action) => isUndecided || (isPending && !transaction);
+  const isOpen = ({ stage }: Action) => ["queued", "signed", "refunding"].includes(stage);
   const [open] = transfersOf(queue, address, isOpen);
-  return open ? { ...describe(open), hasLeft: open.hasLeft, isReturning: open.isUndecided } : null;
+  return open ? { ...describe(open), hasLeft: Boolean(open.txid), isReturning: open.stage === "refunding" } : null;
 }
 
 /** How a transfer ends after its sender was told that it went out, or that nobody knows. */
@@ -111,9 +111,8 @@ const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ig
 
 /** One that can't arrive any more, until its sender knows that. */
 export function lostTransfer(queue: Actions, address: string): LostTransfer | null {
-  const lost = transfersOf(queue, address, ({ rejected, isUndecided }) => LOST.includes(rejected) && !isUndecided).at(
-    -1,
-  );
+  const isLost = ({ rejected, stage }: Action) => LOST.includes(rejected) && stage !== "refunding";
+  const lost = transfersOf(queue, address, isLost).at(-1);
   if (!lost) return null;
   const settle = () => {
     lost.reject("actions_rejected");

@@ -1,0 +1,205 @@
+/**
+ * The state of a chain action. Only the methods here change it.
+ *
+ *   queued ── sign ──▶ signed ── markSent ──▶ sent ── complete ──▶ completed
+ *
+ * `reject` ends each of the first three. Without a signed transaction that is final. A signed one can be mined even so:
+ *
+ *   a payment        refunding ── markReplaced ──▶ refunded ── markConflicted ──▶ rejected
+ *   anything else    abandoned ── markConflicted ──▶ rejected
+ *   for a while      postponed ── retry ──▶ where it was
+ */
+import type { ActionExport, ActionSettings, ActionStatus } from "./action.ts";
+import type { Code } from "./failures.ts";
+import type { Payment } from "./options.ts";
+import { ASK_EVERY, HOUR, inFuture, MINUTE, SECOND, type Time } from "./times.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+/** Follows from the stored fields, and is not stored itself. */
+export type Stage =
+  /** Nothing is signed. */
+  | "queued"
+  /** Signed and broadcast; no node has acknowledged it. */
+  | "signed"
+  /** In the mempool of a node. */
+  | "sent"
+  /** In a block. */
+  | "completed"
+  /** Refused for now; tried again after `rejectWait`. */
+  | "postponed"
+  /** A payment that failed or was cancelled. Its refund is on its way, and either of the two can be mined. */
+  | "refunding"
+  /** The nodes have the refund. The payment can still be mined until that is. */
+  | "refunded"
+  /** Any other action that failed, and can still be mined. */
+  | "abandoned"
+  /** Failed, and can't be mined. */
+  | "rejected";
+
+const FIRST_CHECK_MS = 35 * SECOND;
+const RETRY_AFTER = 2 * MINUTE;
+
+export abstract class Lifecycle {
+  settings: ActionSettings = {};
+  /** The action must be signed before, and is forgotten then. */
+  until: Time = null;
+
+  /** The id of the signed transaction until a node has it. */
+  readonly ttxid?: string;
+  /** The id once a node has it. */
+  readonly transaction: string | null = null;
+  /** The signed transaction. It is broadcast again and again until it is in a block. */
+  readonly hex?: string;
+  /** What it spends. They stay when it is discarded: the next transaction has to share one of them. */
+  readonly inputs?: UnspentOutput[] = [];
+  /** What it pays, and its change until that is listed. */
+  readonly outputs?: Payment[] = [];
+  /** When a node took it. */
+  readonly sent: Time = null;
+  /** The nodes are not asked about it before. */
+  readonly checkConfirmationUntil: Time = null;
+  /** How often they have replied. */
+  readonly attempts: number = 0;
+
+  readonly completed: boolean = false;
+  /** Why it failed. */
+  readonly rejected: Code | null = null;
+  /** The end of a temporary rejection. */
+  readonly rejectWait: Time = null;
+
+  /** Whether a failed transaction is refunded. */
+  abstract get isRefundable(): boolean;
+  /** Unix seconds before which it must not be mined, or 0. */
+  abstract get delayedUntil(): number;
+  /** Tells the listeners, and saves. */
+  abstract announce(): void;
+
+  get stage(): Stage {
+    if (this.rejected) {
+      if (this.rejectWait) return "postponed";
+      if (!this.canBeMined) return "rejected";
+      if (!this.isRefundable) return "abandoned";
+      return this.settings.isOutdated ? "refunded" : "refunding";
+    }
+    if (this.completed) return "completed";
+    if (this.transaction) return "sent";
+    return this.ttxid ? "signed" : "queued";
+  }
+
+  /** What listeners are told. */
+  get status(): ActionStatus {
+    const { stage } = this;
+    if (stage === "completed" || stage === "sent") return stage;
+    return this.rejected && stage !== "refunding" ? "rejected" : "relay";
+  }
+
+  get isPending(): boolean {
+    return !this.completed && !this.rejected;
+  }
+
+  /** Whether its end is open. */
+  get isOnItsWay(): boolean {
+    return this.isPending || this.stage === "postponed" || this.stage === "refunding";
+  }
+
+  /** On its way, and not replaced: its inputs are reserved. */
+  get isCurrent(): boolean {
+    return this.isOnItsWay && !this.settings.isOutdated;
+  }
+
+  /** Of the signed transaction, whether or not a node has it. */
+  get txid(): string | undefined {
+    return this.transaction ?? this.ttxid;
+  }
+
+  /** Whether there is a signed transaction, and neither it nor a conflicting one is in a block. */
+  get canBeMined(): boolean {
+    return Boolean(this.txid && !this.completed && this.inputs?.length);
+  }
+
+  protected set(state: Partial<ActionExport>): void {
+    Object.assign(this, state);
+  }
+
+  sign(transaction: Required<Pick<ActionExport, "ttxid" | "hex" | "inputs" | "outputs">>): void {
+    this.set(transaction);
+  }
+
+  /** Takes over the transaction of a refused action with the same content, so that the chain never has both. */
+  adoptTransaction(refused: Lifecycle): void {
+    const { txid, hex, inputs } = refused;
+    this.set({ ttxid: txid, hex, inputs });
+    refused.set({ inputs: [] });
+  }
+
+  /** Back to "queued": another transaction is signed in place of this one. */
+  discardTransaction(): void {
+    this.set({ ttxid: undefined, hex: undefined, outputs: undefined });
+    this.set({ sent: null, transaction: null, checkConfirmationUntil: null, attempts: 0 });
+  }
+
+  /** The chain has had the same before: no transaction is needed. */
+  dropTransaction(): void {
+    this.discardTransaction();
+    this.set({ inputs: [] });
+  }
+
+  /** A node has it in its mempool. */
+  markSent(): void {
+    const { txid, delayedUntil } = this;
+    const minedFrom = delayedUntil * SECOND || Date.now();
+    if (delayedUntil) this.until = new Date(minedFrom + 12 * HOUR);
+    const checkConfirmationUntil = new Date(minedFrom + FIRST_CHECK_MS);
+    const sent = this.sent ?? new Date();
+    this.set({ transaction: txid, ttxid: undefined, attempts: 1, sent, checkConfirmationUntil });
+    this.announce();
+  }
+
+  /** The nodes were asked about it. */
+  markChecked(hasReply: boolean): void {
+    this.set({ attempts: this.attempts + Number(hasReply), checkConfirmationUntil: inFuture(ASK_EVERY) });
+  }
+
+  /** Its change is listed, or spent already: the balance no longer adds it. */
+  markChangeListed(): void {
+    this.set({ outputs: [] });
+  }
+
+  protected complete(): void {
+    const transaction = this.txid ?? null;
+    this.set({ transaction, hex: undefined, completed: true, rejected: null, rejectWait: null });
+  }
+
+  reject(code: Code): Code {
+    this.set({ rejected: code, rejectWait: null, outputs: [] });
+    return code;
+  }
+
+  /** Makes the rejection temporary. A repeated one does not move its end. */
+  postpone(): void {
+    this.set({ rejectWait: this.rejectWait ?? inFuture(RETRY_AFTER) });
+  }
+
+  retry(): void {
+    this.set({ rejected: null, rejectWait: null });
+  }
+
+  /** A newer change of the same takes its place. What is signed is followed to its end. */
+  supersede(): void {
+    this.settings = { ...this.settings, isOutdated: true };
+    if (!this.txid) this.reject("actions_collision");
+  }
+
+  /** The nodes have a conflicting transaction: this one counts as failed. */
+  markReplaced(): void {
+    if (!this.rejected || !this.settings.isOutdated) this.reject("actions_rejectedFromNodes_ignore");
+    this.settings = { ...this.settings, isOutdated: true };
+    this.announce();
+  }
+
+  /** A conflicting transaction is in a block: this one can't be mined any more. */
+  markConflicted(): void {
+    this.set({ inputs: [] });
+    this.markReplaced();
+  }
+}
