@@ -161,7 +161,9 @@ export class Action extends Lifecycle {
     const times = Object.fromEntries(STORED_TIMES.map((name) => [name, readTime(stored[name])]));
     // earlier versions gave up what the nodes had lost; it is broadcast again
     const rejected = stored.rejected === "actions_rejectedFromNodes" ? null : (stored.rejected ?? null);
-    this.set({ ...copied, ...times, rejected, completed: this.completed || stored.completed });
+    const completed = this.completed || stored.completed;
+    const { inputs = [], outputs = [] } = stored; // earlier versions left them out
+    this.set({ ...copied, ...times, inputs, outputs, rejected, completed });
     this.id = stored.id || this.id;
     this.settings = stored.settings ?? {};
     this.keep = stored.keep || this.keep;

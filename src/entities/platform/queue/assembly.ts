@@ -43,7 +43,7 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
   // those of an older change may be there, though a node that keeps it hides them
   const isOlder = ({ settings, canBeMined, stage }: Action) =>
     canBeMined && stage !== "refunded" && Boolean(settings.isOutdated);
-  const hidden = loadsAnew ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
+  const hidden = loadsAnew ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs);
   const choose = () => {
     const usable = usableOutputs(action, source);
     // after a refusal one node alone may list what is spent

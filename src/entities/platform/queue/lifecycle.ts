@@ -51,9 +51,9 @@ export abstract class Lifecycle {
   /** The signed transaction. It is broadcast again and again until it is in a block. */
   readonly hex?: string;
   /** What it spends. They stay when it is discarded: the next transaction has to share one of them. */
-  readonly inputs?: UnspentOutput[] = [];
+  readonly inputs: UnspentOutput[] = [];
   /** What it pays, and its change until that is listed. */
-  readonly outputs?: Payment[] = [];
+  readonly outputs: Payment[] = [];
   /** When a node took it. */
   readonly sent: Time = null;
   /** The nodes are not asked about it before. */
@@ -114,7 +114,7 @@ export abstract class Lifecycle {
 
   /** Whether there is a signed transaction, and neither it nor a conflicting one is in a block. */
   get canBeMined(): boolean {
-    return Boolean(this.txid && !this.completed && this.inputs?.length);
+    return Boolean(this.txid && !this.completed && this.inputs.length);
   }
 
   protected set(state: Partial<ActionExport>): void {
@@ -134,7 +134,7 @@ export abstract class Lifecycle {
 
   /** Back to "queued": another transaction is signed in place of this one. */
   discardTransaction(): void {
-    this.set({ ttxid: undefined, hex: undefined, outputs: undefined });
+    this.set({ ttxid: undefined, hex: undefined, outputs: [] });
     this.set({ sent: null, transaction: null, checkConfirmationUntil: null, attempts: 0 });
   }
 

@@ -29,7 +29,7 @@ export async function planPayment(action: Action, agreedFee = 0, loadsAnew = fal
   const fixedFee = agreedFee || (options.calculateFee?.(action) ? 0 : ActionOptions.pcTxFee);
   const rate = fixedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
   if (settings.takesBack) {
-    const { inputs = [] } = account.getActionById(settings.takesBack)!;
+    const { inputs } = account.getActionById(settings.takesBack)!;
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
   }

@@ -17,7 +17,7 @@ const MOST_SEARCHED = 50;
 
 /** Whether it spends what is left over of another that is on its way itself. */
 export const needsOther = ({ account, inputs }: Action): boolean =>
-  account.getActions(undefined, ({ isCurrent, txid }) => isCurrent && inputs!.some((input) => input.txid === txid))
+  account.getActions(undefined, ({ isCurrent, txid }) => isCurrent && inputs.some((input) => input.txid === txid))
     .length > 0;
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
@@ -47,9 +47,9 @@ export async function endReturn(action: Action, silent: number): Promise<void> {
 
 /** The chain has taken this one, so others with an output of it can't come any more. */
 export function endReplaced(action: Action): void {
-  const spent = new Set(action.inputs?.map(keyOf));
+  const spent = new Set(action.inputs.map(keyOf));
   const isReplaced = (other: Action) =>
-    other !== action && other.canBeMined && other.inputs!.some((input) => spent.has(keyOf(input)));
+    other !== action && other.canBeMined && other.inputs.some((input) => spent.has(keyOf(input)));
   for (const other of action.account.getActions(undefined, isReplaced)) {
     if (other.isCurrent && !other.spendsCoins)
       other.discardTransaction(); // an older change has come first: this one is signed anew
@@ -64,7 +64,7 @@ export function endReplaced(action: Action): void {
 export async function findRivals({ account, object }: Action, coins: UnspentOutput[]): Promise<Set<string>> {
   const newest = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).slice(0, MOST_SEARCHED);
   const find = async ({ hex, txid, inputs }: Action) => {
-    const spent = new Set(inputs!.map(keyOf));
+    const spent = new Set(inputs.map(keyOf));
     const since = hex ? bitcoin.Transaction.fromHex(hex).nTime - 1 : 0;
     for (const coin of newest) {
       const { own } = await followBack(account.parent.provenOutputs, account.address, [[coin]], since);
@@ -86,7 +86,7 @@ export function claimedOutputs(action: Action, outputs: UnspentOutput[]): Unspen
   const older = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
   const claimed: UnspentOutput[] = [];
   for (const spent of [inputs, ...older.map((other) => other.inputs)]) {
-    const listed = (spent ?? []).flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
+    const listed = spent.flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
     const [surest] = listed.toSorted((a, b) => doubtOf(a) - doubtOf(b));
     if (surest && !listed.some((output) => claimed.includes(output))) claimed.push(surest);
   }

@@ -173,7 +173,7 @@ export abstract class Unspents {
 
   /** With a readiness of true only what is confirmed enough. What a pending action spends is left out. */
   getActualUnspents(readiness?: boolean | "withUnconfirmed", addresses?: string | string[]): UnspentOutput[] {
-    const reserved = new Set(this.pending.flatMap(({ inputs = [] }) => inputs.map(keyOf)));
+    const reserved = new Set(this.pending.flatMap(({ inputs }) => inputs.map(keyOf)));
     const onlyReady = readiness === true;
     return this.unspents.value.filter(
       (output) =>
@@ -224,9 +224,9 @@ export abstract class Unspents {
   /** Whose change comes. What a node had taken before a newer change did arrives too, unless both spend the same. */
   get #arriving(): Action[] {
     const underWay = this.actions.value.filter(({ stage, txid, isCurrent }) => stage === "sent" || (txid && isCurrent));
-    return underWay.filter(({ settings, inputs = [] }, i) => {
+    return underWay.filter(({ settings, inputs }, i) => {
       if (!settings.isOutdated) return true;
-      const newer = underWay.slice(i + 1).flatMap((action) => action.inputs ?? []);
+      const newer = underWay.slice(i + 1).flatMap(({ inputs }) => inputs);
       const taken = new Set([...this.unspents.value, ...newer].map(keyOf));
       return !inputs.some((input) => taken.has(keyOf(input)));
     });
@@ -245,9 +245,9 @@ export abstract class Unspents {
     const arriving = this.#arriving;
     const income = arriving
       .filter(({ id, stage, settings }) => !isListed(id) && stage !== "refunding" && !isListed(settings.takesBack))
-      .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
+      .flatMap(({ outputs }) => outputs.filter(({ address }) => addresses.includes(address)));
     // as long as what it comes from is listed, or spent here, that counts in its place
-    const known = new Set([...this.unspents.value, ...arriving.flatMap(({ inputs = [] }) => inputs)].map(keyOf));
+    const known = new Set([...this.unspents.value, ...arriving.flatMap(({ inputs }) => inputs)].map(keyOf));
     const isNews = ({ txid, from }: { txid: string; from: string[] }) =>
       !listed.has(txid) && !from.some((key) => known.has(key));
     income.push(...this.#sentElsewhere.filter((output) => addresses.includes(output.address) && isNews(output)));

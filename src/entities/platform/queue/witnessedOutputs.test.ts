@@ -385,5 +385,5 @@ test("coins that both nodes knew come before those that one alone lists, also af
   const comment = new Comment("a".repeat(64));
   comment.message.set("hello");
   const { inputs } = await next.addActionAndSendIfCan(comment, null, address);
-  expect(known).toContain(inputs![0].txid);
+  expect(known).toContain(inputs[0].txid);
 });

@@ -28,7 +28,7 @@ async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOu
   );
   const since = Math.min(...(await Promise.all(times))) - CLOCK_DIFFERENCE;
   const { own, isWhole } = await followBack(provenOutputs, address, since < Infinity ? lists : [], since);
-  const here = actions.value.flatMap(({ completed, inputs }) => (completed && inputs) || []);
+  const here = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
 

@@ -459,7 +459,7 @@ describe("while one of two nodes is silent", () => {
     const keep = (call: () => unknown) => (kept.push(call), actions.value.findLast(({ ttxid }) => ttxid)!.ttxid);
     const arrive = await callOff(queue, keep);
     const { hex, txid, inputs, outputs } = actions.value[1];
-    const made = { ...inputs![0], ...outputs![0], txid, vout: 0 };
+    const made = { ...inputs[0], ...outputs[0], txid, vout: 0 };
     const isOther = ({ amount }: { amount: number }) => amount !== 5;
     fund(9);
     disturb.txunspent = Array(99).fill((call: () => (typeof made)[]) => [...call().filter(isOther), made]);
