@@ -13,7 +13,7 @@ import { lookUpWide } from "./lookup.ts";
 import { ActionOptions, type KindRules } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { processAndHandle, takeStep } from "./processing.ts";
-import { endReplaced, takeBack } from "./replacement.ts";
+import { endConflicting, refund } from "./replacement.ts";
 import { isOvertaken } from "./sending.ts";
 import { DAY, HOUR, inFuture, readTime, type Time } from "./times.ts";
 
@@ -121,7 +121,7 @@ export class Action extends Lifecycle {
   /** It is in a block. */
   setCompleted(): void {
     this.complete();
-    endReplaced(this);
+    endConflicting(this);
     this.options.change?.(this, this.account);
     this.announce();
   }
@@ -132,7 +132,7 @@ export class Action extends Lifecycle {
     this.reject("actions_rejectedByUser");
     this.announce();
     if (this.stage !== "refunding") return;
-    takeBack(this);
+    refund(this);
     this.account.processing();
   }
 

@@ -1,4 +1,4 @@
-/** Turns a record into a signed transaction: chooses the outputs to spend, pays, returns the change, signs. */
+/** Turns a record into a signed transaction: chooses the inputs, adds payments and change, signs. */
 import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import type { Action } from "./action.ts";
@@ -8,7 +8,7 @@ import { ActionOptions, type Payment } from "./options.ts";
 import { nodeCall, payloadOf, type NodeCall } from "./payload.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { doubtOf } from "./readiness.ts";
-import { claimedOutputs } from "./replacement.ts";
+import { sharedInputs } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface Assembled extends NodeCall {
@@ -16,17 +16,17 @@ export interface Assembled extends NodeCall {
   /** Coins; absent when no fee was given. */
   calculatedFee?: number;
   inputs: UnspentOutput[];
-  /** Without the payload. */
+  /** Without the OP_RETURN output. */
   outputs: Payment[];
 }
 
 const LEAST_SPLIT = toUnits(0.001);
 const LARGE_CHANGE = toUnits(0.5);
 const DELAYED_SEQUENCE = 0xfffffffe;
-/** A page that signs for longer stops to breathe. */
+/** After signing for that long, the page gets time to respond. */
 const SIGNING_MS = 20;
 
-/** With `loadsAnew`, a node is asked for the account's outputs, however young the known ones are. Fees are in coins. */
+/** With `loadsAnew`, the account's outputs are loaded first, however recent the known list is. Fees are in coins. */
 export async function assemble(action: Action, loadsAnew = false, fee?: number): Promise<Assembled> {
   const plan = action.spendsCoins ? planPayment : planRecord;
   const { inputs, outputs, fee: calculatedFee } = await plan(action, fee, loadsAnew);
@@ -34,24 +34,24 @@ export async function assemble(action: Action, loadsAnew = false, fee?: number):
   return { tx, calculatedFee, inputs, outputs, ...nodeCall(action, tx.toHex()) };
 }
 
-/** What leaves the account is a fee. */
+/** For a record that pays only a fee. */
 async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Promise<PaymentPlan> {
   const { account, options } = action;
   const fee = givenFee || ActionOptions.pcTxFee;
   const source = sourceAddresses(action);
   await findCandidates(action, source, loadsAnew);
-  // those of an older change may be there, though a node that keeps it hides them
+  // a node that has the older change in its mempool no longer lists its inputs, though they can be shared
   const isOlder = ({ settings, canBeMined, stage }: Action) =>
     canBeMined && stage !== "refunded" && Boolean(settings.isOutdated);
   const hidden = loadsAnew ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs);
   const choose = () => {
     const usable = usableOutputs(action, source);
-    // after a refusal one node alone may list what is spent
+    // after a refusal, what one node alone lists is probably spent
     const isSure = ({ witness }: UnspentOutput) => !loadsAnew || !witness || witness === "found";
     const sure = usable.filter(isSure);
     const leastDoubt = Math.min(...(sure.length ? sure : usable).map(doubtOf));
     const surest = usable.filter((output) => doubtOf(output) === leastDoubt);
-    const inputs = getBestInputs(surest, fee, claimedOutputs(action, [...usable, ...hidden]).filter(isSure));
+    const inputs = getBestInputs(surest, fee, sharedInputs(action, [...usable, ...hidden]).filter(isSure));
     const change = sumUnits(inputs) - toUnits(fee);
     if (change <= 0) throw "actions_totalAmountZero";
     const parts = options.destination ? [change] : splitChange(action, usable.length, change);
@@ -63,7 +63,7 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
   });
 }
 
-/** Several small outputs let an account act several times before its change is confirmed. */
+/** Several change outputs let the account send several transactions before the next block. */
 function splitChange({ account }: Action, usable: number, net: number): number[] {
   if (usable >= ActionOptions.optimizeUnspentsMin || net <= LEAST_SPLIT) return [net];
   const isLarge = net > LARGE_CHANGE && !account.wasdvii;

@@ -7,26 +7,26 @@ import type { UnspentOutput } from "./unspents.ts";
 
 export const DUST = toUnits(ActionOptions.dustValue);
 const SMALL_AMOUNT = 10;
-/** Outputs that have been listed within so many seconds are good enough for a first try, and to reckon a fee. */
+/** Seconds. A list that is younger is good enough for a first try and to estimate a fee. */
 export const RECENT = 60;
 
-/** The first of them gets the change. */
+/** The addresses whose outputs are spent. The first gets the change. */
 export function sourceAddresses(action: Action): string[] {
   const source = action.options.addresses?.(action, action.account) ?? [];
   return source.length ? source : [action.account.address];
 }
 
-/** The outputs on the kind's own source addresses. */
+/** The outputs on the source addresses. */
 export function filterUnspents(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
   const source = sourceAddresses(action);
   return outputs.filter(({ address }) => source.includes(address));
 }
 
-/** A newcomer's profile must not wait for the confirmation of the coins that it was given. */
+/** A profile may spend unconfirmed outputs, so that a newcomer need not wait for a block. */
 export const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
   account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 
-/** Sees to it that there are some, or tells why not. */
+/** Loads the outputs if needed. Fails with the reason when there are none to spend. */
 export async function findCandidates(action: Action, source: string[], loadsAnew: boolean): Promise<void> {
   const { account } = action;
   const areThere = () => usableOutputs(action, source).length > 0;
@@ -40,13 +40,13 @@ export async function findCandidates(action: Action, source: string[], loadsAnew
 }
 
 /**
- * Chooses inputs that come near the value in coins. Some chance keeps tabs and devices that share an account from always
- * choosing the same ones. Those in `claimed` are among them in any case.
+ * Chooses inputs that come near the value in coins, partly at random, so that devices sharing an account rarely choose
+ * the same ones. Those in `shared` are always included.
  */
 export function getBestInputs(
   outputs: readonly UnspentOutput[],
   value: number,
-  claimed: readonly UnspentOutput[] = [],
+  shared: readonly UnspentOutput[] = [],
 ): UnspentOutput[] {
   const wanted = toUnits(value) || 1;
   const least = wanted < SMALL_AMOUNT && outputs.length > ActionOptions.optimizeUnspentsMax ? 5 : 0;
@@ -54,10 +54,10 @@ export function getBestInputs(
   if (!isEnoughForFloor) console.warn("[action] the account's outputs are all dust");
   const target = Math.max(wanted, isEnoughForFloor ? DUST : 0);
 
-  const others = outputs.filter((output) => !claimed.includes(output));
+  const others = outputs.filter((output) => !shared.includes(output));
   let candidates = others.map((output) => ({ output, units: toUnits(output.amount) }));
-  const chosen = [...claimed];
-  let sum = sumUnits(claimed);
+  const chosen = [...shared];
+  let sum = sumUnits(shared);
   while (candidates.length && (sum < target || chosen.length < least)) {
     const shortfall = Math.max(target - sum, 0);
     const distance = ({ units }: { units: number }) => Math.abs(units - shortfall);

@@ -1,42 +1,47 @@
-/** What is to be done with a signed transaction, given what the nodes say of it. */
+/** What becomes of a signed transaction, given what the nodes reply. */
 import { MAY_BE_SPENT, type Code } from "./failures.ts";
 
 /** Numbers of nodes. */
-export interface Word {
-  /** They have it, in a block or not yet. */
+export interface Replies {
+  /** They have it, in the mempool or in a block. */
   known: number;
   /** Those of them that have it in a block. */
   confirmed: number;
   unknown: number;
-  /** For whose word it waits. */
+  /** No reply yet that counts. */
   silent: number;
 }
 
-export interface Concern {
-  /** Why a node doesn't take it. */
+export interface Attempt {
+  /** Why a node refuses it. */
   refusal?: Code;
-  /** How often nodes have been asked. */
+  /** How often nodes have replied so far. */
   attempts: number;
   spendsCoins: boolean;
-  /** It takes coins back. */
-  isReturn?: boolean;
+  isRefund?: boolean;
 }
 
-export type Fate = "arrived" | "open" | "spent" | "refused";
+export type Fate =
+  | "confirmed"
+  /** Ask again later. */
+  | "pending"
+  /** Its inputs are spent: sign another. */
+  | "spent"
+  | "refused";
 
 /**
- * After so many attempts, about one a minute, the word of one node is enough. Only what a page has asked counts, since the device's
- * clock may jump.
+ * After so many attempts, about one a minute, one node's reply is enough. Attempts are counted, not minutes, since the
+ * clock of the device may jump.
  */
 const ATTEMPTS_FOR_REFUSAL = 5;
 export const ATTEMPTS_FOR_COINS = 200;
 
-export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Concern): Fate {
-  const { refusal, attempts, spendsCoins, isReturn } = concern;
+export function fateOf({ confirmed, known, unknown, silent }: Replies, attempt: Attempt): Fate {
+  const { refusal, attempts, spendsCoins, isRefund } = attempt;
   const haveAllConfirmed = known + unknown + silent <= confirmed;
-  if (confirmed) return haveAllConfirmed || attempts >= ATTEMPTS_FOR_COINS ? "arrived" : "open";
-  if (known || refusal === undefined) return "open";
-  const waitsForSilent = silent !== 0 && !isReturn && attempts < ATTEMPTS_FOR_REFUSAL;
-  if (waitsForSilent) return "open";
+  if (confirmed) return haveAllConfirmed || attempts >= ATTEMPTS_FOR_COINS ? "confirmed" : "pending";
+  if (known || refusal === undefined) return "pending";
+  const waitsForSilent = silent !== 0 && !isRefund && attempts < ATTEMPTS_FOR_REFUSAL;
+  if (waitsForSilent) return "pending";
   return MAY_BE_SPENT.includes(refusal) && !spendsCoins ? "spent" : "refused";
 }

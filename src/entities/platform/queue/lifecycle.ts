@@ -1,13 +1,15 @@
 /**
  * The state of a chain action. Only the methods here change it.
  *
- *   queued ── sign ──▶ signed ── markSent ──▶ sent ── complete ──▶ completed
+ *   queued ── sign ──▶ signed ── markSent ──▶ sent ── setCompleted ──▶ completed
  *
- * `reject` ends each of the first three. Without a signed transaction that is final. A signed one can be mined even so:
+ * `reject` ends each of the first three. Without a signed transaction that is final. A signed one can still be mined,
+ * and is completed then, until a conflicting one is confirmed:
  *
  *   a payment        refunding ── markReplaced ──▶ refunded ── markConflicted ──▶ rejected
  *   anything else    abandoned ── markConflicted ──▶ rejected
- *   for a while      postponed ── retry ──▶ where it was
+ *
+ * A temporary rejection leads to "postponed", and `retry` back to where the action was.
  */
 import type { ActionExport, ActionSettings, ActionStatus } from "./action.ts";
 import type { Code } from "./failures.ts";
@@ -29,7 +31,7 @@ export type Stage =
   | "postponed"
   /** A payment that failed or was cancelled. Its refund is on its way, and either of the two can be mined. */
   | "refunding"
-  /** The nodes have the refund. The payment can still be mined until that is. */
+  /** Its refund is in a block, though not at all nodes yet: until then the payment is watched. */
   | "refunded"
   /** Any other action that failed, and can still be mined. */
   | "abandoned"
@@ -190,14 +192,14 @@ export abstract class Lifecycle {
     if (!this.txid) this.reject("actions_collision");
   }
 
-  /** The nodes have a conflicting transaction: this one counts as failed. */
+  /** A node has a conflicting transaction in a block: this one counts as failed. */
   markReplaced(): void {
     if (!this.rejected || !this.settings.isOutdated) this.reject("actions_rejectedFromNodes_ignore");
     this.settings = { ...this.settings, isOutdated: true };
     this.announce();
   }
 
-  /** A conflicting transaction is in a block: this one can't be mined any more. */
+  /** All nodes have a conflicting transaction in a block: this one can't be mined any more. */
   markConflicted(): void {
     this.set({ inputs: [] });
     this.markReplaced();

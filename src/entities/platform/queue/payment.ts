@@ -1,4 +1,4 @@
-/** What it spends and costs when coins leave the account, reckoned in whole units before anything is signed. */
+/** Chooses the inputs, outputs and fee of a transaction that pays more than a fee. Sums are in whole units. */
 import type { Action } from "./action.ts";
 import { DUST, findCandidates, RECENT, sourceAddresses } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
@@ -6,14 +6,14 @@ import { keyOf } from "./lookup.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { payloadOf } from "./payload.ts";
 import { surestFirst } from "./readiness.ts";
-import { claimedOutputs, findRivals } from "./replacement.ts";
+import { sharedInputs, findExclusiveOutputs } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface PaymentPlan {
   inputs: UnspentOutput[];
   /** The receivers, then the change. */
   outputs: Payment[];
-  /** Coins: exactly what the inputs hold beyond the outputs. */
+  /** Coins: the sum of the inputs less that of the outputs. */
   fee: number;
 }
 
@@ -22,7 +22,7 @@ const MOST_INPUTS = 300;
 export const HIGHEST_FEE_RATE = 0.000012495;
 export const HIGHEST_FEE = 0.0999;
 
-/** With an agreed fee, in coins, the payment costs just that or fails. `loadsAnew`: as in `assemble`. */
+/** With an agreed fee, in coins, the payment costs exactly that or fails. `loadsAnew`: as in `assemble`. */
 export async function planPayment(action: Action, agreedFee = 0, loadsAnew = false): Promise<PaymentPlan> {
   const { account, options, settings } = action;
   const source = sourceAddresses(action);
@@ -35,11 +35,17 @@ export async function planPayment(action: Action, agreedFee = 0, loadsAnew = fal
   }
   if (!options.isPayment) await findCandidates(action, source, loadsAnew);
   else if (!(await account.updateUnspents(loadsAnew ? 0 : RECENT))) throw "actions_inputs_not_updated";
-  const rivals = await findRivals(action, account.getActualUnspents(true, source));
-  return account.choose(() => reckon(action, source, rivals, rate, fixedFee));
+  const exclusive = await findExclusiveOutputs(action, account.getActualUnspents(true, source));
+  return account.choose(() => choosePlan(action, source, exclusive, rate, fixedFee));
 }
 
-function reckon(action: Action, source: string[], rivals: Set<string>, rate: number, fixedFee: number): PaymentPlan {
+function choosePlan(
+  action: Action,
+  source: string[],
+  exclusive: Set<string>,
+  rate: number,
+  fixedFee: number,
+): PaymentPlan {
   const { account, options } = action;
   const usable = account.getActualUnspents(true, source);
   const payments = options.destination!(action, account);
@@ -51,16 +57,16 @@ function reckon(action: Action, source: string[], rivals: Set<string>, rate: num
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
-  const excluding = usable.filter((output) => rivals.has(keyOf(output)));
-  if (excluding.length < rivals.size) throw "actions_inputs_not_updated";
-  const claimed = [...new Set([...excluding, ...claimedOutputs(action, usable)])];
-  const others = usable.filter((output) => !claimed.includes(output)).toSorted(surestFirst);
-  for (const output of [...claimed, ...others].slice(0, MOST_INPUTS)) {
+  const excluding = usable.filter((output) => exclusive.has(keyOf(output)));
+  if (excluding.length < exclusive.size) throw "actions_inputs_not_updated";
+  const required = [...new Set([...excluding, ...sharedInputs(action, usable)])];
+  const others = usable.filter((output) => !required.includes(output)).toSorted(surestFirst);
+  for (const output of [...required, ...others].slice(0, MOST_INPUTS)) {
     inputs.push(output);
     held += toUnits(output.amount);
     fee = feeFor(inputs.length);
     needed = includesFee ? amount : amount + fee;
-    if (held >= needed && inputs.length >= claimed.length) break;
+    if (held >= needed && inputs.length >= required.length) break;
   }
   if (!inputs.length || held < needed) throw shortage(action, source, needed, usable.length);
 
@@ -75,7 +81,7 @@ function reckon(action: Action, source: string[], rivals: Set<string>, rate: num
   return { inputs, outputs, fee: toCoins(cost) };
 }
 
-/** Bytes, with signatures of their greatest length. */
+/** Bytes, with signatures at their greatest length. */
 const sizeOf = (inputs: number, outputs: number, note: number) =>
   18 + 148 * inputs + 34 * outputs + (note && note + 10);
 

@@ -3,7 +3,7 @@
  */
 import type { Action } from "./action.ts";
 import { codeOf, type Code } from "./failures.ts";
-import { takeBack } from "./replacement.ts";
+import { refund } from "./replacement.ts";
 import { isTooLate, send } from "./sending.ts";
 import { ASK_EVERY, inFuture, isAhead, SECOND } from "./times.ts";
 
@@ -22,7 +22,7 @@ const TEMPORARY: Code[] = [
 export async function takeStep(action: Action): Promise<void> {
   if (action.completed) throw "actions_completed";
   if (action.rejectWait && !isAhead(action.rejectWait)) action.retry();
-  if (action.stage === "refunding") takeBack(action);
+  if (action.stage === "refunding") refund(action);
   else if (action.rejected && !(action.settings.isOutdated && action.canBeMined)) throw action.rejected;
   const longest = action.delayedUntil ? Infinity : ASK_EVERY;
   if (isAhead(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";

@@ -1,7 +1,9 @@
 /**
- * Whatever is signed may arrive, since some node may have kept it. Only another transaction that spends one of its outputs stops it:
- * the chain has one of the two then, never both. So a newer change spends an output of the older one, and coins that were refused or
- * called off are sent back to their owner, whose next payment spends what has come back.
+ * A signed transaction can be mined at any time, since some node may have kept it. Only a conflicting one rules that
+ * out: both spend the same output, so the chain takes one of them, never both. That is why
+ * - a newer change shares an input with the older one that it replaces,
+ * - a payment that failed or was cancelled is double-spent back to its sender: its refund,
+ * - and the next payment spends the refund, or whatever else descends from a conflict with the failed one.
  */
 import { bitcoin } from "../chain/index.ts";
 import { Transaction } from "../records/index.ts";
@@ -15,25 +17,26 @@ import type { UnspentOutput } from "./unspents.ts";
 
 const MOST_SEARCHED = 50;
 
-/** Whether it spends what is left over of another that is on its way itself. */
-export const needsOther = ({ account, inputs }: Action): boolean =>
+/** Whether it spends the change of another action that is on its way itself. */
+export const spendsUnconfirmed = ({ account, inputs }: Action): boolean =>
   account.getActions(undefined, ({ isCurrent, txid }) => isCurrent && inputs.some((input) => input.txid === txid))
     .length > 0;
 
-/** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
-export function takeBack({ account, id }: Action): void {
-  const isReturn = ({ settings, isOnItsWay }: Action) => settings.takesBack === id && isOnItsWay;
-  if (!account.getActions("transaction", isReturn).length) account.addAction(new Transaction(), 1, { takesBack: id });
+/** Queues a refund of the payment, unless there is one. */
+export function refund({ account, id }: Action): void {
+  const isRefund = ({ settings, isOnItsWay }: Action) => settings.takesBack === id && isOnItsWay;
+  if (!account.getActions("transaction", isRefund).length) account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
-/** What should take coins back is refused: a node has the payment, which goes on then, or what it needs is gone. */
-export async function endReturn(action: Action, silent: number): Promise<void> {
+/** The nodes refuse a refund: one of them has the payment, which goes on then, or its inputs are spent otherwise. */
+export async function endRefund(action: Action, silent: number): Promise<void> {
   const { account, settings, attempts } = action;
   const payment = account.getActionById(settings.takesBack!);
   const nodes = payment && (await lookUpWide(account.parent.api, payment.txid!));
   if (payment && !nodes?.known && silent && attempts < ATTEMPTS_FOR_COINS) {
     await account.loadUnspents();
-    await findRivals(payment, account.getActualUnspents(true)); // another device has spent them
+    // fails unless another device has spent the inputs
+    await findExclusiveOutputs(payment, account.getActualUnspents(true));
     action.markChangeListed();
     if (payment.stage === "refunding") payment.markReplaced();
     throw "actions_waitConfirmation";
@@ -45,23 +48,23 @@ export async function endReturn(action: Action, silent: number): Promise<void> {
   payment.markSent();
 }
 
-/** The chain has taken this one, so others with an output of it can't come any more. */
-export function endReplaced(action: Action): void {
+/** This one is in a block, so those that share an input with it can't be mined any more. */
+export function endConflicting(action: Action): void {
   const spent = new Set(action.inputs.map(keyOf));
-  const isReplaced = (other: Action) =>
+  const isConflicting = (other: Action) =>
     other !== action && other.canBeMined && other.inputs.some((input) => spent.has(keyOf(input)));
-  for (const other of action.account.getActions(undefined, isReplaced)) {
+  for (const other of action.account.getActions(undefined, isConflicting)) {
     if (other.isCurrent && !other.spendsCoins)
-      other.discardTransaction(); // an older change has come first: this one is signed anew
+      other.discardTransaction(); // an older change was mined first: sign this one anew
     else other.markConflicted();
   }
 }
 
 /**
- * For each payment of the same kind that was given up, a coin that there is only if that one doesn't arrive: it comes from another
- * transaction with an output of that one. Whoever spends it never pays beside that one.
+ * For each failed payment of the same kind, one output that exists only if that payment is not mined, since it descends
+ * from a conflicting transaction. A new payment that spends it can't be mined beside the failed one.
  */
-export async function findRivals({ account, object }: Action, coins: UnspentOutput[]): Promise<Set<string>> {
+export async function findExclusiveOutputs({ account, object }: Action, coins: UnspentOutput[]): Promise<Set<string>> {
   const newest = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).slice(0, MOST_SEARCHED);
   const find = async ({ hex, txid, inputs }: Action) => {
     const spent = new Set(inputs.map(keyOf));
@@ -78,17 +81,17 @@ export async function findRivals({ account, object }: Action, coins: UnspentOutp
 }
 
 /**
- * One output for each transaction that must not arrive beside this one. What an earlier transaction of this action has claimed comes
- * first in its inputs, and is claimed again.
+ * One input to share with each transaction that must not be mined beside this one: those that it replaces, and an
+ * earlier one of the same action. The shared input comes first in `inputs`, and is shared with the next one too.
  */
-export function claimedOutputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
+export function sharedInputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
   const { account, inputs } = action;
-  const older = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
-  const claimed: UnspentOutput[] = [];
-  for (const spent of [inputs, ...older.map((other) => other.inputs)]) {
+  const replaced = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
+  const shared: UnspentOutput[] = [];
+  for (const spent of [inputs, ...replaced.map((other) => other.inputs)]) {
     const listed = spent.flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
     const [surest] = listed.toSorted((a, b) => doubtOf(a) - doubtOf(b));
-    if (surest && !listed.some((output) => claimed.includes(output))) claimed.push(surest);
+    if (surest && !listed.some((output) => shared.includes(output))) shared.push(surest);
   }
-  return claimed;
+  return shared;
 }

@@ -1,6 +1,6 @@
 /**
- * Signs an action's transaction and hands it to the nodes. What is signed stays: it is stored, and handed to all of them again and again
- * until it has arrived or another has taken its place. The same wish is signed anew only when the outputs of the first transaction are gone.
+ * Signs an action's transaction and broadcasts it. The signed transaction is stored, and broadcast to all nodes again
+ * and again until it or a conflicting one is in a block. Another is signed in its place only when its inputs are spent.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { bitcoin } from "../chain/index.ts";
@@ -12,44 +12,45 @@ import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
 import { historySince } from "./ownHistory.ts";
 import { isOfKind } from "./provenOutputs.ts";
-import { endReturn, needsOther } from "./replacement.ts";
+import { endRefund, spendsUnconfirmed } from "./replacement.ts";
 import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
 const GIVE_UP_AFTER = 20 * MINUTE;
-/** Whoever takes it later is found out when it is asked again. */
+/** A node that takes the transaction later is found out by the next look-up. */
 const PATIENCE_MS = 3 * SECOND;
 const COINS_PATIENCE_MS = 10 * SECOND;
-/** With who was silent a moment ago. */
+/** For a node that was silent a moment ago. */
 const SHORT_PATIENCE_MS = SECOND / 2;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
-/** A payment is signed at once or never. Should no node take it then, nobody is surprised by it hours later. */
+/** A payment is signed within a minute or never, and given up after a while: nobody expects it hours later. */
 export function isTooLate({ isPayment, isRefundable, added, until, hex }: Action): boolean {
   if (!isRefundable) return Boolean(until && !isAhead(until));
   const payWithin = hex ? GIVE_UP_AFTER : PAY_WITHIN;
   return !isWithin(added, isPayment ? payWithin : SPEND_WITHIN);
 }
 
+/** Signs the transaction if there is none, broadcasts it, and acts on what the nodes reply. */
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
   if (action.txid) await action.yieldToNewer();
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
   const { txid, transaction } = action;
-  const heard = await hear(action);
-  if (action.completed) return; // its change was listed meanwhile
-  if (action.txid !== txid) return send(action); // an older change has come first: this one is signed anew
-  if (!heard) return action.markSent();
+  const replies = await broadcastAndLookUp(action);
+  if (action.completed) return; // its change output was listed meanwhile
+  if (action.txid !== txid) return send(action); // a conflicting transaction was mined first, and this one discarded
+  if (replies === "taken") return action.markSent();
 
-  const { failure, refusal } = heard;
-  action.markChecked(heard.known + heard.unknown > 0);
+  const { failure, refusal, known, unknown, silent } = replies;
+  action.markChecked(known + unknown > 0);
   const { attempts } = action;
-  const isReturn = Boolean(settings.takesBack);
-  const fate = fateOf(heard, { refusal, attempts, spendsCoins, isReturn });
-  if (fate === "arrived") return action.setCompleted();
-  if (fate === "open") {
-    if (heard.known && !transaction) return action.markSent();
+  const isRefund = Boolean(settings.takesBack);
+  const fate = fateOf(replies, { refusal, attempts, spendsCoins, isRefund });
+  if (fate === "confirmed") return action.setCompleted();
+  if (fate === "pending") {
+    if (known && !transaction) return action.markSent();
     action.save();
     throw "actions_waitConfirmation";
   }
@@ -57,7 +58,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
     action.discardTransaction();
     return send(action, true);
   }
-  if (isReturn) return endReturn(action, heard.silent);
+  if (isRefund) return endRefund(action, silent);
   if (refusal === options.doneCode) {
     action.dropTransaction();
     return action.setCompleted();
@@ -70,45 +71,46 @@ export async function send(action: Action, isRetry = false): Promise<void> {
 }
 
 /**
- * Offers it to the nodes, and asks all of them for it, since one may refuse what another has. Nothing when one has just
- * taken it. Coins wait for those who say nothing; anything else goes by the word of those who answer.
+ * All nodes are asked for the transaction, since one may refuse what another has; but not when one has just taken it.
+ * An action that spends coins waits for silent nodes, any other goes by those that reply.
  */
-async function hear(action: Action) {
+async function broadcastAndLookUp(action: Action) {
   const { account, spendsCoins, transaction, txid } = action;
   const { api } = account.parent;
-  const { isTaken, failure, open } = await offer(action);
-  if (isTaken && !transaction) return undefined;
+  const { isTaken, failure, open } = await broadcast(action);
+  if (isTaken && !transaction) return "taken";
   const nodes = await lookUpWide(api, txid!, account.address);
   const refusal = failure === undefined ? undefined : codeOf(failure);
-  const isEarly = !nodes.known && needsOther(action); // what it spends may still come
+  const isEarly = !nodes.known && spendsUnconfirmed(action); // the node may lack the transaction before it
   let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));
   if (spendsCoins) silent = nodes.known ? nodes.silent : Math.max(nodes.silent, open + Number(isEarly));
-  // until its change is listed, its coins stay reserved
+  // its inputs stay reserved until its change output is listed
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
   return { ...nodes, silent, confirmed, failure, refusal };
 }
 
-/** Whether another device has published the profile since this one was signed, or has begun to wait: it would undo that. */
+/** Whether another device has published a newer profile, which this one would undo. */
 export async function isOvertaken({ account, object, hex, settings, added }: Action): Promise<boolean> {
   if (object.type !== "userInfo" || settings.isOutdated || (!hex && isWithin(added, MINUTE))) return false;
   const { timeDifference = 0 } = account.parent.app.platform;
   const since = hex ? bitcoin.Transaction.fromHex(hex).nTime : Number(added) / SECOND + timeDifference;
   const { own } = await historySince(account.parent.provenOutputs, account.address, since);
-  const fromHere = account.getActions().map(({ txid }) => txid); // while the clock was wrong they may have got a later time
+  // this device's own may have a later time, from when its clock was wrong
+  const fromHere = account.getActions().map(({ txid }) => txid);
   return own.some((made) => isOfKind(made, object.type) && !fromHere.includes(made.getId()));
 }
 
-/** Why it is not handed over any more. */
-function endOf(action: Action): Code | undefined {
+/** Why the transaction is not broadcast any more. */
+function stopReason(action: Action): Code | undefined {
   if (action.settings.isOutdated) return "actions_collision";
   if (action.isRefundable && !action.transaction && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
-  return action.hex ? undefined : -25; // earlier versions have not kept what they signed
+  return action.hex ? undefined : -25; // earlier versions have not stored what they signed
 }
 
-/** Gives it to all nodes at once. `open`: how many have not refused it. */
-async function offer(action: Action) {
+/** Gives the transaction to all nodes at once. `open`: how many have not refused it. */
+async function broadcast(action: Action) {
   const { account, txid, spendsCoins } = action;
-  const end = action.rejected ? undefined : endOf(action);
+  const end = action.rejected ? undefined : stopReason(action);
   if (end || action.rejected) return { isTaken: false, failure: end, open: 0 };
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
@@ -132,12 +134,12 @@ async function offer(action: Action) {
   return { isTaken, failure: refusals[0], open: asked.length - refusals.length };
 }
 
-/** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */
+/** The transaction is stored before any node gets it, so that a reload broadcasts the same one again. */
 async function sign(action: Action, loadsAnew: boolean): Promise<void> {
   const { account, isPayment, settings } = action;
   const { tx, inputs, outputs } = await assemble(action, loadsAnew, settings.calculateFee);
   await action.yieldToNewer(); // it may have waited for long
-  if (action.rejected) throw action.rejected; // called off meanwhile
+  if (action.rejected) throw action.rejected; // cancelled meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   const ttxid = tx.getId();
   action.sign({ ttxid, hex: tx.toHex(), inputs, outputs });
