@@ -27,9 +27,9 @@ export interface AccountExport {
 const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
-/** Of more outputs none is stored: they are asked for anew after a reload. */
+/** A longer list of outputs is not stored, but loaded again after a reload. */
 const MOST_STORED = 1000;
-/** Rejections that are still worth something after a reload, beside the node's own codes. */
+/** Rejections that are kept over a reload, beside the nodes' own codes. */
 const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];
 
 const isWorthKeeping = ({ rejected }: ActionExport) =>
@@ -65,7 +65,7 @@ export class Account extends Unspents {
     this.status.value = Boolean(isRegistered);
   }
 
-  /** Whether the chain has the account's profile. Nobody tells the queue after a sign-in, so it asks a node itself. */
+  /** Whether the chain has the account's profile. After a sign-in only a node knows. */
   async isRegistered(): Promise<boolean> {
     if (this.status.value) return true;
     this.#askingStatus ??= withTimeout(this.#askStatus(), ASK_STATUS_LIMIT, "account status").catch((error) => {
@@ -110,7 +110,7 @@ export class Account extends Unspents {
       if (other.rejected) other.reject("actions_collision"); // it is not tried again
       other.announce();
     }
-    // what was refused may arrive all the same: who writes it again means the same one
+    // a refused transaction can still be mined, so the same content goes out with it again, not with a second one
     const isRefused = (other: Action) => other.stage === "abandoned" && !other.spendsCoins && isSame(other);
     const refused = subject || action.spendsCoins ? undefined : this.getActions(record.type, isRefused).at(-1);
     if (refused?.hex) action.adoptTransaction(refused);
@@ -122,7 +122,7 @@ export class Account extends Unspents {
     return this.actions.value.filter((action) => (!type || action.object.type === type) && filter(action));
   }
 
-  /** What views show until the chain has it; raw actions in place of their display forms when asked. */
+  /** What views show until it is in a block: display forms, or the actions themselves. */
   getTempActions(type?: string, filter?: (action: Action) => boolean, isRaw = false): unknown[] {
     const isTemporary = (action: Action) =>
       (!action.completed || Boolean(action.keep)) && (!action.rejected || action.controlReject());
@@ -140,7 +140,7 @@ export class Account extends Unspents {
     action.rejectedByUser();
   }
 
-  /** Takes every action one step further, unless its last one is still under way. */
+  /** Starts the next step of every action whose last one has ended. */
   processing(): void {
     const { willChange } = this.unspents;
     if (willChange && !isAhead(willChange.until)) {
@@ -151,7 +151,7 @@ export class Account extends Unspents {
 
     const open = this.actions.value.filter(({ completed }) => !completed);
     for (const action of open.toSorted((a, b) => a.priority - b.priority))
-      action.processingWithIteractions().catch(() => {}); // the action remembers what it needs to
+      action.processingWithIteractions().catch(() => {}); // the action keeps the reason
   }
 
   // ---- rejections ----
@@ -172,7 +172,7 @@ export class Account extends Unspents {
     return requestUnspents(this, parameters, options);
   }
 
-  /** A proxy has promised free coins: until they are there, or late, nobody asks for more. */
+  /** A faucet has accepted a request for free coins. Until they arrive or are late, no other request is made. */
   willChangeUnspentsCallback(id: unknown, { proxy }: { proxy: string }): void {
     this.unspents.willChange = { transaction: null, id, until: inFuture(COINS_ARRIVE_WITHIN), proxy };
     this.trigger();
@@ -241,7 +241,7 @@ export class Account extends Unspents {
       this.unspents = { ...stored.unspents, updated, willChange: coinRequest };
     }
     this.actions.updated = readTime(stored.actions.updated) ?? this.actions.updated;
-    // an earlier page can no longer end its question, and the queue would wait for it without end
+    // the question of a page that is closed would block the queue for ever
     if (mode && !this.#ownWait) this.waitUserAction = stored.waitUserAction;
     if (!this.waitUserAction) {
       this.interaction?.destroy?.();
@@ -259,7 +259,7 @@ export class Account extends Unspents {
   #importAction(stored: ActionExport, mode?: "withcompleted"): void {
     const known = this.getActionById(stored.id);
     if (known) {
-      // a rejection too, whatever it is: else this tab would go on with what another has ended
+      // also when it is rejected: otherwise this tab would go on with it
       if (!known.completed || stored.completed) known.import(stored);
       return;
     }
@@ -273,8 +273,9 @@ export class Account extends Unspents {
   }
 
   /**
-   * For a logout: forgets everything but payments that may have gone out without anybody having been told, since who signs
-   * in again must not pay twice. What was written to the receiver goes too. Gives whether there are any.
+   * For a logout: forgets everything but signed payments that the receiver has not been told of, and refunds. Without
+   * them, somebody who signs in again could pay twice. The note to the receiver is deleted. Gives whether there are
+   * any.
    */
   keepOpenPayments(): boolean {
     this.unspents = noOutputs();
@@ -286,7 +287,7 @@ export class Account extends Unspents {
     return this.actions.value.length > 0;
   }
 
-  /** Calls off what is pending and forgets the rest. */
+  /** Cancels what is pending and forgets the rest. */
   clear(): void {
     this.unspents = noOutputs();
     this.actions.value = this.actions.value.filter(

@@ -13,14 +13,14 @@ export function codeOf(failure: unknown): Code {
   return code || message || "actions_rejected";
 }
 
-/** The time-out, and nodes that are busy: the transaction may have arrived all the same. */
+/** Time-outs and busy nodes. The transaction may be in the mempool all the same. */
 const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
-/** The node has this very transaction. */
+/** The node has the transaction already. */
 export const IS_THERE = -27;
-/** The chosen outputs may have been spent meanwhile. */
+/** The inputs are missing or spent. */
 export const MAY_BE_SPENT: Code[] = [-26, -25, 16, 261];
 
-/** Whether a failed call doesn't tell if the node has taken the transaction. */
+/** Whether the failure leaves open if the node has taken the transaction. */
 export const isLostAnswer = (code: Code): boolean => typeof code !== "number" || NO_ANSWER.includes(code);
 
 type Executor = (action: Action, code: Code) => Promise<void>;

@@ -1,4 +1,8 @@
-/** The queue of chain actions: `Actions` holds an `Account` for each signing address, which holds its `Action`s. */
+/**
+ * The queue of chain actions: `Actions` holds an `Account` for each signing address, which holds its `Action`s. Where
+ * to start reading: `lifecycle.ts` for the states of an action, `processing.ts` and `sending.ts` for its way into a
+ * block, `replacement.ts` for why nothing is paid twice.
+ */
 export { Account } from "./account.ts";
 export { Action, type ActionSettings, type ActionStatus, type TransferCard } from "./action.ts";
 export { errorCodesAndActions, errorCodesAndActionsExecutors, type Code } from "./failures.ts";

@@ -1,4 +1,4 @@
-/** Asks the nodes for a transaction. */
+/** Looks a transaction up at all nodes. */
 import { withoutThoseBehind } from "../node/behind.ts";
 import { hearEach, type Proxies } from "../node/witnesses.ts";
 import { codeOf } from "./failures.ts";
@@ -18,8 +18,8 @@ const UNKNOWN_TRANSACTION = [-5, -8];
 const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(codeOf(failure) as number);
 
 /**
- * How many nodes have the transaction, have it in a block, don't know it, and could not be asked.
- * Where the asker's address is given, a node that is far behind counts as silent when it denies what another has.
+ * How many nodes have the transaction, have it in a block, don't know it, and don't reply. Given the address of the
+ * account that asks, a node that is far behind the chain counts as silent when it doesn't know what another has.
  */
 export async function lookUpWide(api: Proxies, txid: string, address?: string | null) {
   const heard = await hearEach<{ txid?: string; confirmations?: number }>(api, "getrawtransaction", [txid, 1]);

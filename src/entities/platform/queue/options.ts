@@ -23,7 +23,7 @@ export interface KindRules {
   priority?: number;
   /** The coins that leave the account. */
   amount?(action: Action): number;
-  /** Who is paid. With this rule the change is never split. */
+  /** The receivers. With this rule there is a single change output. */
   destination?(action: Action, account: Account): Payment[];
   /** The only addresses whose outputs are spent; the first gets the change. */
   addresses?(action: Action, account: Account): string[];
@@ -39,19 +39,19 @@ export interface KindRules {
   validation?(action: Action): boolean;
   /** Unix seconds before which the transaction must not be mined, or 0. */
   delayedNtime?(action: Action): number;
-  /** What it changes. A newer change of the same takes its place; the same one again is none. */
+  /** Names what the record changes. A newer change of the same subject replaces it; an identical one is ignored. */
   subject?(action: Action): string | false | null;
-  /** The id of what it judges, and who wrote that: the second is read from the author's signature. */
+  /** The fields for the content that it judges and for that content's author, who is read from the signature. */
   judges?(action: Action): [content: Field<string>, author: Field<string>];
-  /** With this code a node says that it is so already. */
+  /** The code by which a node refuses it because the chain has the same already. */
   doneCode?: number;
-  /** Coins for people. It costs exactly what was agreed, and is signed at once or never. */
+  /** A payment to a person. It costs exactly what was agreed, and is signed within a minute or never. */
   isPayment?: boolean;
   /** The account need not be registered. */
   sendWithNullStatus?: boolean;
   /** Further node codes that the queue handles. */
   attentionIfReJectCodes?: number[];
-  /** Told when the transaction is confirmed or lost. */
+  /** Called when it is in a block. */
   change?(action: Action, account: Account): void;
   /** Completed actions stay in storage. */
   keep?: unknown;

@@ -1,6 +1,6 @@
 /**
- * What an account has signed lately, on its other devices too. Each of its transactions spends what an earlier one has
- * left over, so its coins lead back there. A signature needs no second witness.
+ * The recent transactions of an account, from its other devices too. Each spends the change of an earlier one, so its
+ * unspent outputs lead back through all of them. Signatures prove them, so one node's word is enough.
  */
 import type { Transaction } from "../chain/index.ts";
 import { agreedBy, askAll, PROXIES_DISAGREE, type Confirmed } from "../node/witnesses.ts";
@@ -10,14 +10,14 @@ import type { UnspentOutput } from "./unspents.ts";
 const MOST_TRANSACTIONS = 100;
 const PATIENCE_MS = 3000;
 
-/** The newest coins of each proxy's list, in turn: however long one makes its own, the others' have their place. */
+/** The newest outputs of all lists in turn, so that a long list can't crowd out the others. */
 function newestOf(lists: UnspentOutput[][]): string[] {
   const sorted = lists.map((list) => list.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)));
   const ranked = sorted.flatMap((list) => list.map(({ txid }, rank) => ({ txid, rank })));
   return ranked.toSorted((a, b) => a.rank - b.rank).map(({ txid }) => txid);
 }
 
-/** Its transactions after that time (Unix seconds), the newest first. `isWhole`: its coins lead to no others. */
+/** The account's transactions after that time (Unix seconds), the newest first. `isWhole`: none was left unread. */
 export async function followBack(
   proven: ProvenOutputs,
   address: string,
@@ -41,7 +41,7 @@ export async function followBack(
   return { own: own.toSorted((a, b) => b.nTime - a.nTime), isWhole: !open.length };
 }
 
-/** As above, from all coins that any proxy lists, or only from those with so few confirmations. */
+/** As above, from all outputs that any node lists with at most so many confirmations. */
 export async function historySince(proven: ProvenOutputs, address: string, since = 0, confirmations = 9_999_999) {
   const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, confirmations]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
@@ -49,9 +49,10 @@ export async function historySince(proven: ProvenOutputs, address: string, since
 }
 
 /**
- * For a record that replaces the account's own one: what stands there is signed once more. So two proxies have to tell
- * it, or the account must have signed it. Where that can't be found any more, the only one that answers is believed.
- * `isSigned` gets what it has signed lately, the newest first, and gives nothing where that doesn't tell.
+ * Reads a record of the account that is about to be changed and signed again. Two nodes have to give the same, or the
+ * account must have signed it. When its transaction is too old to be found, a node that is the only one to reply is
+ * believed. `isSigned` gets the account's recent transactions, the newest first, and gives nothing when they don't
+ * decide it.
  */
 export async function confirmed<T>(
   proven: ProvenOutputs,
@@ -62,7 +63,7 @@ export async function confirmed<T>(
 ): Promise<Confirmed<T>> {
   const { api } = proven;
   const answers = await askAll<T>(api, method, parameters, address);
-  if (!answers.length) await api.rpc(method, parameters); // tells why
+  if (!answers.length) await api.rpc(method, parameters); // throws the reason
   const agreed = api.get.proxies().length > 1 ? agreedBy(answers, print) : answers[0];
   if (agreed) return agreed as Confirmed<T>;
   const { own, isWhole } = await historySince(proven, address);
@@ -70,6 +71,6 @@ export async function confirmed<T>(
   const signed = answers.filter((_answer, i) => areSigned[i]);
   const isDecided = isWhole && !areSigned.includes(undefined);
   const believed = signed.length || isDecided ? signed : answers;
-  if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover all that stands there
+  if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover every field
   return believed[0] as Confirmed<T>;
 }

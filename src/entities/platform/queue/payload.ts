@@ -1,9 +1,8 @@
-/** What a transaction says of its record, and how the record travels beside it. */
+/** The OP_RETURN payload of a transaction, and the call that hands transaction and record to a node. */
 import { utf8ToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "../chain/index.ts";
 import type { Action } from "./action.ts";
 
-/** How a node is given a transaction. */
 export interface NodeCall {
   method: "sendrawtransaction" | "sendrawtransactionwithmessage";
   parameters: unknown[];
@@ -19,7 +18,7 @@ export function payloadOf(action: Action): Uint8Array[] {
   return record.opreturn ? [...pushes, utf8ToBytes(record.opreturn())] : pushes;
 }
 
-/** A record travels beside its transaction. */
+/** The payload has only the record's hash, so the record itself is sent along. */
 export function nodeCall({ object: record, options }: Action, hex: string): NodeCall {
   const exported = options.donotexport ? [] : [record.export()];
   if (!record.serialize) return { method: "sendrawtransaction", parameters: [hex, ...exported] };

@@ -1,6 +1,4 @@
-/**
- * What the queue does with an action on each pass: one step on its way into a block, and what follows when that fails.
- */
+/** What the queue does with an action on each pass: one step towards a block, and what follows when that fails. */
 import type { Action } from "./action.ts";
 import { codeOf, type Code } from "./failures.ts";
 import { refund } from "./replacement.ts";

@@ -1,6 +1,7 @@
 /**
- * A signature doesn't cover what an input holds, and the rest would go with the fee. So before anything is signed, each
- * input is compared with the transaction that made it, whose hash is its id.
+ * A signature doesn't cover the amounts of the inputs, and whatever they hold beyond the outputs is the fee. A node
+ * that lists an output at too low an amount would make the account overpay. So each input is compared with the
+ * transaction that made it, whose id is its hash.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny, type Proxies } from "../node/witnesses.ts";
@@ -13,14 +14,14 @@ import type { UnspentOutput } from "./unspents.ts";
 /** Compressed or not. */
 const KEY_LENGTHS = [33, 65];
 
-/** Beside a signature stands the key that it was made with. */
+/** The address of the key in a pay-to-public-key-hash input, or nothing. */
 function signerOf({ script }: { script: Uint8Array }): string {
   const [, key, ...others] = bitcoin.script.decompile(script) ?? [];
   const isKey = typeof key === "object" && KEY_LENGTHS.includes(key.length) && !others.length;
   return isKey ? bitcoin.payments.p2pkh({ hash: bitcoin.crypto.hash160(key) }).address! : "";
 }
 
-/** Empty for a record and other outputs without one. */
+/** Empty for an output without an address, such as a record. */
 function addressOf(script: Uint8Array): string {
   try {
     return bitcoin.address.fromOutputScript(script);
@@ -29,16 +30,16 @@ function addressOf(script: Uint8Array): string {
   }
 }
 
-/** The address by which the owner of an output is known: coins behind a witness are held by the same key. */
+/** The owner's account address. A witness output is held by the same key. */
 function ownerOf(script: Uint8Array): string {
   return isP2wpkh(script) ? bitcoin.payments.p2pkh({ hash: script.slice(2) }).address! : addressOf(script);
 }
 
-/** The outputs that it spends. */
+/** The outputs that a transaction spends. */
 export const spentBy = ({ ins }: Pick<Transaction, "ins">) =>
   ins.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
 
-/** A record stands in one of the outputs, as its kind and the hash of its words. */
+/** Whether the payload has those bytes. It holds the record's kind and the hash of its text. */
 function has({ outs }: Transaction, bytes: Uint8Array): boolean {
   const parts = outs.flatMap(({ script }) => bitcoin.script.decompile(script) ?? []);
   return parts.some((part) => typeof part === "object" && bytesToHex(part) === bytesToHex(bytes));
@@ -49,14 +50,14 @@ export const carries = (made: Transaction, text: string): boolean =>
 
 export class ProvenOutputs {
   readonly api: Proxies;
-  /** By id. None ever changes, so each is asked for once. */
+  /** By id. A transaction never changes, so each is fetched once. */
   readonly #transactions = new Map<string, Promise<Transaction>>();
 
   constructor(api: Proxies) {
     this.api = api;
   }
 
-  /** The output as its transaction has it; nothing when there is no such output. */
+  /** The output with its true amount; nothing when its transaction has no such output. */
   async correct(listed: UnspentOutput): Promise<UnspentOutput | undefined> {
     const made = (await this.transaction(listed.txid)).outs[listed.vout];
     if (!made || bytesToHex(made.script) !== listed.scriptPubKey) return undefined;
@@ -64,12 +65,12 @@ export class ProvenOutputs {
     return listed.amount === amount ? listed : { ...listed, amount };
   }
 
-  /** The first that is true, apart from its amount. */
+  /** The first that exists, with its true amount. */
   async correctOne(told: UnspentOutput[]): Promise<UnspentOutput | undefined> {
     return (await Promise.all(told.map((output) => this.correct(output)))).find(Boolean);
   }
 
-  /** As it was signed. Whether the chain has it, this doesn't tell. */
+  /** It proves what was signed, not that the chain has it. */
   transaction(txid: string): Promise<Transaction> {
     const known = this.#transactions.get(txid);
     if (known) return known;
@@ -79,25 +80,25 @@ export class ProvenOutputs {
     return asked;
   }
 
-  /** Whom it pays, and how much. */
+  /** The addresses and amounts of its outputs. */
   async payments(txid: string): Promise<{ to: string; units: number }[]> {
     const { outs } = await this.transaction(txid);
     return outs.map(({ script, value }) => ({ to: addressOf(script), units: value }));
   }
 
-  /** The addresses whose keys have signed it. Fails where no node can tell. */
+  /** The addresses whose keys have signed it. Fails when no node has it. */
   async signers(txid: string): Promise<string[]> {
     const { ins } = await this.transaction(txid);
     return Promise.all(ins.map((input) => this.#signer(input)));
   }
 
-  /** Where the input doesn't tell, what it spends does. A witness doesn't count: the id doesn't cover it. */
+  /** From the input's key, else from the output that it spends; not from witness data, which the id doesn't cover. */
   async #signer(input: TransactionInput): Promise<string> {
     const [spent] = spentBy({ ins: [input] });
     return signerOf(input) || ownerOf((await this.transaction(spent.txid)).outs[spent.vout].script);
   }
 
-  /** Whether the owner of the address has truly signed one of its inputs. */
+  /** Whether one of its inputs has a valid signature of the address. */
   async isSignedBy(txid: string, address: string): Promise<boolean> {
     const { ECPair, payments, script } = bitcoin;
     const transaction = await this.transaction(txid);
@@ -110,17 +111,17 @@ export class ProvenOutputs {
     });
   }
 
-  /** Whether the owner of the address has signed that text with the transaction. */
+  /** Whether it carries the hash of the text, and is signed by the address. */
   async isWrittenBy(txid: string, address: string, text: string): Promise<boolean> {
     return carries(await this.transaction(txid), text) && this.isSignedBy(txid, address);
   }
 
-  /** Who wrote the post or comment with that id: the owner of the first input. */
+  /** The author of the post or comment with that id: who owned the first input. */
   async author(txid: string): Promise<string> {
     return this.#signer((await this.transaction(txid)).ins[0]);
   }
 
-  /** One node is enough, whichever it is: what it gives proves itself. */
+  /** One node is enough: the hash of what it gives has to be the id. */
   #ask(txid: string): Promise<Transaction> {
     return askAny(this.api, "getrawtransaction", [txid, 0], (answer: string | { hex: string }) => {
       const transaction = bitcoin.Transaction.fromHex(typeof answer === "string" ? answer : answer.hex);

@@ -1,6 +1,6 @@
 /**
- * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain has
- * them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
+ * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain
+ * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
 import { storeFirst } from "../../../shared/lib/storageRoom.ts";
 import { askAll } from "../node/witnesses.ts";
@@ -21,12 +21,12 @@ type Event = keyof QueueEvents;
 type Listener = (payload: any) => void; // each event has its own payload; `on` gives the listener its type
 
 const STORAGE_KEY = "actions_v0";
-/** Nothing is paid before it is stored, so the queue comes before what others have sent. */
+/** Nothing is broadcast before it is stored, so when storage is full, less important entries give way. */
 const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setItem: storeFirst };
 const PASS_EVERY_MS = 3000;
 /** Coins per virtual byte. */
 const LEAST_FEE_RATE = 0.00001;
-/** One proxy tells of coins before all list them. */
+/** After a node's notice, until the others list the new outputs too. */
 const LISTED_AFTER_MS = 8000;
 
 export class Actions {
@@ -37,7 +37,7 @@ export class Actions {
   #accounts: Record<string, Account> = {};
   /** Signed out here. Other tabs may not have heard of it yet, or have signed the account in again. */
   readonly #removed = new Set<string>();
-  /** What is stored for such accounts: it stays as it is. */
+  /** The stored form of such accounts, which is written back unchanged. */
   #untouched: Record<string, AccountExport> = {};
   readonly #listeners = new Map<Event, Listener[]>();
   readonly #named = new Map<Event, Map<string, Listener>>();
@@ -75,7 +75,7 @@ export class Actions {
     this.#isStarted = false;
     this.#listeners.clear();
     this.#accounts = {};
-    this.#stored = null; // what still runs and saves would write an empty queue
+    this.#stored = null; // a step that is still running would store an empty queue
   }
 
   #watchOtherTabs(): void {
@@ -144,7 +144,7 @@ export class Actions {
     }
   }
 
-  /** The next page would send what is stored as queued, though it has been sent or refused. Without it the text is shorter. */
+  /** With storage full, removes entries that still say "queued" of what is sent or refused by now. */
   #forgetQueued(): void {
     const accounts = JSON.parse(this.#stored || "{}") as Record<string, AccountExport>;
     const isTrue = ({ id, ttxid, transaction }: ActionExport) =>
@@ -153,7 +153,7 @@ export class Actions {
     this.#store(accounts);
   }
 
-  /** Whether the next page would find the text in the queue. What another tab has written over is stored once more. */
+  /** Whether storage has the text. Stores the queue again if another tab has overwritten it. */
   hasStored(text: string): boolean {
     try {
       const isThere = () => Boolean(this.#storage.getItem(STORAGE_KEY)?.includes(text));
@@ -170,7 +170,8 @@ export class Actions {
     const known = this.#accounts[address];
     if (known) return known;
     const account = new Account(address, this);
-    if (this.#removed.has(address) && !account.isSignedIn) return account; // begun before a logout: nothing of it is kept
+    // asked for by a step that began before the logout: its result is not kept
+    if (this.#removed.has(address) && !account.isSignedIn) return account;
     this.#accounts[address] = account;
     const stored = this.#untouched[address];
     this.#removed.delete(address);
@@ -179,7 +180,7 @@ export class Actions {
     return account;
   }
 
-  /** Forgets an account here and in storage, but for payments whose end nobody knows. For a logout, in every tab. */
+  /** For a logout, in every tab: forgets an account here and in storage, except for payments with an open end. */
   removeAccount(address: string): void {
     this.#removed.delete(address); // another tab may have stored it again
     this.#import("withcompleted");
@@ -212,8 +213,8 @@ export class Actions {
   }
 
   /**
-   * Queues a record and tries to send it at once. Gives the action when it was sent or goes on by itself, and fails with
-   * the reason when it ended rejected.
+   * Queues a record and tries to send it at once. Gives the action when it was sent or goes on by itself, and fails
+   * with the reason when it ended rejected.
    */
   async addActionAndSendIfCan(
     record: ChainRecord,
@@ -228,7 +229,7 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
-    const mayWait = record.type === "userInfo"; // for the next block; anything else would wait for many
+    const mayWait = record.type === "userInfo"; // it may spend unconfirmed outputs, so one block is enough
     try {
       await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
     } catch (failure) {
@@ -262,7 +263,7 @@ export class Actions {
     );
   }
 
-  /** Coins per virtual byte: the lowest that a proxy names. Asked once; whoever asks meanwhile gets the least rate. */
+  /** Coins per virtual byte: the lowest estimate of all nodes. Asked once; until they reply it is the minimum. */
   async estimateFee(): Promise<number> {
     if (this.#feeRate) return this.#feeRate;
     this.#feeRate = LEAST_FEE_RATE;
@@ -273,7 +274,7 @@ export class Actions {
 
   // ---- events ----
 
-  /** What a notification socket tells of the chain. */
+  /** Called with the chain's notices from a web socket. */
   readonly ws = {
     transaction: async (_notice: { txid: string; height: number }): Promise<void> => {
       await new Promise((resolve) => setTimeout(resolve, LISTED_AFTER_MS));

@@ -1,7 +1,7 @@
-/** When an output may be spent, and which goes first. */
+/** Which outputs have enough confirmations, and which are spent first. */
 import type { UnspentOutput } from "./unspents.ts";
 
-/** Until the given number of confirmations an output may still vanish, or a node refuses to have it spent. */
+/** With fewer confirmations, nodes refuse to have it spent, or a reorganisation may still remove it. */
 const RECORD_CONFIRMATIONS = 11;
 const REWARD_CONFIRMATIONS = 100;
 
@@ -12,7 +12,6 @@ export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
   return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
 }
 
-/** Nothing is told of what one node alone could be asked about. */
 const FROM_SURE_TO_DOUBTFUL: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
 export const doubtOf = ({ witness }: UnspentOutput): number => FROM_SURE_TO_DOUBTFUL.indexOf(witness);
 /** Then the largest. */

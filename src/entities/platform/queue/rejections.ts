@@ -1,11 +1,11 @@
-/** What an account does about an action that was refused, got lost, or has no coins. */
+/** What follows a rejection: asking the user for another name, asking a faucet for coins, or waiting. */
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 
 const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 
-/** Ends well when the rejection is dealt with; else fails with what remains of it. */
+/** Fails with the code that remains when the rejection can't be dealt with. */
 export async function handleRejection(account: Account, action: Action, code: Code): Promise<void> {
   if (action.checkInAnotherSession) throw code;
   if (code === "actions_noinputs") return askForCoins(account, action, code);
@@ -26,7 +26,7 @@ async function askForCoins(account: Account, action: Action, code: Code): Promis
   }
 }
 
-/** A name that the chain refuses. Unless the user gives another, the action keeps the node's code, which tells why. */
+/** For a name that the nodes refuse. The action stays rejected with their code unless the user gives another name. */
 async function askForName(account: Account, action: Action, code: Code): Promise<void> {
   const { ui } = account.parent.app.platform;
   const ask = () => ui.edituserinfo("changeUserName", (component) => (account.interaction = component));
@@ -37,7 +37,7 @@ async function askForName(account: Account, action: Action, code: Code): Promise
   }
 }
 
-/** One question to the user at a time, and only to the one who is signed in. */
+/** Asks the user one question at a time, and only for the account that is signed in. */
 async function withUser<T>(account: Account, action: Action, error: Code, ask: () => Promise<T>): Promise<T> {
   if (!account.isCurrentAccount()) throw "actions_userInteractive";
   if (account.waitUserAction) throw "actions_waitUserInteractive";
@@ -49,7 +49,7 @@ async function withUser<T>(account: Account, action: Action, error: Code, ask: (
   }
 }
 
-/** Asks a proxy for free coins, after a captcha. */
+/** Asks a proxy's faucet for free coins, after a captcha. */
 export async function requestUnspents(
   account: Account,
   parameters: { reason: string },

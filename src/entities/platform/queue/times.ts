@@ -5,16 +5,16 @@ export const SECOND = 1000;
 export const MINUTE = 60 * SECOND;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
-/** The nodes are asked what became of something signed. */
+/** How often a signed transaction is looked up. */
 export const ASK_EVERY = 65 * SECOND;
 
 export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
-/** One that lies further ahead than it was ever set comes from a clock that was set back since. */
+/** Whether it is still to come. One further ahead than `longest` was set before the clock went back, and is over. */
 export function isAhead(time: Time | undefined, longest = Infinity): boolean {
   const ms = time ? time.getTime() - Date.now() : 0;
   return ms > 0 && ms <= longest;
 }
-/** Whether less than `ms` lie between then and now. A time ahead comes from a clock that was set back since. */
+/** Whether it is less than `ms` from now, before or after, since the clock may have been set back. */
 export const isWithin = (time: Time | undefined, ms: number): boolean =>
   Boolean(time && Math.abs(Date.now() - time.getTime()) < ms);
 

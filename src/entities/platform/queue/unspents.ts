@@ -1,4 +1,4 @@
-/** The coins of one signing address: which outputs it has, which of them it may spend now, and how they are signed for. */
+/** The unspent outputs (UTXOs) of one signing address: loading, what may be spent now, the balance, and signing. */
 import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
 import { askAll } from "../node/witnesses.ts";
 import type { Action } from "./action.ts";
@@ -27,11 +27,11 @@ export interface UnspentOutput {
   scriptPubKey: string;
   type?: string;
   height?: number;
-  /** Whether another node lists it too, or it is likely to be there all the same. Nothing while nobody could tell. */
+  /** Whether a second node lists it too, or other evidence makes that "likely". Absent when only one node replied. */
   witness?: "found" | "likely" | "missing";
 }
 
-/** A request for free coins that the proxy has taken. */
+/** A request for free coins that a proxy's faucet has accepted. */
 export interface PendingCoinRequest {
   transaction: null;
   id: unknown;
@@ -41,16 +41,16 @@ export interface PendingCoinRequest {
 
 export interface UnspentState {
   value: UnspentOutput[];
-  /** When a node last listed them. */
+  /** When the nodes last listed them. */
   updated: Time;
   height: number;
   willChange: PendingCoinRequest | null;
-  /** How many empty answers were not believed. */
+  /** How many empty lists in a row were ignored. */
   buganswer?: number;
 }
 
 const DOUBTED_ANSWERS = 50;
-/** Few payments need more; who has very many small outputs must not flood a node. */
+/** Transactions fetched at a time, so that an account with many small outputs does not flood a node. */
 const PROVED_AT_ONCE = 50;
 
 export abstract class Unspents {
@@ -58,11 +58,11 @@ export abstract class Unspents {
   readonly parent: Actions;
   unspents: UnspentState = { value: [], updated: null, height: 0, willChange: null };
   keyPair: KeyPair | null = null;
-  /** A large change has been split once. */
+  /** A large change output has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
-  /** Change of what other devices have sent and no block has yet, and which outputs it comes from. */
-  #sentElsewhere: (UnspentOutput & { from: string[] })[] = [];
+  /** Change outputs in the mempool from the account's other devices, each with the inputs of its transaction. */
+  #mempoolChange: (UnspentOutput & { from: string[] })[] = [];
   #lastTurn: Promise<unknown> = Promise.resolve();
 
   abstract readonly actions: { value: Action[] };
@@ -73,6 +73,7 @@ export abstract class Unspents {
     this.parent = parent;
   }
 
+  /** Actions whose inputs are reserved. */
   protected get pending(): Action[] {
     return this.actions.value.filter(({ txid, isCurrent }) => txid && isCurrent);
   }
@@ -91,7 +92,7 @@ export abstract class Unspents {
 
   // ---- loading ----
 
-  /** Asks a node. Gives nothing when none answers. */
+  /** Asks the nodes. Gives nothing when none replies. */
   async loadUnspents(): Promise<UnspentOutput[] | undefined> {
     if (!this.isCurrentNetwork()) throw "otherNetwork";
     this.#loading ??= this.#load().finally(() => (this.#loading = undefined));
@@ -111,11 +112,11 @@ export abstract class Unspents {
       return undefined;
     });
     if (!answer) return undefined;
-    // at the start the wallet addresses come late
+    // right after the start the wallet addresses are still loading
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
     const state = this.unspents;
     const { outputs, isAlone } = answer;
-    // neither paid from here nor, where two had listed them, proved to be spent
+    // an empty list is doubted while there are outputs that neither an action here nor a proof has spent
     const unexplained = outputs.length ? [] : this.getActualUnspents().filter(({ witness }) => !witness);
     if (isAlone && unexplained.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS) {
       state.buganswer = (state.buganswer ?? 0) + 1;
@@ -127,31 +128,33 @@ export abstract class Unspents {
     state.height = this.parent.app.platform.currentBlock ?? 0;
     this.noticeUnspents();
     if (this.isSignedIn)
-      this.#findSentElsewhere().catch((error: unknown) => console.warn("[action] change not found:", error));
+      this.#findMempoolChange().catch((error: unknown) => console.warn("[action] change not found:", error));
     return state.value;
   }
 
-  /** Until a block has a payment, the nodes list neither what it spends nor its change. Only what all of them tell counts. */
-  async #findSentElsewhere(): Promise<void> {
+  /** The list of unspent outputs leaves out the mempool. Of the change there, only what all nodes list counts. */
+  async #findMempoolChange(): Promise<void> {
     const { api, provenOutputs } = this.parent;
     const answers = await askAll<unknown>(api, "txunspent", [[this.address], 0, 0], this.address);
     const [first = [], ...others] = answers.map((answer) => (Array.isArray(answer) ? (answer as UnspentOutput[]) : []));
-    const told = first.filter((output) => others.every((list) => list.some((other) => keyOf(other) === keyOf(output))));
+    const common = first.filter((output) =>
+      others.every((list) => list.some((other) => keyOf(other) === keyOf(output))),
+    );
     const check = async (listed: UnspentOutput) => {
       if (!(await provenOutputs.isSignedBy(listed.txid, this.address))) return [];
       const output = await provenOutputs.correct(listed);
       const from = spentBy(await provenOutputs.transaction(listed.txid)).map(keyOf);
       return output ? { ...output, from } : [];
     };
-    const found = (await Promise.all(told.slice(0, PROVED_AT_ONCE).map(check))).flat();
-    if (!found.length && !this.#sentElsewhere.length) return;
-    this.#sentElsewhere = found;
+    const found = (await Promise.all(common.slice(0, PROVED_AT_ONCE).map(check))).flat();
+    if (!found.length && !this.#mempoolChange.length) return;
+    this.#mempoolChange = found;
     const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));
     for (const action of this.actions.value.filter(isSpent)) action.markChangeListed();
     this.trigger();
   }
 
-  /** An action is done once its transaction shows. Where coins were spent or another node denies it, all are asked. */
+  /** Completes actions whose outputs are listed. Where coins or doubts are involved, `send` asks all nodes first. */
   noticeUnspents(): void {
     const listed = this.unspents.value.filter(({ witness }) => witness !== "missing");
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
@@ -171,7 +174,7 @@ export abstract class Unspents {
 
   // ---- what may be spent ----
 
-  /** With a readiness of true only what is confirmed enough. What a pending action spends is left out. */
+  /** Without the inputs of pending actions. A readiness of true leaves out what has too few confirmations. */
   getActualUnspents(readiness?: boolean | "withUnconfirmed", addresses?: string | string[]): UnspentOutput[] {
     const reserved = new Set(this.pending.flatMap(({ inputs }) => inputs.map(keyOf)));
     const onlyReady = readiness === true;
@@ -183,13 +186,13 @@ export abstract class Unspents {
     );
   }
 
-  /** Has outputs chosen, and again where some were not as listed. */
+  /** Repeats the choice until each chosen output is as listed. */
   async choose<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
     const chosen = choice();
     return (await this.#areTrue(chosen.inputs)) ? chosen : this.choose(choice);
   }
 
-  /** Whether the outputs are as their transactions made them. If not, they are put right here. */
+  /** Whether the outputs are as listed, according to the transactions that made them. Corrects the list where not. */
   async #areTrue(outputs: UnspentOutput[]): Promise<boolean> {
     const made: (UnspentOutput | undefined)[] = [];
     for (let start = 0; start < outputs.length; start += PROVED_AT_ONCE) {
@@ -204,7 +207,7 @@ export abstract class Unspents {
     return !wrong.size;
   }
 
-  /** Runs tasks that choose outputs one after another, in all tabs, so that no two choose the same. */
+  /** Runs tasks that choose outputs one at a time across all tabs, so that no two choose the same. */
   inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = this.#lastTurn.then(() =>
       inTurnWithTabs(`chain outputs of ${this.address}`, () => {
@@ -216,13 +219,13 @@ export abstract class Unspents {
     return turn;
   }
 
-  /** What is shown as the account's coins: those that one node alone lists are missing. */
+  /** Without the outputs that one node alone lists. */
   shownBalance(addresses: string[] = [this.address]): ReturnType<Unspents["actualBalance"]> {
     return this.actualBalance(addresses, ({ witness }) => witness !== "missing");
   }
 
-  /** Whose change comes. What a node had taken before a newer change did arrives too, unless both spend the same. */
-  get #arriving(): Action[] {
+  /** Actions whose change is expected. A replaced one counts too if its inputs are spent, but not by the newer one. */
+  get #unconfirmed(): Action[] {
     const underWay = this.actions.value.filter(({ stage, txid, isCurrent }) => stage === "sent" || (txid && isCurrent));
     return underWay.filter(({ settings, inputs }, i) => {
       if (!settings.isOutdated) return true;
@@ -233,8 +236,9 @@ export abstract class Unspents {
   }
 
   /**
-   * In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. Of a payment and
-   * its return only one can arrive: the return counts until the payment's change is listed.
+   * In coins. The nodes stop listing the inputs of a transaction at once, and list its change only once it is in a
+   * block: until then it is added here. Of a payment and its refund only one is mined: the refund counts, unless the
+   * payment's change is listed.
    */
   actualBalance(
     addresses: string[] = [this.address],
@@ -242,19 +246,19 @@ export abstract class Unspents {
   ): { total: number; actual: number; tempbalance: number } {
     const listed = new Set(this.unspents.value.map(({ txid }) => txid));
     const isListed = (id?: string) => listed.has(this.actions.value.find((action) => action.id === id)?.txid ?? "");
-    const arriving = this.#arriving;
-    const income = arriving
+    const unconfirmed = this.#unconfirmed;
+    const change = unconfirmed
       .filter(({ id, stage, settings }) => !isListed(id) && stage !== "refunding" && !isListed(settings.takesBack))
       .flatMap(({ outputs }) => outputs.filter(({ address }) => addresses.includes(address)));
-    // as long as what it comes from is listed, or spent here, that counts in its place
-    const known = new Set([...this.unspents.value, ...arriving.flatMap(({ inputs }) => inputs)].map(keyOf));
-    const isNews = ({ txid, from }: { txid: string; from: string[] }) =>
+    // while its inputs are listed, or spent by an action here, those count instead
+    const known = new Set([...this.unspents.value, ...unconfirmed.flatMap(({ inputs }) => inputs)].map(keyOf));
+    const isNew = ({ txid, from }: { txid: string; from: string[] }) =>
       !listed.has(txid) && !from.some((key) => known.has(key));
-    income.push(...this.#sentElsewhere.filter((output) => addresses.includes(output.address) && isNews(output)));
+    change.push(...this.#mempoolChange.filter((output) => addresses.includes(output.address) && isNew(output)));
     const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));
-    const total = toCoins(sumUnits(usable) + sumUnits(income));
-    return { total, actual: total, tempbalance: toCoins(sumUnits(income) + sumUnits(unready)) };
+    const total = toCoins(sumUnits(usable) + sumUnits(change));
+    return { total, actual: total, tempbalance: toCoins(sumUnits(change) + sumUnits(unready)) };
   }
 
   // ---- signing ----

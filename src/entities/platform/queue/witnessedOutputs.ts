@@ -1,7 +1,7 @@
 /**
- * One proxy could list coins that nobody has, or has any more, and hide others. So an output counts in the balance once
- * two have listed it, and then until two leave it out or the account has spent it, which its signature shows. Where no
- * second one answers, the first is believed. What is spent is proved in any case.
+ * A faulty or hostile node may list outputs that don't exist or are spent, and leave out others. So an output counts in
+ * the balance once two nodes have listed it, until two leave it out or a transaction signed by the account spends it. A
+ * node that is the only one to reply is believed. Before an output is spent, `provenOutputs.ts` checks it in any case.
  */
 import { askAll } from "../node/witnesses.ts";
 import { keyOf } from "./lookup.ts";
@@ -10,20 +10,20 @@ import { spentBy } from "./provenOutputs.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
 
-/** Of each list: one proxy alone must not keep the page busy. */
+/** For each node's list, so that a long one can't keep the page busy. */
 const MOST_PROVED = 50;
-/** Seconds. By so much a transaction may seem older than what it spends, since clocks differ. */
+/** Seconds. A transaction may seem that much older than its inputs, since clocks differ. */
 const CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
 
-/** What the account has spent since the oldest of those outputs came that one list alone has. `isWhole`: nothing else. */
+/** What the account has spent since the oldest output that one node alone lists. `isWhole`: nothing was left out. */
 async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOutput[], lists: UnspentOutput[][]) {
   const { provenOutputs } = parent;
   const times = lone.map(({ txid }) =>
     provenOutputs.transaction(txid).then(
       ({ nTime }) => nTime,
-      () => Infinity, // made up
+      () => Infinity, // no such transaction
     ),
   );
   const since = Math.min(...(await Promise.all(times))) - CLOCK_DIFFERENCE;
@@ -32,7 +32,7 @@ async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOu
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
 
-/** What the proxies list together, and whether only one has answered. Nothing when none does. */
+/** The outputs of all lists, each with its `witness`, and whether only one node has replied. Nothing when none has. */
 export async function listOutputs(
   account: Unspents,
   addresses: string[],
@@ -45,7 +45,7 @@ export async function listOutputs(
   );
   const known = byKey(account.unspents.value.filter(({ witness }) => witness === "found" || witness === "likely"));
   const isAlone = answers.length < 2;
-  if (isAlone && api.get.proxies().length > 1) lists.push(known); // in place of who is silent
+  if (isAlone && api.get.proxies().length > 1) lists.push(known); // stands in for the silent node
   const listed = lists.map((list) => [...list.values()]);
   const versionsOf = (key: string) => lists.flatMap((list) => list.get(key) ?? []);
   const isLone = (output: UnspentOutput) => versionsOf(keyOf(output)).length < lists.length;
