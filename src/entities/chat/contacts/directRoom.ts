@@ -97,7 +97,7 @@ async function create(
 async function concernsUs(service: MatrixClientService, roomId: string): Promise<boolean> {
   const isListed = () => ["join", "invite"].includes(service.getRoom(roomId)?.getMyMembership() ?? "");
   const isIn = (await service.client!.getJoinedRooms()).joined_rooms.includes(roomId);
-  if (isIn && !isListed()) service.hearAll(); // it may have told before that we have left
+  if (isIn && !isListed()) service.requestFullSync(); // an earlier sync may have said that we left
   for (let waited = 0, connected = 0; isIn || connected <= INVITATION_MS; waited += CHECK_MS) {
     if (isListed()) return true;
     if (service.isUpToDate()) connected += CHECK_MS;

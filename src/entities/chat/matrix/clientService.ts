@@ -4,11 +4,11 @@ import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
-import { Hearing } from "./hearing";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
 import { fetchWhenAllowed } from "./patience";
 import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
+import { SyncRequests } from "./syncRequests";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 /** For requests that do not say otherwise, as the long poll of the sync does. */
@@ -30,7 +30,7 @@ export class MatrixClientService extends ResilientClient {
   private newestBuild = 0;
   private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
-  private readonly hearing = new Hearing();
+  private readonly syncRequests = new SyncRequests();
 
   constructor(host: string = MATRIX_HOSTS[0]) {
     super();
@@ -53,17 +53,17 @@ export class MatrixClientService extends ResilientClient {
     this.client?.retryImmediately();
   }
 
-  /** The client lacks rooms that the server has: the next news are to tell of all. */
-  hearAll(): void {
-    this.hearing.hearAll();
+  /** For a client that lacks rooms which the server has. */
+  requestFullSync(): void {
+    this.syncRequests.requestFullSync();
     this.longPoll.renew();
   }
 
-  /** Those of people who were ignored until now. */
-  async hearInvitations(): Promise<void> {
-    const hearing = this.hearing.hearInvitations();
+  /** Those of people who were ignored until now, too. */
+  async fetchInvitations(): Promise<void> {
+    const fetching = this.syncRequests.fetchInvitations();
     this.longPoll.renew();
-    await hearing;
+    await fetching;
   }
 
   /** Whether an arriving event was sent while this device could not hear of it. */
@@ -169,7 +169,7 @@ export class MatrixClientService extends ResilientClient {
         }
       },
     });
-    library.checkAnswers(client, this.hearing);
+    library.checkAnswers(client, this.syncRequests);
     replaceSendEvent(client);
     await store.startup().catch((error) => console.error("[matrix-client] no stored state:", error));
     try {
@@ -207,7 +207,7 @@ export class MatrixClientService extends ResilientClient {
 
   private noteSync(state: SyncStateName): void {
     if (this.client?.getSyncStateData()?.fromCache)
-      void this.hearing.hasForgotten(this.client).then((isLost) => isLost && this.hearAll());
+      void this.syncRequests.hasLostNewestEvent(this.client).then((isLost) => isLost && this.requestFullSync());
     if (state === "PREPARED" || state === "SYNCING") {
       this.chatsReady = true;
       this.clearErrorRetry();

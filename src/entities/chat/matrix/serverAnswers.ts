@@ -5,9 +5,9 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import type { QueryDict } from "matrix-js-sdk/lib/utils";
-import type { Hearing } from "./hearing";
 import { withoutTimesToCome } from "./serverTime";
 import { shortenState } from "./shortState";
+import type { SyncRequests } from "./syncRequests";
 
 type Fields = Record<string, unknown>;
 
@@ -55,15 +55,15 @@ function checkPage(answer: Fields): void {
   if ("event" in answer && !isRoomEvent(answer.event)) delete answer.event;
 }
 
-export function checkAnswers(client: MatrixClient, hearing: Hearing): void {
+export function checkAnswers(client: MatrixClient, syncRequests: SyncRequests): void {
   const { http } = client;
   const { authedRequest } = http;
   const ask = <T>(...request: Parameters<typeof authedRequest>) => authedRequest.apply(http, request) as Promise<T>;
   http.authedRequest = async <T>(...request: Parameters<typeof authedRequest>): Promise<T> => {
     const [method, path, query = {}, ...rest] = request;
     if (path === "/sync") {
-      const news = async (question: QueryDict) => checkSync(await ask(method, path, question, ...rest));
-      return (await hearing.hear(client, query, news)) as T;
+      const sync = async (syncQuery: QueryDict) => checkSync(await ask(method, path, syncQuery, ...rest));
+      return (await syncRequests.send(client, query, sync)) as T;
     }
     const answer = await ask<T>(...request);
     if (!path.startsWith("/rooms/") || !isRecord(answer)) return answer;

@@ -200,11 +200,11 @@ it("whoever unblocks somebody waits for their invitations, also at a second try,
   const [anna, ben] = await signInAll(2);
   await anna.run(() => blockPerson(anna.state, ben.address, ""));
   const { promise, reject } = Promise.withResolvers<void>();
-  const hearing = vi.spyOn(anna.client, "hearInvitations").mockReturnValue(promise);
+  const fetching = vi.spyOn(anna.client, "fetchInvitations").mockReturnValue(promise);
   const done = vi.fn();
   const unblock = () => anna.run(() => unblockPerson(anna.state, ben.address)).finally(done);
   const first = unblock();
-  await until(() => hearing.mock.calls.length);
+  await until(() => fetching.mock.calls.length);
   const second = unblock();
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(done).not.toHaveBeenCalled();

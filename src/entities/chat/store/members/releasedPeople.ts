@@ -35,7 +35,7 @@ async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
   const ignored = service.getIgnoredMatrixUserIds();
   const released = [...known, ...stored].filter((userId) => !ignored.includes(userId));
   if (released.length) {
-    await service.hearInvitations();
+    await service.fetchInvitations();
     const shared = service
       .getRooms()
       .filter((room) => room.getMyMembership() === "join" && released.some((userId) => room.getMember(userId)))

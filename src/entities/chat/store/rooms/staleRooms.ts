@@ -60,7 +60,7 @@ async function noticeDeletedRooms({ service, members }: ChatState): Promise<void
     service.getRoom(roomId)?.getMyMembership() === "join" && !members.leavingRooms.has(roomId);
   const known = service.getRooms().filter(isIn);
   const { joined_rooms: joined } = await service.client!.getJoinedRooms();
-  if (known.some((room) => isIn(room) && !joined.includes(room.roomId))) service.hearAll();
+  if (known.some((room) => isIn(room) && !joined.includes(room.roomId))) service.requestFullSync();
 }
 
 /** Rooms of which the server told nothing when it was last asked for everything, although the account is in them. */
@@ -82,7 +82,7 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const isKnown = (id: string) => members.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
   const untold = joined.filter((id) => !isKnown(id));
   const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;
-  if (untold.some((id) => !asked?.includes(id))) service.hearAll();
+  if (untold.some((id) => !asked?.includes(id))) service.requestFullSync();
   if (untold.length || asked?.length) await kit.db.syncState.put({ key: UNTOLD, value: untold });
   for (const { id, deletedUpTo } of deleted) if (!joined.includes(id)) forgetRoom(state, id, deletedUpTo);
   for (const { id } of unknown) if (!joined.includes(id) && !service.getRoom(id)) handleKicked(state, id, "left");
