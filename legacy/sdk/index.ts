@@ -6,7 +6,7 @@ import { toUnits } from "../../src/entities/platform/queue/coins.ts";
 import type { Action } from "../../src/entities/platform/queue/index.ts";
 import type { Transaction } from "../../src/entities/platform/records/index.ts";
 import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
-import { askTold } from "../../src/entities/platform/node/witnesses.ts";
+import { askTrusted } from "../../src/entities/platform/node/quorum.ts";
 import { ownRatings } from "../../src/entities/platform/sdk/ratings.ts";
 import type { Host } from "../corvel/host.ts";
 import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index.ts";
@@ -162,7 +162,7 @@ export class hSDK {
   readonly accSet = {
     load: async (address: string, reload = false): Promise<void> => {
       if (!reload && (this.#settings.has(address) || this.#newSettings(address))) return;
-      const answer = await askTold(this.#host.api, nodeMethods.accountSettings, [address]);
+      const answer = await askTrusted(this.#host.api, nodeMethods.accountSettings, [address]);
       const [found] = [answer].flat();
       const shown = new hSettings();
       shown._import(found);
@@ -184,7 +184,7 @@ export class hSDK {
       const key = name.toLowerCase();
       const known = this.#names.get(key);
       if (known && !reload) return known;
-      const [owner] = await askTold<{ address?: string }[]>(this.#host.api, nodeMethods.nameOwner, [name]);
+      const [owner] = await askTrusted<{ address?: string }[]>(this.#host.api, nodeMethods.nameOwner, [name]);
       if (owner?.address) this.#names.set(key, owner.address);
       else this.#names.delete(key);
       return owner?.address;

@@ -1,7 +1,7 @@
 /** What the post menu does itself. */
 import type { Transaction } from "../../../src/entities/platform/chain/index.ts";
-import type { Confirmed } from "../../../src/entities/platform/node/witnesses.ts";
-import { confirmed } from "../../../src/entities/platform/queue/ownHistory.ts";
+import type { Verified } from "../../../src/entities/platform/node/quorum.ts";
+import { loadVerified } from "../../../src/entities/platform/queue/ownHistory.ts";
 import { carries } from "../../../src/entities/platform/queue/provenOutputs.ts";
 import type { hShare } from "../../display/index.ts";
 import { settings } from "../../../src/shared/config/settings.ts";
@@ -45,7 +45,7 @@ export function postActions(platform: Platform) {
   }
 
   /** What the author doesn't change is signed once more. */
-  async function toSign({ txid }: hShare): Promise<Confirmed<hShare>> {
+  async function toSign({ txid }: hShare): Promise<Verified<hShare>> {
     const read = (answer: unknown) =>
       app.hsdk.share.cleanData([answer as object[]].flat()).find((post) => post.txid === txid);
     const print = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
@@ -58,16 +58,16 @@ export function postActions(platform: Platform) {
       if (await provenOutputs.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize())) return true;
       return own.some((made) => made.getId() === txid) ? false : undefined; // where it is found, so are its edits
     };
-    const post = read(await confirmed(provenOutputs, me, [nodeMethods.posts, [[txid]]], isSigned, print));
+    const post = read(await loadVerified(provenOutputs, me, [nodeMethods.posts, [[txid]]], isSigned, print));
     if (!post) throw "network";
-    return post as Confirmed<hShare>;
+    return post as Verified<hShare>;
   }
   const edit = (post: hShare): void =>
     void toSign(post).then(openEditor, (error) =>
       platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true),
     );
 
-  function openEditor(post: Confirmed<hShare>): void {
+  function openEditor(post: Verified<hShare>): void {
     const record = post.alias();
     const empty = { save: nothing, close: nothing, complete: nothing, closeContainer: nothing };
     const { v, version } = record.settings as { v?: string; version?: number };

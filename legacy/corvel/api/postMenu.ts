@@ -1,5 +1,5 @@
 /** What can be done about a post and its author: the site's template shows the entries, and their classes name what they do. */
-import { PROXIES_DISAGREE } from "../../../src/entities/platform/node/witnesses.ts";
+import { PROXIES_DISAGREE } from "../../../src/entities/platform/node/quorum.ts";
 import type { hShare } from "../../display/index.ts";
 import { escapeHtml } from "../../article/clean.ts";
 import { dialog } from "../../toolkit/index.ts";

@@ -12,7 +12,7 @@ import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { chainAhead } from "./node/chainTime";
-import { askAll } from "./node/witnesses";
+import { askAll } from "./node/quorum";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";

@@ -1,5 +1,5 @@
 import { legacy, type RawProfile, type UserInfo } from "./legacy";
-import type { Confirmed } from "./node/witnesses";
+import type { Verified } from "./node/quorum";
 
 export interface ProfileTexts {
   name?: string;
@@ -42,7 +42,7 @@ function parseAddresses(text: string | undefined): object[] {
  * An account's profile as it goes to the chain. It replaces the `published` one there: the addresses for payments, and who
  * brought the user, are signed once more.
  */
-export function profileRecord(texts: ProfileTexts, keys: string[], published: Confirmed<RawProfile> | null): UserInfo {
+export function profileRecord(texts: ProfileTexts, keys: string[], published: Verified<RawProfile> | null): UserInfo {
   const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);
   const record = new legacy.UserInfo!();
   record.name.set(clean(texts.name));

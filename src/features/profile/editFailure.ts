@@ -1,6 +1,6 @@
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
 import { extractErrorCode } from "#entities/platform/errorCode";
-import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
+import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import type { TextKey } from "#shared/i18n/index";
 
 /** A node's refusal of a name that somebody has. */

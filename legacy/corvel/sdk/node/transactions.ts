@@ -3,7 +3,7 @@ import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
 import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
-import { askAll, type Proxies } from "../../../../src/entities/platform/node/witnesses.ts";
+import { askAll, type Proxies } from "../../../../src/entities/platform/node/quorum.ts";
 import { withoutTags } from "../../../lib/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { PaidAmount } from "../../../sdk/index.ts";

@@ -1,6 +1,6 @@
 /** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { PROXIES_DISAGREE } from "../../../../src/entities/platform/node/witnesses.ts";
+import { PROXIES_DISAGREE } from "../../../../src/entities/platform/node/quorum.ts";
 import { Share, Transaction, type ChainRecord } from "../../../../src/entities/platform/records/index.ts";
 import { postActions } from "../../api/postActions.ts";
 import { alice, boris, openHost } from "../../testHost.ts";

@@ -4,7 +4,7 @@
  */
 import { loadPlatform } from "../appInitializer";
 import type { Api } from "../legacy";
-import { patiently } from "../node/witnesses";
+import { withGracePeriod } from "../node/quorum";
 import { asRecord, readNumber, type NodeRecord } from "../nodeFields";
 
 /** What one proxy has told. */
@@ -84,7 +84,7 @@ export class JoinedList {
     const asked = proxies.map(({ id }) => this.#askOnce(api, id, question));
     const useful = asked.map(async (answer) => (await answer) || Promise.reject(new Error("nothing new")));
     const patience = Promise.any(asked).then(() =>
-      Promise.allSettled(asked.map((one, i) => patiently(one, proxies[i]))),
+      Promise.allSettled(asked.map((one, i) => withGracePeriod(one, proxies[i]))),
     );
     await Promise.any([...useful, patience]).catch(() => asked[0]); // tells why
   }

@@ -1,7 +1,7 @@
 /** A proxy whose node catches up with the chain denies what it can't know yet. Only its own word tells that it does. */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { PATIENCE_MS } from "./proxyRequest.ts";
-import type { Proxies } from "./witnesses.ts";
+import type { Proxies } from "./quorum.ts";
 
 export interface NodeInfo {
   /** Seconds, by the node's clock. */

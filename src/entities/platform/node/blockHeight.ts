@@ -3,7 +3,7 @@
  * highest one counts that another is near, so a node that catches up holds nobody back.
  */
 import { heightIn, type NodeInfo } from "./behind.ts";
-import { askAll, type Proxies } from "./witnesses.ts";
+import { askAll, type Proxies } from "./quorum.ts";
 
 /** A week of blocks: a node that catches up. */
 const MOST_BEHIND = 10_080;

@@ -4,7 +4,7 @@ import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import { legacy, type Action, type Api } from "../legacy";
-import { askAll } from "../node/witnesses";
+import { askAll } from "../node/quorum";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
 import { commentOf, queuedActions } from "./queuedActions";
 import { submit } from "./submit";

@@ -2,7 +2,7 @@
 import { shallowReactive } from "vue";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
-import { askAll } from "../node/witnesses";
+import { askAll } from "../node/quorum";
 import { asRecord } from "../nodeFields";
 import { batched } from "../lib/batch.ts";
 import { readPost } from "./readPost";

@@ -7,7 +7,7 @@ import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import type { Api } from "../legacy";
-import { agreedBy, askAll, PROXIES_DISAGREE } from "../node/witnesses";
+import { quorumOf, askAll, PROXIES_DISAGREE } from "../node/quorum";
 import { batched } from "../lib/batch.ts";
 import { cachedPosts, POSTS_BY_ID, readAnswer } from "./postCache";
 import type { Post } from "./types";
@@ -58,7 +58,7 @@ async function correct(shown: Post, answers: Awaited<ReturnType<typeof askForAll
   const versions = answers.map((answer) => answer.get(shown.txid) ?? null);
   const told = versions.filter((post) => post !== null);
   const [only] = versions.length < 2 ? versions : [];
-  const found = agreedBy(told, print) ?? (await findFullest([shown, ...told])) ?? only;
+  const found = quorumOf(told, print) ?? (await findFullest([shown, ...told])) ?? only;
   if (!found || (found === only && !(await isSignedByAuthor(only)))) return null;
   return print(found) === print(shown) ? undefined : found;
 }

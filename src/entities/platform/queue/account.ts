@@ -1,6 +1,6 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { askAny } from "../node/witnesses.ts";
+import { askAny } from "../node/quorum.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
 import { errorCodesAndActions, type Code } from "./failures.ts";

@@ -1,6 +1,6 @@
 /** Looks a transaction up at all nodes. */
 import { withoutThoseBehind } from "../node/behind.ts";
-import { hearEach, type Proxies } from "../node/witnesses.ts";
+import { askEach, type Proxies } from "../node/quorum.ts";
 import { codeOf } from "./failures.ts";
 
 export interface FullTransaction {
@@ -22,7 +22,7 @@ const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(
  * account that asks, a node that is far behind the chain counts as silent when it doesn't know what another has.
  */
 export async function lookUpWide(api: Proxies, txid: string, address?: string | null) {
-  const heard = await hearEach<{ txid?: string; confirmations?: number }>(api, "getrawtransaction", [txid, 1]);
+  const heard = await askEach<{ txid?: string; confirmations?: number }>(api, "getrawtransaction", [txid, 1]);
   const known = heard.flatMap((one) => ("answer" in one && one.answer?.txid === txid ? one : []));
   const isDenied = (one: (typeof heard)[number]) => "error" in one && isUnknownTransaction(one.error);
   const isDisputed = known.length > 0 && heard.some(isDenied);

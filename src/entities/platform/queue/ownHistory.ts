@@ -3,7 +3,7 @@
  * unspent outputs lead back through all of them. Signatures prove them, so one node's word is enough.
  */
 import type { Transaction } from "../chain/index.ts";
-import { agreedBy, askAll, PROXIES_DISAGREE, type Confirmed } from "../node/witnesses.ts";
+import { quorumOf, askAll, PROXIES_DISAGREE, type Verified } from "../node/quorum.ts";
 import { spentBy, type ProvenOutputs } from "./provenOutputs.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -54,23 +54,23 @@ export async function historySince(proven: ProvenOutputs, address: string, since
  * believed. `isSigned` gets the account's recent transactions, the newest first, and gives nothing when they don't
  * decide it.
  */
-export async function confirmed<T>(
+export async function loadVerified<T>(
   proven: ProvenOutputs,
   address: string,
   [method, parameters]: [method: string, parameters: unknown[]],
   isSigned: (answer: T, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
   print?: (answer: T) => unknown,
-): Promise<Confirmed<T>> {
+): Promise<Verified<T>> {
   const { api } = proven;
   const answers = await askAll<T>(api, method, parameters, address);
   if (!answers.length) await api.rpc(method, parameters); // throws the reason
-  const agreed = api.get.proxies().length > 1 ? agreedBy(answers, print) : answers[0];
-  if (agreed) return agreed as Confirmed<T>;
+  const agreed = api.get.proxies().length > 1 ? quorumOf(answers, print) : answers[0];
+  if (agreed) return agreed as Verified<T>;
   const { own, isWhole } = await historySince(proven, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
   const isDecided = isWhole && !areSigned.includes(undefined);
   const believed = signed.length || isDecided ? signed : answers;
   if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover every field
-  return believed[0] as Confirmed<T>;
+  return believed[0] as Verified<T>;
 }

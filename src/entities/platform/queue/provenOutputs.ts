@@ -4,7 +4,7 @@
  * transaction that made it, whose id is its hash.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { askAny, type Proxies } from "../node/witnesses.ts";
+import { askAny, type Proxies } from "../node/quorum.ts";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { isP2wpkh } from "../chain/outputForms.ts";
 import type { TransactionInput } from "../chain/transaction.ts";

@@ -3,7 +3,7 @@
  * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
 import { storeFirst } from "../../../shared/lib/storageRoom.ts";
-import { askAll } from "../node/witnesses.ts";
+import { askAll } from "../node/quorum.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Account, type AccountExport } from "./account.ts";
 import type { Action, ActionExport, ActionSettings, ActionStatus } from "./action.ts";

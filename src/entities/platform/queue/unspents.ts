@@ -1,6 +1,6 @@
 /** The unspent outputs (UTXOs) of one signing address: loading, what may be spent now, the balance, and signing. */
 import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
-import { askAll } from "../node/witnesses.ts";
+import { askAll } from "../node/quorum.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";

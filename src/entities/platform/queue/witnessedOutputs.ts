@@ -3,7 +3,7 @@
  * the balance once two nodes have listed it, until two leave it out or a transaction signed by the account spends it. A
  * node that is the only one to reply is believed. Before an output is spent, `provenOutputs.ts` checks it in any case.
  */
-import { askAll } from "../node/witnesses.ts";
+import { askAll } from "../node/quorum.ts";
 import { keyOf } from "./lookup.ts";
 import { followBack } from "./ownHistory.ts";
 import { spentBy } from "./provenOutputs.ts";

@@ -1,5 +1,5 @@
 /** What this device believes about a person, after all that it has known and been told. */
-import { agreedBy, told } from "../node/witnesses.ts";
+import { quorumOf, trustedAnswer } from "../node/quorum.ts";
 import { isOfKind, type ProvenOutputs } from "../queue/provenOutputs.ts";
 import { UserInfo } from "../records/userInfo.ts";
 
@@ -101,19 +101,19 @@ export function believe(
 
   const tell = (field: keyof RawProfile, before?: RawProfile) => {
     const words = named.flatMap((one) => one[field] ?? []); // one may leave out the number
-    return told(words, before?.[field]);
+    return trustedAnswer(words, before?.[field]);
   };
   const isNamed = hasOthers && !!known?.n; // the only proxy there is changes all but keys and number
   const texts = TEXTS.map((field) => [field, tell(field, isNamed ? sure : undefined) ?? ""]);
   const keys = said.map((one) => one?.k);
-  const k = signed?.k ?? told(keys, sure?.k || undefined); // they never change
+  const k = signed?.k ?? trustedAnswer(keys, sure?.k || undefined); // they never change
   const isGone = said.map((one) => !!one?.deleted);
-  const deleted = told(isGone, hasOthers && sure ? !!sure.deleted : undefined);
+  const deleted = trustedAnswer(isGone, hasOthers && sure ? !!sure.deleted : undefined);
   const words: RawProfile = { ...first, ...Object.fromEntries(texts), k, deleted };
   for (const field of TEXTS) if (signed && (isOwn || field !== "n")) words[field] = signed[field]!;
 
   const isKnown = known && !known.unconfirmed && known.k === k;
-  const isTold = !hasOthers || !!agreedBy(said, (one) => one && one.n + one.k);
+  const isTold = !hasOthers || !!quorumOf(said, (one) => one && one.n + one.k);
   return {
     ...words,
     id: (tell("id", sure) as number | undefined) ?? first.id,

@@ -1,7 +1,7 @@
 /** Loads profiles, many with one call, and hands them out. */
 import { batched } from "../lib/batch.ts";
 import { InflightDeduper } from "../profiles/inflightDeduper.ts";
-import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
+import { quorumOf, askAll, askAny, PROXIES_DISAGREE, type Verified, type Proxies } from "../node/quorum.ts";
 import type { Action, Actions } from "../queue/index.ts";
 import { lookUpWide } from "../queue/lookup.ts";
 import { historySince } from "../queue/ownHistory.ts";
@@ -125,7 +125,7 @@ export class Profiles {
   /**
    * The own profile, for a record that replaces it: what stands there is signed once more. Null where there is none.
    */
-  async toSign(owner: string): Promise<Confirmed<RawProfile> | null> {
+  async toSign(owner: string): Promise<Verified<RawProfile> | null> {
     const cache = this.#cache;
     if (owner !== cache.owner) throw new Error("[hsdk] another account is active");
     await cache.recall([owner]);
@@ -135,7 +135,7 @@ export class Profiles {
     const said = isOutdated ? await hear() : heard;
     const known = cache.get(owner);
     if (known ? known.unconfirmed : this.#hasOthers && said.length < 2) throw PROXIES_DISAGREE;
-    return (known as Confirmed<RawProfile>) ?? null;
+    return (known as Verified<RawProfile>) ?? null;
   }
 
   /**
@@ -167,7 +167,7 @@ export class Profiles {
     await this.load([address]);
     if (!cache.get(address)?.unconfirmed) return cache.get(address)?.n;
     const names = (await this.#hear(cache, [address])).flatMap((list) => list.get(address)?.n ?? []);
-    return this.#hasOthers ? agreedBy(names) : names[0];
+    return this.#hasOthers ? quorumOf(names) : names[0];
   }
 
   /** An earlier version has used these keys: they stay in use. */
@@ -257,7 +257,7 @@ export class Profiles {
     const known = cache.get(address);
     const said = lists.map((list) => withKnown(list.get(address) ?? null, known));
     const isOwn = address === cache.owner;
-    const agreed = agreedBy(said, print);
+    const agreed = quorumOf(said, print);
     const queued = known && this.#queued(address);
     const isClear = agreed && !queued && !(known?.isSigned && print(known) !== print(agreed));
     let signed = queued?.hash ? undefined : queued; // no node has it: it is the newest

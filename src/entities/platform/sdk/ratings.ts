@@ -1,5 +1,5 @@
 /** The user's own ratings. */
-import { askAll, askAny, told, type Proxies } from "../node/witnesses.ts";
+import { askAll, askAny, trustedAnswer, type Proxies } from "../node/quorum.ts";
 
 export interface KnownRating {
   value: number;
@@ -29,6 +29,6 @@ export async function ownRatings(
   const lists = isEnough ? [first] : await askAll<unknown>(api, "getownscores", parameters);
   const valueIn = (list: unknown, id: string) =>
     Array.isArray(list) ? (list as OwnRating[]).find((one) => idOf(one) === id)?.value : undefined;
-  const ratings = first.map(idOf).map((id) => [id, told(lists.map((list) => valueIn(list, id)))] as const);
+  const ratings = first.map(idOf).map((id) => [id, trustedAnswer(lists.map((list) => valueIn(list, id)))] as const);
   return Object.fromEntries(ratings.flatMap(([id, value]) => (value === undefined ? [] : [[id, { value }]])));
 }

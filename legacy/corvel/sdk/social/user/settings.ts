@@ -2,7 +2,7 @@
 import type { Transaction } from "../../../../../src/entities/platform/chain/index.ts";
 import type { Action } from "../../../../../src/entities/platform/queue/index.ts";
 import { inTurnWithTabs } from "../../../../../src/entities/platform/queue/exclusively.ts";
-import { confirmed } from "../../../../../src/entities/platform/queue/ownHistory.ts";
+import { loadVerified } from "../../../../../src/entities/platform/queue/ownHistory.ts";
 import { carries, isOfKind } from "../../../../../src/entities/platform/queue/provenOutputs.ts";
 import { Settings } from "../../../../../src/entities/platform/records/index.ts";
 import { readSettings } from "../../../../../src/entities/platform/records/settings.ts";
@@ -28,7 +28,7 @@ async function newest({ app: { Actions } }: Platform, address: string): Promise<
     return last && carries(last, textOf(answer) ?? "");
   };
   const question: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
-  return readSettings({ d: textOf(await confirmed<Answer>(Actions.provenOutputs, address, question, isSigned)) });
+  return readSettings({ d: textOf(await loadVerified<Answer>(Actions.provenOutputs, address, question, isSigned)) });
 }
 
 /** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */
