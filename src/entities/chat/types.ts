@@ -171,7 +171,7 @@ export interface LocalRoom {
   /** When the account was invited or came in, where the server tells. What was encrypted before is for others. */
   joinedAt?: number;
   /**
-   * Up to this time the room lacks nothing but the holes that are noted. What is stored of later times may stand behind another
+   * Up to this time the room lacks nothing but the gaps that are noted. What is stored of later times may stand behind another
    * one, until the room is compared with the client. Not there: that goes for all that is stored.
    */
   joinedUpTo?: number;

@@ -5,7 +5,7 @@ export { DecryptionWorker } from "./decryptionWorker";
 export * from "./displayMessage";
 export { resolveEditBody, withoutEditMark } from "./editBody";
 export { EventWriter, type IncomingMessage } from "./eventWriter";
-export { HistoryHoles, type HistoryHole } from "./historyHoles";
+export { HistoryGaps, type HistoryGap } from "./historyGaps";
 export { useLiveQuery } from "./liveQuery";
 export { previewAfterEdit, type FetchPreview } from "./linkPreviews";
 export type { IncomingEdit, RawEvent } from "./messageChanges";

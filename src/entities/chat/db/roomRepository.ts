@@ -2,7 +2,7 @@
 import type { DeleteReason, LastReaction, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { localMessageTimelineId } from "./displayMessage";
-import { HistoryHoles } from "./historyHoles";
+import { HistoryGaps } from "./historyGaps";
 import { lastMessageOf, lastReactionOf, PREVIEW_LENGTH } from "./lastMessage";
 import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
@@ -144,7 +144,7 @@ export class RoomRepository {
   /** Deletes the room and all its messages. Its row goes last: by that it is found again, should the page close meanwhile. */
   async removeRoom(roomId: string): Promise<void> {
     await deleteMessagesOf(this.db, roomId);
-    await new HistoryHoles(this.db).forget(roomId);
+    await new HistoryGaps(this.db).forget(roomId);
     await this.db.rooms.delete(roomId);
   }
 

@@ -13,7 +13,7 @@ import {
   DecryptionWorker,
   EventWriter,
   healCrossDeviceMessages,
-  HistoryHoles,
+  HistoryGaps,
   ListenedRepository,
   MessageRepository,
   RoomRepository,
@@ -41,7 +41,7 @@ export class ChatDbKit {
   readonly db: ChatDatabase;
   readonly messages: MessageRepository;
   readonly rooms: RoomRepository;
-  readonly historyHoles: HistoryHoles;
+  readonly historyGaps: HistoryGaps;
   readonly channels: ChannelRepository;
   readonly users: UserRepository;
   readonly callProviders: CallProvidersRepository;
@@ -66,7 +66,7 @@ export class ChatDbKit {
     const db = (this.db = new ChatDatabase(address));
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
-    this.historyHoles = new HistoryHoles(db);
+    this.historyGaps = new HistoryGaps(db);
     this.channels = new ChannelRepository(db);
     this.users = new UserRepository(db);
     this.callProviders = new CallProvidersRepository(db);

@@ -26,7 +26,7 @@ export interface MatrixEventHandlers {
   onAccountData(event: MatrixEvent): void;
   /** Early. A member published a group key. */
   onEncryptionKeyArrived(roomId: string): void;
-  /** The sync left a hole before the room's newest events: what lies in it has to be fetched. */
+  /** The sync left a gap before the room's newest events: what lies in it has to be fetched. */
   onTimelineReset(room: Room): void;
 }
 

@@ -225,7 +225,7 @@ test("who follows the newest messages goes on with it when a burst leaves a gap 
     ),
   );
   const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
@@ -239,14 +239,14 @@ test("who looks on at the newest messages stays there, and has read them, though
   const burst = Array.from({ length: 30 }, (_, n) =>
     incoming({ senderId: PEER, eventId: `$burst${n}`, content: `Burst ${n}`, timestamp: timeOf(n + 1) }),
   );
-  await opened.kit.historyHoles.change(ROOM, () => [
+  await opened.kit.historyGaps.change(ROOM, () => [
     { after: burst[5].timestamp, before: burst[26].timestamp, token: "gap" },
   ]);
   await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
   await expect.element(message("Burst 29")).toBeInViewport();
   await new Promise((resolve) => setTimeout(resolve, 1500));
   await opened.kit.eventWriter.writeMessages(burst.slice(6, 26));
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
   await expect.poll(readUntil).toBe(burst[29].timestamp);
   await expect.element(message("Burst 29")).toBeInViewport();
@@ -258,7 +258,7 @@ test("after an absence what is shown stays until something newer is stored", asy
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const loading = vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   await expect.poll(() => loading.mock.calls.length).toBeGreaterThan(0);
   expect(inView().at(-1)).toBe(100);
   await say("News");
@@ -275,7 +275,7 @@ test("a burst that leaves a gap does not empty the view", async () => {
   const untilPatienceEnds = (run: () => void, ms?: number) => (ms === 1000 ? 0 : later(run, ms));
   vi.spyOn(window, "setTimeout").mockImplementation(untilPatienceEnds as typeof setTimeout);
   const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   await say("News");
   await expect.poll(() => opened.chat.timeline.messages.length).toBe(1);
   await frame(
@@ -283,7 +283,7 @@ test("a burst that leaves a gap does not empty the view", async () => {
     () => {},
   );
   expect(inView().at(-1)).toBe(100);
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   await expect.element(message("News")).toBeInViewport();
   expect(rows().length).toBeGreaterThan(20);
 });
@@ -548,13 +548,13 @@ test("who waits at the end for what was missed is led to where it begins, and th
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(40);
   const [after, before] = [START + 60 * MINUTE, START + 95 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   const loading = Promise.withResolvers<void>();
   vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(loading.promise);
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   loading.resolve();
   await expect.element(message(/^Message 61\./)).toBeInViewport();
   await expect.poll(unread).toBeLessThan(40);
@@ -567,7 +567,7 @@ test("who writes stays at the newest message when a gap before it is filled; who
   await expect.poll(unread).toBe(100);
   const [after, before] = [START + 100 * MINUTE, START + 140 * MINUTE];
   const gap = { after, before, token: "gap" };
-  await opened.kit.historyHoles.change(ROOM, () => [gap]);
+  await opened.kit.historyGaps.change(ROOM, () => [gap]);
   vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
@@ -575,17 +575,17 @@ test("who writes stays at the newest message when a gap before it is filled; who
   await opened.list.value!.showNewest(); // as after sending
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
   await expect.poll(readUntil).toBe(after);
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   await opened.list.value!.showNewest(); // the next text is no answer to what has just come in above
   const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
   await expect.element(wayUp).toBeVisible();
   await expect.element(message(/^Message 160\./)).toBeInViewport();
 
   await wayUp.click();
-  await opened.kit.historyHoles.change(ROOM, () => [{ ...gap, after: START + 120 * MINUTE }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ ...gap, after: START + 120 * MINUTE }]);
   await page.getByRole("button", { name: /Return to latest/ }).click();
   await expect.poll(unread).toBe(0);
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   await expect.element(message(/^Message 160\./)).toBeInViewport();
   expect(unread()).toBe(0);
 });
@@ -598,7 +598,7 @@ test("what is said above an old text that could not be sent counts as read once 
     .equals(idOf(70))
     .modify({ eventId: null, senderId: ME, status: "failed" });
   const [after, before] = [START + 50 * MINUTE, START + 80 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
@@ -630,7 +630,7 @@ test("what was missed in the open conversation is found, though the line broke a
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
-  await opened.kit.historyHoles.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   opened.chat.missedNews = say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
   await new Promise((resolve) => setTimeout(resolve, 3000));
@@ -638,7 +638,7 @@ test("what was missed in the open conversation is found, though the line broke a
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
   await opened.kit.eventWriter.writeMessages(missed);
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   await expect.element(unreadLine(31)).toBeInViewport();
 });
 
@@ -661,7 +661,7 @@ test("who has written before the missed messages came stays with that, and a but
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   await say("My answer", ME);
   await expect.element(message("My answer")).toBeInViewport();
-  await opened.kit.historyHoles.change(ROOM, () => []);
+  await opened.kit.historyGaps.change(ROOM, () => []);
   const missed = Array.from({ length: 40 }, (_, n) =>
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
@@ -696,14 +696,14 @@ test("what was missed is found, though the list was shorter for a while", async 
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
   const miss = async () => {
-    await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+    await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
     await expect.poll(() => rows().length).toBeLessThan(20);
     await frame(
       () => {},
       () => {},
     );
     for (let n = 1; n <= 40; n++) await say(`Missed ${n}.`);
-    await opened.kit.historyHoles.change(ROOM, () => []);
+    await opened.kit.historyGaps.change(ROOM, () => []);
   };
   opened.chat.missedNews = miss();
   await expect.element(unreadLine(40)).toBeInViewport();

@@ -17,11 +17,11 @@ let chat: ChatStore;
 let downloads: Set<string>;
 const wentTo = vi.fn();
 
-/** `hole`: what is older than the messages is still at the server. */
-async function open(messages: Partial<IncomingMessage>[], { hole = false } = {}): Promise<void> {
+/** `gap`: what is older than the messages is still at the server. */
+async function open(messages: Partial<IncomingMessage>[], { gap = false } = {}): Promise<void> {
   const rows = messages.map((message, i) => incoming({ timestamp: START + i * HOUR, ...message }));
   await kit.db.messages.bulkAdd(rows.map((row) => kit.eventWriter.toLocalMessage(row)));
-  await kit.historyHoles.change(ROOM, () => (hole ? [{ after: 0, before: START, token: "older" }] : []));
+  await kit.historyGaps.change(ROOM, () => (gap ? [{ after: 0, before: START, token: "older" }] : []));
   chat.setActiveRoom(ROOM);
   app = createApp(() => h(ChatInfoGallery, { onGoToMessage: wentTo }));
   app.use(getActivePinia()!).mount(document.querySelector("main")!);
@@ -132,7 +132,7 @@ test("each kind has its tab, and what arrives joins it", async () => {
 test("what the server still has is asked for while the gallery is open, and again after a failure", async () => {
   let time = START;
   const fetchHistory = vi.spyOn(chat.service, "fetchHistory").mockRejectedValueOnce(new Error("offline"));
-  await open([{ content: "Hello" }], { hole: true });
+  await open([{ content: "Hello" }], { gap: true });
   await expect.element(page.getByRole("alert")).toBeVisible();
   fetchHistory.mockImplementation(async () => {
     const event = {

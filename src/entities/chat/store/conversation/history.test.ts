@@ -16,7 +16,7 @@ afterEach(async () => {
 });
 afterAll(() => server.close());
 
-it("fills the hole that a burst leaves, in the open room and in others", async () => {
+it("fills the gap that a burst leaves, in the open room and in others", async () => {
   const { anna, roomId, say } = await group();
   const before = await say(3);
   await open(anna, roomId);
@@ -160,7 +160,7 @@ it("misses nothing of a burst that comes while a page of history is on its way",
     await readAll(anna, "Older");
     await sees(anna, said); // a slow machine shows the newest before those between
     anna.run(() => setActiveRoom(anna.state, null));
-    await anna.kit.historyHoles.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
+    await anna.kit.historyGaps.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
   }
 });
 
@@ -306,7 +306,7 @@ it("asks once for the history of a chat that has hardly any", async () => {
   expect(asking).toHaveBeenCalledOnce();
 });
 
-it("keeps own messages in view while a hole beside them waits to be filled", async () => {
+it("keeps own messages in view while a gap beside them waits to be filled", async () => {
   const { anna, roomId, say } = await group();
   const before = await say(3);
   await open(anna, roomId);

@@ -1,11 +1,11 @@
 /** The history of a room: page by page from the home server into the database, where the views find it. */
-import type { HistoryHole } from "#entities/chat/db/index";
+import type { HistoryGap } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { holesOf, isBefore, withHole } from "./findHoles";
+import { gapsOf, isBefore, withGap } from "./findGaps";
 import { inTurn } from "./historyTurns";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
@@ -56,18 +56,18 @@ interface Loaded {
   newest: number;
   before?: string;
   after?: string;
-  /** The hole that they were loaded for. */
-  hole?: HistoryHole;
+  /** The gap that they were loaded for. */
+  gap?: HistoryGap;
 }
 
-/** The holes that are left: one that the messages were put into becomes two. */
-const withoutLoaded = (holes: HistoryHole[], { oldest, newest, before, after, hole: filled }: Loaded): HistoryHole[] =>
-  holes.flatMap((hole) => {
-    const isFilled = hole.after === filled?.after && hole.before === filled.before; // perhaps all within a millisecond
-    if (!isFilled && (hole.before <= oldest || hole.after >= newest)) return [hole];
-    const rest: HistoryHole[] = [];
-    if (after && newest <= hole.before) rest.push({ ...hole, after: newest, next: after });
-    if (before && hole.after <= oldest) rest.push({ ...hole, before: oldest, token: before });
+/** The gaps that are left: one that the messages were put into becomes two. */
+const withoutLoaded = (gaps: HistoryGap[], { oldest, newest, before, after, gap: filled }: Loaded): HistoryGap[] =>
+  gaps.flatMap((gap) => {
+    const isFilled = gap.after === filled?.after && gap.before === filled.before; // perhaps all within a millisecond
+    if (!isFilled && (gap.before <= oldest || gap.after >= newest)) return [gap];
+    const rest: HistoryGap[] = [];
+    if (after && newest <= gap.before) rest.push({ ...gap, after: newest, next: after });
+    if (before && gap.after <= oldest) rest.push({ ...gap, before: oldest, token: before });
     return rest;
   });
 
@@ -91,54 +91,54 @@ export function fetchAhead({ service }: ChatState): FetchPage {
   };
 }
 
-/** Loads a page of a hole from its newer end, or `forwards` from where a jump left it. */
-async function fillHole(
+/** Loads a page of a gap from its newer end, or `forwards` from where a jump left it. */
+async function fillGap(
   state: ChatState,
   roomId: string,
-  hole: HistoryHole,
+  gap: HistoryGap,
   limit: number,
   { forwards = false, fetchPage = (...page) => state.service.fetchHistory(...page) }: FillOptions = {},
 ) {
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
-  const token = forwards ? hole.next : hole.token;
+  const token = forwards ? gap.next : gap.token;
   const direction = forwards ? "f" : "b";
-  const isThis = (other: HistoryHole) => other.after === hole.after && other.before === hole.before;
-  await kit.historyHoles.change(roomId, (holes) => holes ?? [hole]); // else none that comes meanwhile would be noted
+  const isThis = (other: HistoryGap) => other.after === gap.after && other.before === gap.before;
+  await kit.historyGaps.change(roomId, (gaps) => gaps ?? [gap]); // else none that comes meanwhile would be noted
   try {
     const { events, end } = await fetchPage(roomId, token, limit, direction);
     if (!forwards) events.reverse();
-    const isAmidStored = forwards || (await kit.messages.getMessages(roomId, 1, hole.before)).length > 0;
+    const isAmidStored = forwards || (await kit.messages.getMessages(roomId, 1, gap.before)).length > 0;
     await storeHistory(state, roomId, events, isAmidStored);
     const times = events.map((event) => event.origin_server_ts);
     const loaded = forwards
-      ? { oldest: hole.after, newest: end ? Math.max(...times) : Infinity, after: end, hole }
-      : { oldest: end ? Math.min(...times) : -Infinity, newest: hole.before, before: end, hole };
+      ? { oldest: gap.after, newest: end ? Math.max(...times) : Infinity, after: end, gap }
+      : { oldest: end ? Math.min(...times) : -Infinity, newest: gap.before, before: end, gap };
     // what arrives follows on the newest event of all only if nothing is passed over
-    const isInDoubt = !forwards && hole.before === Infinity && !kit.eventWriter.unbroken.has(roomId);
-    const takeOut = (holes: HistoryHole[] = []) => {
+    const isInDoubt = !forwards && gap.before === Infinity && !kit.eventWriter.unbroken.has(roomId);
+    const takeOut = (gaps: HistoryGap[] = []) => {
       // Those noted since the page was asked for stand before this one, and it knows nothing of them.
-      const place = forwards ? 0 : holes.findIndex(isThis);
-      const newer = place < 0 ? holes.length : place;
-      return [...holes.slice(0, newer), ...withoutLoaded(holes.slice(newer), loaded)];
+      const place = forwards ? 0 : gaps.findIndex(isThis);
+      const newer = place < 0 ? gaps.length : place;
+      return [...gaps.slice(0, newer), ...withoutLoaded(gaps.slice(newer), loaded)];
     };
-    await kit.historyHoles.change(roomId, takeOut, isInDoubt ? Math.max(hole.after, ...times) : undefined);
+    await kit.historyGaps.change(roomId, takeOut, isInDoubt ? Math.max(gap.after, ...times) : undefined);
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
-    // the server no longer knows the place: from the hole's other end, or from the newest event once more
-    const { after, believedAfter } = hole;
-    const anew = forwards ? { ...hole, next: undefined } : { after, before: Infinity, believedAfter };
-    await kit.historyHoles.change(roomId, (holes = []) =>
-      holes.flatMap((other) => {
-        if (other.before === hole.before) return [anew];
-        return other.before > hole.before && !forwards ? [] : [other];
+    // the server no longer knows the place: from the gap's other end, or from the newest event once more
+    const { after, believedAfter } = gap;
+    const anew = forwards ? { ...gap, next: undefined } : { after, before: Infinity, believedAfter };
+    await kit.historyGaps.change(roomId, (gaps = []) =>
+      gaps.flatMap((other) => {
+        if (other.before === gap.before) return [anew];
+        return other.before > gap.before && !forwards ? [] : [other];
       }),
     );
   }
 }
 
-const knownHoles = async (state: ChatState, roomId: string): Promise<HistoryHole[]> =>
-  state.chatDbKitRef.value ? await holesOf(state.chatDbKitRef.value, roomId) : [];
+const knownGaps = async (state: ChatState, roomId: string): Promise<HistoryGap[]> =>
+  state.chatDbKitRef.value ? await gapsOf(state.chatDbKitRef.value, roomId) : [];
 
 /**
  * Loads the next page before a time, by default the newest that is missing; gives whether there was anything left to load.
@@ -154,17 +154,17 @@ export const loadOlder = (
 ): Promise<boolean> =>
   inTurn(state, roomId, async () => {
     if (!(await isWanted())) return false;
-    const hole = (await knownHoles(state, roomId)).find((one) => !one.token || isBefore(one, time));
-    if (hole) await fillHole(state, roomId, hole, limit, { fetchPage });
-    return !!hole;
+    const gap = (await knownGaps(state, roomId)).find((one) => !one.token || isBefore(one, time));
+    if (gap) await fillGap(state, roomId, gap, limit, { fetchPage });
+    return !!gap;
   });
 
 /** The same for what follows a time. */
 export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
   inTurn(state, roomId, async () => {
-    const hole = (await knownHoles(state, roomId)).findLast((one) => !isBefore(one, time));
-    if (hole) await fillHole(state, roomId, hole, limit, { forwards: !!hole.next });
-    return !!hole;
+    const gap = (await knownGaps(state, roomId)).findLast((one) => !isBefore(one, time));
+    if (gap) await fillGap(state, roomId, gap, limit, { forwards: !!gap.next });
+    return !!gap;
   });
 
 /** Loads a message with what was said around it. False when the server does not know it; throws when it cannot be asked. */
@@ -184,12 +184,11 @@ export async function loadAround(state: ChatState, roomId: string, eventId: stri
     const times = events.map((event) => event.origin_server_ts);
     const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };
     const heardUpTo = newestTimeIn(state.service.getRoom(roomId));
-    if (loaded.newest > heardUpTo)
-      await kit?.historyHoles.change(roomId, (holes) => holes && withHole(holes, heardUpTo)); // the sync lags behind
-    const [newest] = await knownHoles(state, roomId);
-    if (newest && !newest.token) await fillHole(state, roomId, newest, AROUND); // a hole needs two ends
+    if (loaded.newest > heardUpTo) await kit?.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, heardUpTo)); // the sync lags behind
+    const [newest] = await knownGaps(state, roomId);
+    if (newest && !newest.token) await fillGap(state, roomId, newest, AROUND); // a gap needs two ends
     await storeHistory(state, roomId, events, true);
-    await kit?.historyHoles.change(roomId, (holes) => holes && withoutLoaded(holes, loaded));
+    await kit?.historyGaps.change(roomId, (gaps) => gaps && withoutLoaded(gaps, loaded));
     return true;
   });
 }

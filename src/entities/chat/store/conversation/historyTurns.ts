@@ -1,7 +1,7 @@
 import type { ChatState } from "../state";
 
 /**
- * Work of the same name takes turns, whoever asks for it. What works on the holes of a room has the room's id for a name: none is
+ * Work of the same name takes turns, whoever asks for it. What works on the gaps of a room has the room's id for a name: none is
  * noted while the same is being filled.
  */
 export async function inTurn<Result>(state: ChatState, name: string, work: () => Promise<Result>): Promise<Result> {

@@ -42,10 +42,10 @@ it("shows an old message that only the server has, and from there all until the 
   await expect.poll(() => texts(anna).at(-1)).toBe(late);
   expect(await readAll(anna, "Older")).toEqual([...before, "old", ...after, late]);
 
-  // a search finds what is stored before the hole around it is known to be filled
+  // a search finds what is stored before the gap around it is known to be filled
   const { _key, timestamp } = anna.shown()[5];
-  const hole = { after: 0, before: timestamp + 1, token: "any" };
-  await anna.state.chatDbKitRef.value!.historyHoles.change(roomId, () => [hole]);
+  const gap = { after: 0, before: timestamp + 1, token: "any" };
+  await anna.state.chatDbKitRef.value!.historyGaps.change(roomId, () => [gap]);
   expect(await jump(_key!)).toBe("shown");
 });
 

@@ -4,7 +4,7 @@ import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { sleep } from "#shared/lib/timeout";
 import { fetchAhead, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
-import { compareWithClient, doubtRoom, holesOf, shownAfter } from "./findHoles";
+import { compareWithClient, doubtRoom, gapsOf, shownAfter } from "./findGaps";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
@@ -26,10 +26,10 @@ const RETRY_MS = 3000;
 /** Something was missed since the stored messages, or there are too few of them for a screen. */
 async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
-  const [hole] = kit ? await holesOf(kit, roomId) : [];
-  if (!kit || !hole) return false;
+  const [gap] = kit ? await gapsOf(kit, roomId) : [];
+  if (!kit || !gap) return false;
   const readUntil = readHereUntil(state, roomOf(state, roomId)) || Infinity;
-  if ((hole.after && !hole.next) || !hole.token || hole.before > readUntil) return true;
+  if ((gap.after && !gap.next) || !gap.token || gap.before > readUntil) return true;
   return (
     (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <
     FIRST_SCREEN
@@ -39,7 +39,7 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 /** Nothing was missed, as far as the client knows. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
   const room = state.service.getRoom(roomId);
-  await (room && state.conversation.comparedRooms.get(room)?.catch(() => {})); // before, no hole is noted
+  await (room && state.conversation.comparedRooms.get(room)?.catch(() => {})); // before, no gap is noted
   return !!room && state.conversation.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
 }
 

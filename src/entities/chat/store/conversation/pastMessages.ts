@@ -1,6 +1,6 @@
 /** The way back through a room's whole history, for views that look for something in it. */
 import type { LocalMessage } from "#entities/chat/types";
-import { wholeAround } from "./findHoles";
+import { wholeAround } from "./findGaps";
 import { loadOlder } from "./historyPages";
 import type { ChatState } from "../state";
 

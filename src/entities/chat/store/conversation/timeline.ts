@@ -10,7 +10,7 @@ import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import { sleep } from "#shared/lib/timeout";
 import { clearedAtOf } from "./clearedHistory";
-import { wholeAround, type WholeStretch } from "./findHoles";
+import { wholeAround, type WholeStretch } from "./findGaps";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -37,7 +37,7 @@ interface Stretch {
 interface Reading {
   stretch?: Stretch;
   rows: LocalMessage[];
-  /** Own messages that a hole separates from the end of the conversation: whoever wrote them wants to see them. */
+  /** Own messages that a gap separates from the end of the conversation: whoever wrote them wants to see them. */
   beyond: LocalMessage[];
   hasOlder: boolean;
   hasNewer: boolean;
@@ -45,18 +45,18 @@ interface Reading {
 
 const nothing: Reading = { rows: [], beyond: [], hasOlder: false, hasNewer: false };
 
-/** In the hole after the stretch, and behind it; in the one before it only what is still to be sent. */
+/** In the gap after the stretch, and behind it; in the one before it only what is still to be sent. */
 async function ownBeyond(
   { accountAddress }: ChatState,
   { messages }: ChatDbKit,
   { roomId, to }: Stretch,
-  { after, upTo, holeAfter = after }: WholeStretch,
+  { after, upTo, gapAfter = after }: WholeStretch,
 ): Promise<LocalMessage[]> {
   if (to < Infinity) return [];
   if (upTo < Infinity) return messages.getMessagesOf(accountAddress.value ?? "", roomId, upTo);
-  if (holeAfter === after) return [];
+  if (gapAfter === after) return [];
   return (await messages.getPendingMessages(roomId)).filter(
-    (row) => row.timestamp > holeAfter && row.timestamp <= after,
+    (row) => row.timestamp > gapAfter && row.timestamp <= after,
   );
 }
 

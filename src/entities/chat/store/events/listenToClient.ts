@@ -7,7 +7,7 @@ import {
 } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
-import { rereadHistory } from "../conversation/findHoles";
+import { rereadHistory } from "../conversation/findGaps";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/goneRooms";
 import { forgetOpenness } from "../members/readersQuestion";

@@ -6,7 +6,7 @@ import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { isListed } from "../clientRoom";
 import { clearDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
-import { doubtRoom } from "../conversation/findHoles";
+import { doubtRoom } from "../conversation/findGaps";
 import { setForwarding } from "../conversation/forwarding";
 import { hideRow, roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";

@@ -3,7 +3,7 @@
  * asked for their invitations, and what is said in shared rooms is read anew. Also when another device has ended that.
  */
 import { patiently } from "#entities/chat/matrix/index";
-import { rereadHistory } from "../conversation/findHoles";
+import { rereadHistory } from "../conversation/findGaps";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import type { ChatState } from "../state";
 

@@ -4,7 +4,7 @@
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { isWholeBetween } from "../conversation/findHoles";
+import { isWholeBetween } from "../conversation/findGaps";
 import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";

@@ -146,7 +146,7 @@ it("no unread message is the first while others may be missing before it", async
   expect(await firstUnread()).toBeUndefined();
 });
 
-it("the first unread message comes with a screen full of what follows, also when a burst has left a hole there", async () => {
+it("the first unread message comes with a screen full of what follows, also when a burst has left a gap there", async () => {
   const { anna, roomId, say } = await group();
   await say(3);
   await open(anna, roomId);

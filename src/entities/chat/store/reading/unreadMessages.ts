@@ -3,7 +3,7 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { compareWithClient, wholeAround } from "../conversation/findHoles";
+import { compareWithClient, wholeAround } from "../conversation/findGaps";
 import { readHereUntil, wasEverRead } from "./readUntil";
 import type { ChatState } from "../state";
 
@@ -48,9 +48,9 @@ const LOST_AFTER_MS = 30_000;
 
 /** Until when nothing is missing that was said after a time, as far as is known; that time itself where it begins with a gap. */
 async function wholeAfter(kit: ChatDbKit, roomId: string, time: number, clearedAt: number): Promise<number> {
-  const { after, upTo, newestHole } = await wholeAround(kit, roomId, time);
+  const { after, upTo, newestGap } = await wholeAround(kit, roomId, time);
   if (after > Math.max(time, clearedAt)) return time;
-  return newestHole && !newestHole.token ? newestHole.after : upTo; // what an unbegun hole lacks is not known yet
+  return newestGap && !newestGap.token ? newestGap.after : upTo; // what an unbegun gap lacks is not known yet
 }
 
 /** Up to when everything is read, and until when nothing that follows is missing. */

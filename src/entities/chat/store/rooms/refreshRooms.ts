@@ -16,7 +16,7 @@ import { syncAliasesFromMatrix } from "../people/contactAliases";
 import { noteMembers, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { completeOpenRoom } from "../conversation/loadHistory";
-import { noteClientStart } from "../conversation/findHoles";
+import { noteClientStart } from "../conversation/findGaps";
 import { flushDeferredReceipts, tellEarlierReads } from "../reading/tellServer";
 import { markRoomsReady, setSyncState } from "../readiness";
 import { writePeers } from "./peerRecord";

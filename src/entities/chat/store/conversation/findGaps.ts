@@ -1,9 +1,9 @@
 /**
- * Finds the holes in a room's stored history. The sync brings only the last few events of each room, so after an absence,
+ * Finds the gaps in a room's stored history. The sync brings only the last few events of each room, so after an absence,
  * or in a burst, others are passed over; and what was received when the page closed may not have been stored.
  */
 import type { Direction, MatrixEvent, Room } from "matrix-js-sdk";
-import type { HistoryHole } from "#entities/chat/db/index";
+import type { HistoryGap } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { isErased, liveTimelineEvents, newestTimeIn } from "../clientRoom";
@@ -13,11 +13,11 @@ import { forgetAllPushed } from "../reading/pushedAhead";
 import type { ChatState } from "../state";
 import { inTurn } from "./historyTurns";
 
-/** The holes still to be filled, the newest first. Nothing is known of a room that was never loaded. */
-export async function holesOf(kit: ChatDbKit, roomId: string): Promise<HistoryHole[]> {
-  const holes = (await kit.historyHoles.get(roomId)) ?? [{ after: 0, before: Infinity }];
+/** The gaps still to be filled, the newest first. Nothing is known of a room that was never loaded. */
+export async function gapsOf(kit: ChatDbKit, roomId: string): Promise<HistoryGap[]> {
+  const gaps = (await kit.historyGaps.get(roomId)) ?? [{ after: 0, before: Infinity }];
   const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
-  return holes.filter(({ before }) => before > clearedAt);
+  return gaps.filter(({ before }) => before > clearedAt);
 }
 
 export interface WholeStretch {
@@ -27,17 +27,17 @@ export interface WholeStretch {
   upTo: number;
   /** Older messages are still at the server. */
   isContinued: boolean;
-  /** Where the hole before it begins, if there is one. */
-  holeAfter?: number;
+  /** Where the gap before it begins, if there is one. */
+  gapAfter?: number;
   /** Of all in the room. */
-  newestHole?: HistoryHole;
+  newestGap?: HistoryGap;
 }
 
-/** A time within a hole belongs to what follows it. */
-export const isBefore = (hole: HistoryHole, time: number) => hole.after < time;
+/** A time within a gap belongs to what follows it. */
+export const isBefore = (gap: HistoryGap, time: number) => gap.after < time;
 
 /**
- * The times around one, by default the newest, between which no message is missing. A hole not yet begun hides nothing but what
+ * The times around one, by default the newest, between which no message is missing. A gap not yet begun hides nothing but what
  * lay behind an older one. `isBelieved`: also those between which hardly any is.
  */
 export async function wholeAround(
@@ -46,34 +46,34 @@ export async function wholeAround(
   time = Infinity,
   isBelieved = false,
 ): Promise<WholeStretch> {
-  const holes = await holesOf(kit, roomId);
-  const begun = holes.filter(({ token, believedAfter }) => token || believedAfter);
-  const spans = ({ believedAfter = Infinity, token }: HistoryHole) => (isBelieved || !token) && believedAfter < time;
-  const older = begun.find((hole) => isBefore(hole, time));
-  const newer = begun.findLast((hole) => !isBefore(hole, time) && !spans(hole));
+  const gaps = await gapsOf(kit, roomId);
+  const begun = gaps.filter(({ token, believedAfter }) => token || believedAfter);
+  const spans = ({ believedAfter = Infinity, token }: HistoryGap) => (isBelieved || !token) && believedAfter < time;
+  const older = begun.find((gap) => isBefore(gap, time));
+  const newer = begun.findLast((gap) => !isBefore(gap, time) && !spans(gap));
   const olderEnd = older && Math.min(older.before - 1, spans(older) ? older.believedAfter! : Infinity);
   return {
     after: Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, olderEnd ?? 0),
     upTo: newer?.after ?? Infinity,
-    isContinued: !!older || holes.length > begun.length,
-    holeAfter: older?.after,
-    newestHole: holes[0],
+    isContinued: !!older || gaps.length > begun.length,
+    gapAfter: older?.after,
+    newestGap: gaps[0],
   };
 }
 
-/** Nothing is missing between the two times. False as long as the room was not compared with the client: before, no hole is noted. */
+/** Nothing is missing between the two times. False as long as the room was not compared with the client: before, no gap is noted. */
 export const isWholeBetween = async (kit: ChatDbKit, roomId: string, after: number, before: number) =>
   kit.eventWriter.unbroken.has(roomId) &&
-  !(await holesOf(kit, roomId)).some((hole) => hole.after < before && hole.before > after);
+  !(await gapsOf(kit, roomId)).some((gap) => gap.after < before && gap.before > after);
 
-/** Messages up to this time are not among the newest: they lie behind a hole, and seem to follow what they do not. */
+/** Messages up to this time are not among the newest: they lie behind a gap, and seem to follow what they do not. */
 export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
 
-/** The holes with one from a time up to the newest event of all: there, the next load begins. */
-export const withHole = (holes: HistoryHole[], after: number, believedAfter?: number): HistoryHole[] =>
-  holes.some((hole) => !hole.token && hole.after <= after)
-    ? holes
-    : [{ after, before: Infinity, believedAfter }, ...holes.filter((hole) => hole.after < after)];
+/** The gaps with one from a time up to the newest event of all: there, the next load begins. */
+export const withGap = (gaps: HistoryGap[], after: number, believedAfter?: number): HistoryGap[] =>
+  gaps.some((gap) => !gap.token && gap.after <= after)
+    ? gaps
+    : [{ after, before: Infinity, believedAfter }, ...gaps.filter((gap) => gap.after < after)];
 
 /** A client that starts, also one that takes over from another, may pass over events. */
 export function noteClientStart(state: ChatState): void {
@@ -98,7 +98,7 @@ export const rereadHistory = (state: ChatState, roomId: string): Promise<void> =
     const kit = state.chatDbKitRef.value;
     if (!kit) return;
     const { after } = await wholeAround(kit, roomId, Infinity, true);
-    await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, 0, after));
+    await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, 0, after));
   });
 
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
@@ -174,7 +174,7 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
       ? (await wholeAround(kit, roomId, isTraced ? joined : Infinity, true)).after
       : undefined;
     // the first load of a room begins at its newest event anyway
-    await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, joined, believedAfter));
+    await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, joined, believedAfter));
   }
   if (!isValid()) return;
   kit.eventWriter.unbroken.join(roomId);

@@ -1,0 +1,46 @@
+/** Remembers the gaps in the stored history of a room: messages there are still on the home server only. */
+import type { ChatDatabase } from "./database";
+
+/** Lies between two times. The fields are stored under these names. */
+export interface HistoryGap {
+  after: number;
+  before: number;
+  /** Pagination token for loading backwards from the end of the gap. Without it, that begins at the newest event of the room. */
+  token?: string;
+  /** Pagination token for loading forwards from the start of the gap, behind messages that the user has jumped to. */
+  next?: string;
+  /**
+   * Messages stored within the gap, after this time, are shown before it is filled, since hardly any are missing between them:
+   * an older version took them for complete, or the newest are all the user's own.
+   */
+  believedAfter?: number;
+}
+
+/** Stored data has this key, which is older than the class's name. */
+const keyOf = (roomId: string) => `holes:${roomId}`;
+
+export class HistoryGaps {
+  constructor(private readonly db: ChatDatabase) {}
+
+  /** The newest gap first. Undefined until any history of the room was loaded. */
+  async get(roomId: string): Promise<HistoryGap[] | undefined> {
+    return (await this.db.syncState.get(keyOf(roomId)))?.value as HistoryGap[] | undefined;
+  }
+
+  /** `joinedUpTo`, if given, is stored in the room's row in the same transaction. */
+  async change(
+    roomId: string,
+    change: (gaps: HistoryGap[] | undefined) => HistoryGap[] | undefined,
+    joinedUpTo?: number,
+  ): Promise<void> {
+    await this.db.transaction("rw", this.db.syncState, this.db.rooms, async () => {
+      const value = change(await this.get(roomId));
+      if (value) await this.db.syncState.put({ key: keyOf(roomId), value });
+      if (joinedUpTo !== undefined) await this.db.rooms.update(roomId, { joinedUpTo });
+    });
+  }
+
+  async forget(roomId: string): Promise<void> {
+    await this.db.syncState.delete(keyOf(roomId));
+  }
+}
