@@ -9,7 +9,7 @@ import { translate } from "#shared/i18n/index";
 import { afterAppReady } from "#shared/lib/appReady";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { announceReconnection } from "#shared/lib/connectivity";
-import { whenTabLeads } from "#shared/lib/tabLead";
+import { runAsLeader } from "#shared/lib/leaderElection";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { isAndroid } from "#shared/native/platform";
@@ -122,7 +122,7 @@ function answerWorker(policy: () => TransportPolicy): void {
       isAndroid ? torService.isUseWithTor(url) : !!(await getFetchBridge().invoke(ALT_TRANSPORT_ACTIVE, url)),
     ),
   );
-  if (!isAndroid) whenTabLeads("fetch-relay", startFetchRelay); // two windows would send everything twice
+  if (!isAndroid) runAsLeader("fetch-relay", startFetchRelay); // two windows would send everything twice
 }
 
 /** Behind the first room list: its start takes all that a phone has. */

@@ -9,7 +9,7 @@ import { serverNow } from "#entities/chat/matrix/index";
 import type { LocalMessage, TransferInfo } from "#entities/chat/types";
 import { UNITS_PER_COIN, type PaidTransaction } from "#entities/platform/wallet/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
-import { whenTabLeads } from "#shared/lib/tabLead";
+import { runAsLeader } from "#shared/lib/leaderElection";
 import { Timers } from "#shared/lib/timers";
 
 type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
@@ -134,7 +134,7 @@ export function followTransfers(
     };
   }
   let stop = () => {};
-  const stepBack = whenTabLeads(`transfers in ${db.name}`, start, { stop: () => stop() });
+  const stepBack = runAsLeader(`transfers in ${db.name}`, start, { stop: () => stop() });
   const ignoreNetwork = onNetworkChange(({ connected }) => {
     if (!connected) return;
     pauses.clear();

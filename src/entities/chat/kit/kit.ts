@@ -5,7 +5,7 @@ import { Outbox, withContent, type Submission } from "#entities/chat/outbox/inde
 import type { LocalMessage } from "#entities/chat/types";
 import { afterAppReady } from "#shared/lib/appReady";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
+import { replaceUnableLeader, runAsLeader } from "#shared/lib/leaderElection";
 import {
   CallProvidersRepository,
   ChannelRepository,
@@ -87,7 +87,7 @@ export class ChatDbKit {
       this.messages.renewBlobUrls().catch(this.report("waiting files not shown:"));
       void this.runDeferredRecovery();
     };
-    const stepBack = whenTabLeads(this.db.name, start, { stop: () => this.decryptionWorker.stop() });
+    const stepBack = runAsLeader(this.db.name, start, { stop: () => this.decryptionWorker.stop() });
     signal.addEventListener("abort", stepBack);
     globalThis.addEventListener?.(
       "online",
@@ -160,7 +160,7 @@ export class ChatDbKit {
       this.roomRetries.delete(roomId);
       this.decryptionWorker
         .retryForRoom(roomId)
-        .then((waiting) => (waiting ? leadIfOthersCannot(this.db.name) : undefined)) // the tab that leads may be asleep
+        .then((waiting) => (waiting ? replaceUnableLeader(this.db.name) : undefined)) // the tab that leads may be asleep
         .catch((error: unknown) => {
           this.report("decryption retry failed:")(error);
           this.retryRoomDecryption(roomId, AGAIN_MS); // nobody else would: what is sealed waits for this alone

@@ -20,7 +20,7 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { toastFailure } from "#shared/lib/bugReportDialog";
-import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
+import { replaceUnableLeader, runAsLeader } from "#shared/lib/leaderElection";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { isWanted, markEdit } from "./edits";
@@ -109,7 +109,7 @@ export class Outbox implements OutboxData {
     private readonly getRoomCrypto: GetRoomCrypto,
   ) {
     this.queue = new OperationQueue(db);
-    this.stepBack = whenTabLeads(db.name, () => void this.lead(), {
+    this.stepBack = runAsLeader(db.name, () => void this.lead(), {
       stop: () => this.follow(),
       isAble: () => (this.online && this.isConnected) || this.uploads.areRunning,
     });
@@ -314,7 +314,7 @@ export class Outbox implements OutboxData {
         wakeAt = Math.min(...times.map((time) => time ?? Infinity));
       } else if (await this.queue.isWaiting()) {
         this.sendingSince = undefined;
-        if (this.isConnected) await leadIfOthersCannot(this.db.name);
+        if (this.isConnected) await replaceUnableLeader(this.db.name);
         wakeAt = Date.now() + (this.isConnected ? ASK_AGAIN_MS : NOT_CONNECTED_MS);
       }
     } catch (error) {
