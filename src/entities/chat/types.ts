@@ -171,8 +171,8 @@ export interface LocalRoom {
   /** When the account was invited or came in, where the server tells. What was encrypted before is for others. */
   joinedAt?: number;
   /**
-   * Up to this time the room lacks nothing but the gaps that are noted. What is stored of later times may stand behind another
-   * one, until the room is compared with the client. Not there: that goes for all that is stored.
+   * Up to this time, all missing messages are in known gaps. Messages stored with later times may follow an unknown
+   * gap, until the room is compared with the client. Undefined if there can't be any.
    */
   joinedUpTo?: number;
   isDeleted: boolean;
@@ -229,16 +229,21 @@ export interface LocalMessage extends MessageDetails {
   deletedAt?: number;
   deleted?: boolean;
   serverTs?: number;
-  /** What may be missing before it is noted. Earlier versions, which may work here again, did not always do that. */
+  /**
+   * Stored by a version that records every gap before a message. Older versions don't always, and may be used again.
+   */
   isTraced?: true;
   localBlobUrl?: string;
   uploadPhase?: "encrypting" | "uploading" | "sending_event";
   lastEditTs?: number;
   /** It shows an own wording that could not be sent: others still read the one before. */
   editFailed?: true;
-  /** Own wordings that the sync has not told of yet, the one shown last: those before it come late, and take its place no more. */
+  /**
+   * Texts of own edits whose events haven't arrived through the sync; the last one is displayed. The event of an
+   * earlier one must not replace it when it arrives.
+   */
   untoldEdits?: string[];
-  /** Server time at which the last of them was typed: what another device wrote before doesn't take its place either. */
+  /** Server time of the last of these edits. Older edits from another device don't replace it either. */
   typedAt?: number;
   /** JSON text of the raw event, kept while the body waits for decryption. */
   encryptedBody?: string;

@@ -1,7 +1,7 @@
 /**
- * When both change something at once, a screen and a camera say, one of them has to take the own offer back. Chromium can't do
- * that well: the cameras freeze, and stay so. Who gives way therefore keeps an offer back until it is answered, and has
- * nothing to undo.
+ * Avoids the rollback of an offer when both sides renegotiate at once, for instance to share a screen and to turn on a
+ * camera: in Chromium, it freezes the cameras. The polite side applies its own offer only when the answer arrives, so
+ * it has nothing to roll back.
  */
 export function holdOffers(connection: RTCPeerConnection): void {
   let held: RTCSessionDescription | undefined;

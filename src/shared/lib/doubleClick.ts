@@ -1,6 +1,6 @@
 /**
- * Nobody means what comes under the finger in the middle of a double click, or just before a tap: the second click belongs to
- * what the first has pressed, and goes nowhere once something else has taken its place.
+ * Blocks accidental clicks: the second half of a double click, and a tap on something that has only just opened under
+ * the finger. Such a click counts only if what the first one hit is still there.
  */
 
 const DOUBLE_TAP_MS = 400;

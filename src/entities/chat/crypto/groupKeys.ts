@@ -60,7 +60,8 @@ export class GroupKeys {
         return await decryptText(data, await this.#open(event));
       } catch (error) {
         failure ??= error;
-        // earlier ones are for the same readers: neither is this account among them, nor are all their keys there
+        // older key events are for the same members and fail for the same reason: not encrypted for this account, or
+        // keys missing
         if (["emptyforme", "emptykey"].includes((error as Error).message)) break;
       }
     }

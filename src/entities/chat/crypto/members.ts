@@ -55,7 +55,8 @@ export class RoomMembers {
         .filter((event) => memberships.includes(event.getContent().membership ?? ""))
         .map((event) => accountHexId(event.getStateKey()!));
     const awaited = this.session.helpers?.stillToInvite?.(this.roomId) ?? [];
-    // those who find no place can read what is written once they are in; all devices leave out the same
+    // beyond the limit, invited people can read only what is written after they join; sorted, so that all devices leave
+    // out the same
     const expected = [...idsWith("invite"), ...awaited].sort();
     const all = [...new Set([...idsWith("join"), ...expected])];
     const there = all.filter((id) => isDirect || !this.#isGone(id));

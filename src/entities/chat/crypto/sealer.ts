@@ -71,8 +71,9 @@ export class RoomSealer {
   }
 
   /**
-   * Those in the room; of them only the named ones. Where all of these have left, the text is for them all the same: the account's other
-   * devices read it like one of them, and nobody who came since does.
+   * Whom to encrypt for: the members of the room or, with `named`, only these among them. If all of these have left,
+   * they stay the recipients: other devices of the account can read the text through their entries, and members who
+   * joined since can't.
    */
   async recipients(room: Room, named?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);

@@ -187,7 +187,7 @@ export class EventWriter extends MessageChanges {
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 
-  /** Where what was stored now may not follow on the rest, that is noted together with it. */
+  /** If messages may be missing before those that are being stored, records that in the room's row. */
   private async changesOfJoint(
     { id, joinedUpTo, lastMessageEventId }: LocalRoom,
     newest: LocalMessage,

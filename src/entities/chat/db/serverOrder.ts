@@ -16,8 +16,8 @@ export const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
 const LATER_MS = 5000;
 
 /**
- * Whether the server's word moves a stored message. One that named a time to come stands where it was first heard of: told again, it
- * would go to the end.
+ * Whether a stored message gets the server's time. One whose event had a time in the future doesn't: it has the time at
+ * which it first arrived, and would move to the end each time that it arrives again.
  */
 export const isToMove = ({ serverTs, timestamp }: LocalMessage, time: number) =>
   time !== timestamp && (serverTs !== timestamp || time < timestamp + LATER_MS);

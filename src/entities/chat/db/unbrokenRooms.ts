@@ -1,6 +1,6 @@
 /**
- * Of which rooms it is shown that what arrives follows on what is stored. Nothing is taken for granted: a page knows this of no
- * room at its start, and no longer once the sync may have passed over something.
+ * Rooms without an unknown gap between the stored messages and those that arrive next. When the page starts, there are
+ * none. A room is added once it was compared with the client, and removed when the sync may have skipped events.
  */
 export class UnbrokenRooms {
   private readonly joined = new Set<string>();

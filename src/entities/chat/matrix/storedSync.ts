@@ -51,7 +51,10 @@ export class StoredSync {
     if (Date.now() - this.savedAt > SAVE_EVERY_MS) void this.save();
   }
 
-  /** What could not be saved is heard again after the next start: up to where all was heard is saved together with it. */
+  /**
+   * A failed save loses nothing: the sync token is stored together with the data, so the next start requests the rest
+   * again.
+   */
   async save(): Promise<void> {
     this.savedAt = Date.now();
     this.isDeletionUnsaved = false;

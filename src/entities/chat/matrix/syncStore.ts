@@ -91,7 +91,10 @@ export class SyncStore extends MemoryStore {
     return saved;
   }
 
-  /** The news don't wait for the disk. After a piece that could not be kept nothing else is, so that the next start hears all of it. */
+  /**
+   * Doesn't wait for the disk. After a failed write nothing more is stored: the stored sync token stays behind, and the
+   * next start requests everything since.
+   */
   override async setSyncData(news: ISyncResponse): Promise<void> {
     this.keeper?.keep(news).catch((error: unknown) => {
       console.warn("[matrix-client] news not kept:", error);

@@ -44,9 +44,9 @@ export class OperationQueue {
   }
 
   /**
-   * The first operation in its room's line; one "syncing" or waiting holds back those behind it. Two kinds step aside while a
-   * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it. So does the
-   * edit of the file, or of a message that does, or has failed. Any other message gives the file a lead.
+   * The next operation of a room. One that is in progress or waits for a retry blocks those behind it. While a file is
+   * uploading, these are skipped: replies to it, which need its event id; the rest of its batch, which has to follow
+   * it; and edits of a skipped or failed message. Any other message waits up to `FILE_LEAD_MS` for the file.
    */
   private async headOf(
     roomId: string,

@@ -69,7 +69,7 @@ export class JoinedList {
     return order;
   }
 
-  /** What only one of more proxies tells, once all have got equally far. */
+  /** Entries that only one of several proxies returns. Empty until all have returned the same number of pages. */
   get doubtful(): NodeRecord[] {
     const told = [...this.#told.values()];
     const isEven = new Set(told.filter(({ hasMore }) => hasMore).map(({ pages }) => pages)).size < 2;

@@ -9,8 +9,9 @@ const MOST_ALONE = 24 * 3600;
 const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now / 1000);
 
 /**
- * Seconds that the chain is ahead of this device, where a proxy has told this time. `asked`: when, in ms. What was `known`
- * stays where the answer has only taken its time: else what is signed later could seem older.
+ * By how many seconds the chain's clock is ahead of this device, after a proxy has reported `time`. The request was
+ * sent at `asked` (in ms). The `known` value stays if the difference is only the delay of the answer: else a later
+ * signature could get an earlier time.
  */
 export async function chainAhead(api: Proxies, time: number, asked: number, known = 0): Promise<number> {
   const ahead = aheadOfDevice(time);

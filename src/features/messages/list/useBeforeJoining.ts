@@ -31,7 +31,10 @@ export function useBeforeJoining(roomId: string, scroller: () => HTMLElement | n
 
   const isOlderReadable = computed(() => isReadable(timeline.messages.slice(0, LONGEST_PASSED)));
   const isNewerReadable = computed(() => isReadable(timeline.messages.slice(-LONGEST_PASSED)));
-  /** Only so many are shown at once: what is passed on the way to one end must not come back at the other. */
+  /**
+   * Whether to load more at this end. The list has a limited length: messages that were dropped at the other end must
+   * not be loaded there again.
+   */
   const leadsOn = (isReadableHere: boolean, isReadableThere: boolean, towards: number) =>
     isReadableHere ? isReadableThere || way.value !== -towards : way.value === towards;
   return {

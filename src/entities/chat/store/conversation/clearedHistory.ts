@@ -77,8 +77,9 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
 }
 
 /**
- * A time to come would swallow all messages until then. In its place the server is told the newest event's, by which all devices clear:
- * who cleared at once would do so again and again, until the server has taken it.
+ * Corrects a clearing time in the future, which would hide all messages until then: the account data gets the time of
+ * the newest event instead. This device clears its history only when it receives the corrected value, or it would clear
+ * again and again until the server has stored it.
  */
 function putRight(state: ChatState, roomId: string, newest: number): void {
   const { service, timers } = state;

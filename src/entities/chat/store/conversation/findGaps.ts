@@ -37,8 +37,8 @@ export interface WholeStretch {
 export const isBefore = (gap: HistoryGap, time: number) => gap.after < time;
 
 /**
- * The times around one, by default the newest, between which no message is missing. A gap not yet begun hides nothing but what
- * lay behind an older one. `isBelieved`: also those between which hardly any is.
+ * The longest time range without a gap around `time`, by default around the newest message. With `isBelieved`, it
+ * extends over gaps in which hardly any message is missing (see `HistoryGap.believedAfter`).
  */
 export async function wholeAround(
   kit: ChatDbKit,

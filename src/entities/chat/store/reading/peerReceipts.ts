@@ -57,8 +57,9 @@ async function takeReceipts(state: ChatState): Promise<void> {
 }
 
 /**
- * The client makes a receipt of everything that somebody sends. But a text may have waited for the line while others wrote, and who
- * changes their name or takes a call has read nothing either.
+ * Whether the receipt was really sent. The Matrix library also creates one for the sender of every event. That proves
+ * nothing: a message may have been delayed while others wrote, and who changes their name or takes a call has read
+ * nothing.
  */
 function isTold(room: Room, { eventId, userId, readAt }: Receipt): boolean {
   const event = room.findEventById(eventId);

@@ -27,8 +27,8 @@ export function wasEverRead(state: ChatState, roomId: string): boolean {
 }
 
 /**
- * Up to when this device has read. A clock that was ahead may have noted a time that is still to come: it tells nothing. Who is let
- * back into a group has nothing to read of what was said without them.
+ * Up to when messages were read on this device. A time in the future is ignored, since it comes from a wrong clock.
+ * After rejoining a group, everything before that counts as read.
  */
 export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined): number {
   const { id = "", lastReadInboundTs: noted = 0, isGroup, joinedAt = 0 } = row ?? {};
@@ -44,13 +44,19 @@ export function receiptTimeOf(state: ChatState, room: Room): number {
   return room.findEventById(id)?.getTs() ?? state.reading.receiptTimes.get(id) ?? 0;
 }
 
-/** Who has begun a chat had nothing to read before that. Earlier versions tell the other devices of no reading then. */
+/**
+ * The time of the first message if the user wrote it, else 0: nothing before it can be unread. Older versions send no
+ * receipt for it.
+ */
 export function begunAt({ service }: ChatState, room: Room): number {
   const first = liveTimelineEvents(room).find(isMessage);
   return first && service.isMe(first.getSender() ?? "") ? first.getTs() : 0;
 }
 
-/** Up to when the server counts nothing. When it was told is always known, if not of which message. */
+/**
+ * Messages up to this time are not in the server's unread count. If the event of the last receipt is unknown, it is the
+ * time of the receipt itself; without a receipt, the time of joining.
+ */
 export const toldUntil = (state: ChatState, room: Room): number =>
   receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? arrivedAt(state, room));
 

@@ -43,7 +43,10 @@ function toRead(state: ChatState, room: Room): MatrixEvent[] {
 
 interface ClientCount {
   unread: number;
-  /** As many more does the server count before the client's events; 0 where these go back to what was read last. */
+  /**
+   * Unread messages that the server counts before the client's first event; 0 when the client's events go back to the
+   * last read message.
+   */
   older: number;
   since: number;
   from: number;

@@ -77,8 +77,8 @@ function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: bo
 }
 
 /**
- * Since when texts are sealed for the account: they are for whoever is invited. When that was, the client may have forgotten, but
- * not the room's row. Nothing once the account has another name or picture: its membership is told anew then.
+ * Since when messages are encrypted for the account: since its invitation. If the client no longer has that event, the
+ * room's row has its time. Empty after a change of name or picture, whose event has replaced the one of joining.
  */
 function joiningOf(room: Room, ownUserId: string, row?: LocalRoom): Pick<LocalRoom, "joinedAt"> {
   const own = room.currentState.getStateEvents("m.room.member", ownUserId);
