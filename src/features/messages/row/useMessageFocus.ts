@@ -17,11 +17,11 @@ const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 export const useTabStop = createSharedComposable(() => {
   const chat = useChatStore();
   const focused = shallowRef<string>();
+  const joinedAt = computed(() => chat.storedRoomMap.get(chat.activeRoomId ?? "")?.joinedAt);
   const current = computed(() => {
     const isIt = (message: DisplayMessage) => keyOf(message) === focused.value;
     const { messages } = chat.timeline;
-    const joinedAt = chat.storedRoomMap.get(chat.activeRoomId ?? "")?.joinedAt;
-    const isRow = (message: DisplayMessage) => !isSystemLine(message) && !isFromBefore(message, joinedAt);
+    const isRow = (message: DisplayMessage) => !isSystemLine(message) && !isFromBefore(message, joinedAt.value);
     const message = messages.find(isIt) ?? messages.findLast(isRow);
     return message && keyOf(message);
   });

@@ -116,11 +116,12 @@ export function createTimeline(state: ChatState) {
   watch(data, ({ stored }) => unstored.forget(stored), { flush: "sync" });
   /** Right after a change of rooms the last reading is still the other room's. */
   const reading = computed(() => (data.value.stretch?.roomId === stretch.value?.roomId ? data.value : nothing));
+  /** By itself: whatever happens in any room would have all messages gone through. */
+  const readUntil = computed(() => roomOf(state, state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0);
   const messages = computed<DisplayMessage[]>((previous) => {
-    const readUntil = roomOf(state, state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
     const { stretch: shown, rows, beyond } = reading.value;
     const all = shown?.to === Infinity ? unstored.complete(shown.roomId, [...rows, ...beyond]) : rows;
-    return keepKnown(localToMessages(oneRecordPerCall(all), readUntil, state.accountAddress.value), previous);
+    return keepKnown(localToMessages(oneRecordPerCall(all), readUntil.value, state.accountAddress.value), previous);
   });
 
   /** Of the quoted messages that were never loaded, those the server was asked for since the room was opened. */
