@@ -36,7 +36,7 @@ export interface ActionSettings {
   takesBack?: string;
   /** Its sender has cancelled it. */
   readonly isCalledOff?: boolean;
-  /** A newer change of the same subject, or a conflicting transaction, has replaced it. */
+  /** A newer action on the same subject, or a conflicting transaction, has replaced it. */
   readonly isOutdated?: boolean;
 }
 
@@ -106,7 +106,7 @@ export class Action extends Lifecycle {
     return Boolean(this.settings.takesBack || this.options.amount?.(this));
   }
 
-  /** Whether a refund follows when it fails. */
+  /** Whether it is a payment: a refund follows when it fails. */
   get isRefundable(): boolean {
     return this.spendsCoins && !this.settings.takesBack;
   }
@@ -159,7 +159,7 @@ export class Action extends Lifecycle {
     if (this.updated && (!updated || updated <= this.updated)) return;
     const copied = Object.fromEntries(COPIED.map((name) => [name, stored[name]]));
     const times = Object.fromEntries(STORED_TIMES.map((name) => [name, readTime(stored[name])]));
-    // earlier versions gave up what the nodes had lost; it is broadcast again
+    // earlier versions gave up what the nodes had lost; it is followed again
     const rejected = stored.rejected === "actions_rejectedFromNodes" ? null : (stored.rejected ?? null);
     const completed = this.completed || stored.completed;
     const { inputs = [], outputs = [] } = stored; // earlier versions left them out
@@ -210,7 +210,7 @@ export class Action extends Lifecycle {
     return this.#running;
   }
 
-  /** Supersedes a profile change when another device has published a newer one. */
+  /** Supersedes a profile when another device has published a newer one. */
   async yieldToNewer(): Promise<void> {
     if (await isOvertaken(this)) this.supersede();
   }

@@ -40,10 +40,10 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
   const fee = givenFee || ActionOptions.pcTxFee;
   const source = sourceAddresses(action);
   await findCandidates(action, source, loadsAnew);
-  // a node that has the older change in its mempool no longer lists its inputs, though they can be shared
-  const isOlder = ({ settings, canBeMined, stage }: Action) =>
+  // a node that has a superseded transaction no longer lists its inputs, though this one can share them
+  const isSuperseded = ({ settings, canBeMined, stage }: Action) =>
     canBeMined && stage !== "refunded" && Boolean(settings.isOutdated);
-  const hidden = loadsAnew ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs);
+  const hidden = loadsAnew ? [] : account.getActions(undefined, isSuperseded).flatMap(({ inputs }) => inputs);
   const choose = () => {
     const usable = usableOutputs(action, source);
     // after a refusal, what one node alone lists is probably spent
@@ -63,7 +63,7 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
   });
 }
 
-/** Several change outputs let the account send several transactions before the next block. */
+/** Several change outputs let the account send several transactions while their own change awaits confirmations. */
 function splitChange({ account }: Action, usable: number, net: number): number[] {
   if (usable >= ActionOptions.optimizeUnspentsMin || net <= LEAST_SPLIT) return [net];
   const isLarge = net > LARGE_CHANGE && !account.wasdvii;

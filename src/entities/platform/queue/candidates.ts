@@ -22,7 +22,7 @@ export function filterUnspents(action: Action, outputs: UnspentOutput[]): Unspen
   return outputs.filter(({ address }) => source.includes(address));
 }
 
-/** A profile may spend unconfirmed outputs, so that a newcomer need not wait for a block. */
+/** A profile may spend whatever is in a block. Other records wait for more confirmations. */
 export const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
   account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 

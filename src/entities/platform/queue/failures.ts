@@ -17,7 +17,7 @@ export function codeOf(failure: unknown): Code {
 const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 /** The node has the transaction already. */
 export const IS_THERE = -27;
-/** The inputs are missing or spent. */
+/** The inputs are probably missing or spent. */
 export const MAY_BE_SPENT: Code[] = [-26, -25, 16, 261];
 
 /** Whether the failure leaves open if the node has taken the transaction. */

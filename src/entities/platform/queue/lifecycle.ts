@@ -1,13 +1,17 @@
 /**
- * The state of a chain action. Only the methods here change it.
+ * The state of a chain action. The methods here change it; `import` in `action.ts` takes it over from storage.
  *
  *   queued ── sign ──▶ signed ── markSent ──▶ sent ── setCompleted ──▶ completed
  *
- * `reject` ends each of the first three. Without a signed transaction that is final. A signed one can still be mined,
- * and is completed then, until a conflicting one is confirmed:
+ * `reject` ends each of the first three. Without a signed transaction that is final. A signed one can still be mined
+ * until a conflicting one is:
  *
  *   a payment        refunding ── markReplaced ──▶ refunded ── markConflicted ──▶ rejected
  *   anything else    abandoned ── markConflicted ──▶ rejected
+ *
+ * A payment is whatever moves more than a fee: a transfer, a donation, a boost. It is looked up meanwhile, and
+ * completed if it is mined after all. When a node has it and refuses the refund, `retry` leads back to "sent". Anything
+ * else is looked up meanwhile only if a newer action has superseded it.
  *
  * A temporary rejection leads to "postponed", and `retry` back to where the action was.
  */
@@ -21,17 +25,17 @@ import type { UnspentOutput } from "./unspents.ts";
 export type Stage =
   /** Nothing is signed. */
   | "queued"
-  /** Signed and broadcast; no node has acknowledged it. */
+  /** No node has acknowledged the signed transaction, though one may have it. */
   | "signed"
-  /** In the mempool of a node. */
+  /** A node has it. */
   | "sent"
-  /** In a block. */
+  /** In a block, or needless since the chain has the same already. */
   | "completed"
   /** Refused for now; tried again after `rejectWait`. */
   | "postponed"
   /** A payment that failed or was cancelled. Its refund is on its way, and either of the two can be mined. */
   | "refunding"
-  /** Its refund is in a block, though not at all nodes yet: until then the payment is watched. */
+  /** The refund or another conflicting transaction is in a block, though not at all nodes yet. */
   | "refunded"
   /** Any other action that failed, and can still be mined. */
   | "abandoned"
@@ -50,11 +54,11 @@ export abstract class Lifecycle {
   readonly ttxid?: string;
   /** The id once a node has it. */
   readonly transaction: string | null = null;
-  /** The signed transaction. It is broadcast again and again until it is in a block. */
+  /** The signed transaction. It is broadcast again and again until it is in a block or fails. */
   readonly hex?: string;
   /** What it spends. They stay when it is discarded: the next transaction has to share one of them. */
   readonly inputs: UnspentOutput[] = [];
-  /** What it pays, and its change until that is listed. */
+  /** What others get, and the change. Empty once the balance no longer has to add the change. */
   readonly outputs: Payment[] = [];
   /** When a node took it. */
   readonly sent: Time = null;
@@ -69,7 +73,7 @@ export abstract class Lifecycle {
   /** The end of a temporary rejection. */
   readonly rejectWait: Time = null;
 
-  /** Whether a failed transaction is refunded. */
+  /** Whether it is a payment. */
   abstract get isRefundable(): boolean;
   /** Unix seconds before which it must not be mined, or 0. */
   abstract get delayedUntil(): number;
@@ -114,7 +118,7 @@ export abstract class Lifecycle {
     return this.transaction ?? this.ttxid;
   }
 
-  /** Whether there is a signed transaction, and neither it nor a conflicting one is in a block. */
+  /** Whether there is a signed transaction, and neither it nor a conflicting one has won. */
   get canBeMined(): boolean {
     return Boolean(this.txid && !this.completed && this.inputs.length);
   }
@@ -146,7 +150,7 @@ export abstract class Lifecycle {
     this.set({ inputs: [] });
   }
 
-  /** A node has it in its mempool. */
+  /** A node has it. */
   markSent(): void {
     const { txid, delayedUntil } = this;
     const minedFrom = delayedUntil * SECOND || Date.now();
@@ -186,7 +190,7 @@ export abstract class Lifecycle {
     this.set({ rejected: null, rejectWait: null });
   }
 
-  /** A newer change of the same takes its place. What is signed is followed to its end. */
+  /** A newer action on the same subject takes its place. What is signed is followed to its end. */
   supersede(): void {
     this.settings = { ...this.settings, isOutdated: true };
     if (!this.txid) this.reject("actions_collision");
@@ -199,7 +203,7 @@ export abstract class Lifecycle {
     this.announce();
   }
 
-  /** All nodes have a conflicting transaction in a block: this one can't be mined any more. */
+  /** A conflicting transaction has won: this one can't be mined any more, and is not looked up again. */
   markConflicted(): void {
     this.set({ inputs: [] });
     this.markReplaced();

@@ -39,7 +39,7 @@ export interface KindRules {
   validation?(action: Action): boolean;
   /** Unix seconds before which the transaction must not be mined, or 0. */
   delayedNtime?(action: Action): number;
-  /** Names what the record changes. A newer change of the same subject replaces it; an identical one is ignored. */
+  /** Names what the record changes. A newer action on the same subject replaces it; an identical one is ignored. */
   subject?(action: Action): string | false | null;
   /** The fields for the content that it judges and for that content's author, who is read from the signature. */
   judges?(action: Action): [content: Field<string>, author: Field<string>];

@@ -17,7 +17,7 @@ function newestOf(lists: UnspentOutput[][]): string[] {
   return ranked.toSorted((a, b) => a.rank - b.rank).map(({ txid }) => txid);
 }
 
-/** The account's transactions after that time (Unix seconds), the newest first. `isWhole`: none was left unread. */
+/** The account's transactions after that time (Unix seconds), newest first. `isWhole`: no limit has cut it short. */
 export async function followBack(
   proven: ProvenOutputs,
   address: string,

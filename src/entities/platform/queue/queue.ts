@@ -229,7 +229,7 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
-    const mayWait = record.type === "userInfo"; // it may spend unconfirmed outputs, so one block is enough
+    const mayWait = record.type === "userInfo"; // it may spend whatever is in a block, so the next one is enough
     try {
       await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
     } catch (failure) {

@@ -1,7 +1,7 @@
 /**
  * A signed transaction can be mined at any time, since some node may have kept it. Only a conflicting one rules that
  * out: both spend the same output, so the chain takes one of them, never both. That is why
- * - a newer change shares an input with the older one that it replaces,
+ * - a newer action on the same subject shares an input with the older one that it replaces,
  * - a payment that failed or was cancelled is double-spent back to its sender: its refund,
  * - and the next payment spends the refund, or whatever else descends from a conflict with the failed one.
  */
@@ -55,7 +55,7 @@ export function endConflicting(action: Action): void {
     other !== action && other.canBeMined && other.inputs.some((input) => spent.has(keyOf(input)));
   for (const other of action.account.getActions(undefined, isConflicting)) {
     if (other.isCurrent && !other.spendsCoins)
-      other.discardTransaction(); // an older change was mined first: sign this one anew
+      other.discardTransaction(); // an older action on the same subject was mined first: sign this one anew
     else other.markConflicted();
   }
 }
@@ -81,14 +81,14 @@ export async function findExclusiveOutputs({ account, object }: Action, coins: U
 }
 
 /**
- * One input to share with each transaction that must not be mined beside this one: those that it replaces, and an
- * earlier one of the same action. The shared input comes first in `inputs`, and is shared with the next one too.
+ * One input to share with each transaction that must not be mined beside this one: an earlier one of the same action,
+ * and all that have failed or are superseded. The first comes first in `inputs`, and is shared with the next one too.
  */
 export function sharedInputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
   const { account, inputs } = action;
-  const replaced = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
+  const ended = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
   const shared: UnspentOutput[] = [];
-  for (const spent of [inputs, ...replaced.map((other) => other.inputs)]) {
+  for (const spent of [inputs, ...ended.map((other) => other.inputs)]) {
     const listed = spent.flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
     const [surest] = listed.toSorted((a, b) => doubtOf(a) - doubtOf(b));
     if (surest && !listed.some((output) => shared.includes(output))) shared.push(surest);

@@ -1,6 +1,6 @@
 /**
  * Signs an action's transaction and broadcasts it. The signed transaction is stored, and broadcast to all nodes again
- * and again until it or a conflicting one is in a block. Another is signed in its place only when its inputs are spent.
+ * and again until it is in a block or fails. Another is signed in its place only when its inputs are spent.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { bitcoin } from "../chain/index.ts";

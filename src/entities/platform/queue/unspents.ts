@@ -61,7 +61,7 @@ export abstract class Unspents {
   /** A large change output has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
-  /** Change outputs in the mempool from the account's other devices, each with the inputs of its transaction. */
+  /** The account's change outputs in the mempool, from any device, each with the inputs of its transaction. */
   #mempoolChange: (UnspentOutput & { from: string[] })[] = [];
   #lastTurn: Promise<unknown> = Promise.resolve();
 

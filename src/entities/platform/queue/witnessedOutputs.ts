@@ -17,7 +17,7 @@ const CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
 
-/** What the account has spent since the oldest output that one node alone lists. `isWhole`: nothing was left out. */
+/** What the account has spent since the oldest output that one node alone lists. `isWhole`: as in `followBack`. */
 async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOutput[], lists: UnspentOutput[][]) {
   const { provenOutputs } = parent;
   const times = lone.map(({ txid }) =>
