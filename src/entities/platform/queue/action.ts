@@ -111,9 +111,9 @@ export class Action extends Lifecycle {
     return this.spendsCoins && !this.settings.takesBack;
   }
 
-  /** Coins for another person. */
-  get isPayment(): boolean {
-    return Boolean(this.options.isPayment && !this.settings.takesBack);
+  /** Whether it is a plain transfer of coins, without a record. */
+  get isTransfer(): boolean {
+    return Boolean(this.options.isTransfer && !this.settings.takesBack);
   }
 
   // ---- its end ----

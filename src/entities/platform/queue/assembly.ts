@@ -4,7 +4,7 @@ import { bitcoin, type Transaction } from "../chain/index.ts";
 import type { Action } from "./action.ts";
 import { findCandidates, getBestInputs, sourceAddresses, usableOutputs } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
-import { ActionOptions, type Payment } from "./options.ts";
+import { ActionOptions, type Output } from "./options.ts";
 import { nodeCall, payloadOf, type NodeCall } from "./payload.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { doubtOf } from "./readiness.ts";
@@ -17,7 +17,7 @@ export interface Assembled extends NodeCall {
   calculatedFee?: number;
   inputs: UnspentOutput[];
   /** Without the OP_RETURN output. */
-  outputs: Payment[];
+  outputs: Output[];
 }
 
 const LEAST_SPLIT = toUnits(0.001);
@@ -76,7 +76,7 @@ function splitChange({ account }: Action, usable: number, net: number): number[]
 export async function buildTransaction(
   { account }: Action,
   inputs: UnspentOutput[],
-  outputs: Payment[],
+  outputs: Output[],
   pushes: Uint8Array[],
   delayedUntil = 0,
 ): Promise<Transaction> {

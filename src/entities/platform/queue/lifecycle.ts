@@ -17,7 +17,7 @@
  */
 import type { ActionExport, ActionSettings, ActionStatus } from "./action.ts";
 import type { Code } from "./failures.ts";
-import type { Payment } from "./options.ts";
+import type { Output } from "./options.ts";
 import { ASK_EVERY, HOUR, inFuture, MINUTE, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -59,7 +59,7 @@ export abstract class Lifecycle {
   /** What it spends. They stay when it is discarded: the next transaction has to share one of them. */
   readonly inputs: UnspentOutput[] = [];
   /** What others get, and the change. Empty once the balance no longer has to add the change. */
-  readonly outputs: Payment[] = [];
+  readonly outputs: Output[] = [];
   /** When a node took it. */
   readonly sent: Time = null;
   /** The nodes are not asked about it before. */

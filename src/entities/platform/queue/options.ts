@@ -16,7 +16,7 @@ import type { Action } from "./action.ts";
 import { page } from "./page.ts";
 
 /** An address and an amount in coins. */
-export type Payment = Donation;
+export type Output = Donation;
 
 export interface KindRules {
   /** Lower goes first. */
@@ -24,7 +24,7 @@ export interface KindRules {
   /** The coins that leave the account. */
   amount?(action: Action): number;
   /** The receivers. With this rule there is a single change output. */
-  destination?(action: Action, account: Account): Payment[];
+  destination?(action: Action, account: Account): Output[];
   /** The only addresses whose outputs are spent; the first gets the change. */
   addresses?(action: Action, account: Account): string[];
   /** "include" takes the fee out of the amounts. */
@@ -45,8 +45,8 @@ export interface KindRules {
   judges?(action: Action): [content: Field<string>, author: Field<string>];
   /** The code by which a node refuses it because the chain has the same already. */
   doneCode?: number;
-  /** A payment to a person. It costs exactly what was agreed, and is signed within a minute or never. */
-  isPayment?: boolean;
+  /** A plain transfer of coins. It costs exactly what was agreed, and is signed within a minute or never. */
+  isTransfer?: boolean;
   /** The account need not be registered. */
   sendWithNullStatus?: boolean;
   /** Further node codes that the queue handles. */
@@ -60,7 +60,7 @@ export interface KindRules {
 /** An action is looked up by its record's type, so that each rule knows the class. */
 const recordOf = <T>(action: Action) => action.object as unknown as T;
 
-const donations = (action: Action): Payment[] => {
+const donations = (action: Action): Output[] => {
   const comment = recordOf<Comment>(action);
   return comment.typeop() === "comment" ? [...comment.donate.v] : [];
 };
@@ -75,11 +75,11 @@ const judging = <T>(read: (record: T) => [Field<string>, Field<string>]): Pick<K
   judges: (action) => read(recordOf<T>(action)),
 });
 
-const sum = (payments: Payment[]) => payments.reduce((total, { amount }) => total + Number(amount), 0);
+const sum = (payments: Output[]) => payments.reduce((total, { amount }) => total + Number(amount), 0);
 
 const objects: Record<string, KindRules> = {
   transaction: {
-    isPayment: true,
+    isTransfer: true,
     sendWithNullStatus: true,
     calculateFee: () => true,
     donotexport: true,

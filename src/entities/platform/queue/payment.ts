@@ -3,7 +3,7 @@ import type { Action } from "./action.ts";
 import { DUST, findCandidates, RECENT, sourceAddresses } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
 import { keyOf } from "./lookup.ts";
-import { ActionOptions, type Payment } from "./options.ts";
+import { ActionOptions, type Output } from "./options.ts";
 import { payloadOf } from "./payload.ts";
 import { surestFirst } from "./readiness.ts";
 import { sharedInputs, findExclusiveOutputs } from "./replacement.ts";
@@ -12,7 +12,7 @@ import type { UnspentOutput } from "./unspents.ts";
 export interface PaymentPlan {
   inputs: UnspentOutput[];
   /** The receivers, then the change. */
-  outputs: Payment[];
+  outputs: Output[];
   /** Coins: the sum of the inputs less that of the outputs. */
   fee: number;
 }
@@ -33,7 +33,7 @@ export async function planPayment(action: Action, agreedFee = 0, loadsAnew = fal
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
   }
-  if (!options.isPayment) await findCandidates(action, source, loadsAnew);
+  if (!options.isTransfer) await findCandidates(action, source, loadsAnew);
   else if (!(await account.updateUnspents(loadsAnew ? 0 : RECENT))) throw "actions_inputs_not_updated";
   const exclusive = await findExclusiveOutputs(action, account.getActualUnspents(true, source));
   return account.choose(() => choosePlan(action, source, exclusive, rate, fixedFee));
@@ -76,7 +76,7 @@ function choosePlan(
   const change = held - sumUnits(paid) - burnt - fee;
   const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
   const cost = held - sumUnits(outputs) - burnt;
-  const limit = options.isPayment && fixedFee ? toUnits(fixedFee) : toUnits(HIGHEST_FEE) + DUST;
+  const limit = options.isTransfer && fixedFee ? toUnits(fixedFee) : toUnits(HIGHEST_FEE) + DUST;
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }

@@ -26,8 +26,8 @@ export async function takeStep(action: Action): Promise<void> {
   if (isAhead(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
   if (action.txid) return send(action);
   const { account } = action;
-  // a payment is signed only by the page where somebody has pressed "Send"; another one tells how it ended
-  if (action.isPayment && action.isRestored)
+  // a transfer is signed only by the page where somebody has pressed "Send"; another one tells how it ended
+  if (action.isTransfer && action.isRestored)
     throw isTooLate(action) ? action.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
   if (isTooLate(action)) throw action.reject("actions_rejectedByTime");
   // a reload would lose it without a word
@@ -68,7 +68,7 @@ export async function processAndHandle(action: Action, rejectIfError?: boolean |
   } catch (failure) {
     code = codeOf(failure);
   }
-  if (code && !action.isPayment && (code === "actions_noinputs" || action.controlReject(code))) {
+  if (code && !action.isTransfer && (code === "actions_noinputs" || action.controlReject(code))) {
     code = await account.actionRejectedWithTriggers(action, code);
   } else {
     if (code && isFinal(action, code, rejectIfError)) action.reject(code);
@@ -80,7 +80,7 @@ export async function processAndHandle(action: Action, rejectIfError?: boolean |
 /** Whether the failure ends the action. A signed transaction is followed instead, since it may be mined. */
 function isFinal(action: Action, code: Code, rejectIfError?: boolean | string[]): boolean {
   if (action.completed || action.txid) return false;
-  if (action.isPayment) return code !== "actions_tryingsend";
+  if (action.isTransfer) return code !== "actions_tryingsend";
   if (code === "actions_notStored") return true;
   if (!rejectIfError || TEMPORARY.includes(code)) return false;
   return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));

@@ -25,11 +25,11 @@ const COINS_PATIENCE_MS = 10 * SECOND;
 const SHORT_PATIENCE_MS = SECOND / 2;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
-/** A payment is signed within a minute or never, and given up after a while: nobody expects it hours later. */
-export function isTooLate({ isPayment, isRefundable, added, until, hex }: Action): boolean {
+/** A transfer is signed within a minute or never, and given up after a while: nobody expects it hours later. */
+export function isTooLate({ isTransfer, isRefundable, added, until, hex }: Action): boolean {
   if (!isRefundable) return Boolean(until && !isAhead(until));
   const payWithin = hex ? GIVE_UP_AFTER : PAY_WITHIN;
-  return !isWithin(added, isPayment ? payWithin : SPEND_WITHIN);
+  return !isWithin(added, isTransfer ? payWithin : SPEND_WITHIN);
 }
 
 /** Signs the transaction if there is none, broadcasts it, and acts on what the nodes reply. */
@@ -136,11 +136,11 @@ async function broadcast(action: Action) {
 
 /** The transaction is stored before any node gets it, so that a reload broadcasts the same one again. */
 async function sign(action: Action, loadsAnew: boolean): Promise<void> {
-  const { account, isPayment, settings } = action;
+  const { account, isTransfer, settings } = action;
   const { tx, inputs, outputs } = await assemble(action, loadsAnew, settings.calculateFee);
   await action.yieldToNewer(); // it may have waited for long
   if (action.rejected) throw action.rejected; // cancelled meanwhile
-  if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
+  if (isTransfer && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   const ttxid = tx.getId();
   action.sign({ ttxid, hex: tx.toHex(), inputs, outputs });
   action.setUpdated();

@@ -91,7 +91,7 @@ async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCar
 }
 
 const transfersOf = (queue: Actions, address: string, filter: (action: Action) => boolean) =>
-  queue.getAccounts()[address]?.getActions("transaction", (action) => action.isPayment && filter(action)) ?? [];
+  queue.getAccounts()[address]?.getActions("transaction", (action) => action.isTransfer && filter(action)) ?? [];
 
 function describe(action: Action): Transfer {
   const isCalledOff = Boolean(action.settings.isCalledOff);
