@@ -6,7 +6,7 @@
 import { askAll } from "../node/quorum.ts";
 import { keyOf } from "./lookup.ts";
 import { followBack } from "./ownHistory.ts";
-import { spentBy } from "./provenOutputs.ts";
+import { spentBy, type ProvenOutputs } from "./provenOutputs.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
 
@@ -17,10 +17,10 @@ const CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
 
-/** What the account has spent since the oldest output that one node alone lists. `isWhole`: as in `followBack`. */
-async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOutput[], lists: UnspentOutput[][]) {
+/** What the account has spent since the oldest output that some list lacks. `isWhole`: as in `followBack`. */
+async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
   const { provenOutputs } = parent;
-  const times = lone.map(({ txid }) =>
+  const times = disputed.map(({ txid }) =>
     provenOutputs.transaction(txid).then(
       ({ nTime }) => nTime,
       () => Infinity, // no such transaction
@@ -32,6 +32,16 @@ async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOu
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
 
+/** One output from the lists that have it. Where they differ, the transaction that made it decides. */
+async function merge(provenOutputs: ProvenOutputs, versions: UnspentOutput[]): Promise<UnspentOutput> {
+  const [first] = versions;
+  const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
+    amount === first.amount && scriptPubKey === first.scriptPubKey;
+  const proven = versions.every(isSame) ? first : await provenOutputs.correctOne(versions).catch(() => {});
+  const { amount, scriptPubKey } = proven || first;
+  return { ...(versions.find(checkUnspentReadyBlockChain) ?? first), amount, scriptPubKey };
+}
+
 /** The outputs of all lists, each with its `witness`, and whether only one node has replied. Nothing when none has. */
 export async function listOutputs(
   account: Unspents,
@@ -40,36 +50,35 @@ export async function listOutputs(
   const { api, provenOutputs } = account.parent;
   const answers = await askAll<unknown>(api, "txunspent", [addresses, 1, 9_999_999], account.address);
   if (!answers.length) return undefined;
+  const isAlone = answers.length < 2;
   const lists = answers.map((answer) =>
     byKey(Array.isArray(answer) ? answer.filter((output) => addresses.includes(output?.address)) : []),
   );
   const known = byKey(account.unspents.value.filter(({ witness }) => witness === "found" || witness === "likely"));
-  const isAlone = answers.length < 2;
   if (isAlone && api.get.proxies().length > 1) lists.push(known); // stands in for the silent node
-  const listed = lists.map((list) => [...list.values()]);
-  const versionsOf = (key: string) => lists.flatMap((list) => list.get(key) ?? []);
-  const isLone = (output: UnspentOutput) => versionsOf(keyOf(output)).length < lists.length;
-  const lone = listed.flatMap((list) => list.filter(isLone).slice(0, MOST_PROVED));
-  const { spent, isWhole } = await findSpent(account, lone, listed);
-  const isFollowed = new Set(lone.map(keyOf));
 
-  async function judge(key: string): Promise<UnspentOutput> {
-    const versions = versionsOf(key);
-    const [first] = versions;
-    const isSame = versions.every(
-      ({ amount, scriptPubKey: to }) => amount === first.amount && to === first.scriptPubKey,
-    );
-    const { amount, scriptPubKey } = (!isSame && (await provenOutputs.correctOne(versions).catch(() => {}))) || first;
-    const output = { ...(versions.find(checkUnspentReadyBlockChain) ?? first), amount, scriptPubKey };
-    if (versions.length > 1) return { ...output, witness: "found" };
-    const isOwn = async () =>
-      isWhole &&
-      isFollowed.has(key) &&
-      (await provenOutputs.isSignedBy(output.txid, account.address).catch(() => false));
-    if (known.has(key) || (!isAlone && (await isOwn()))) return { ...output, witness: "likely" };
-    return { ...output, witness: isAlone ? undefined : "missing" };
+  const listed = lists.map((list) => [...list.values()]);
+  const versionsOf = (output: UnspentOutput) => lists.flatMap((list) => list.get(keyOf(output)) ?? []);
+  const isDisputed = (output: UnspentOutput) => versionsOf(output).length < lists.length;
+  const disputed = listed.flatMap((list) => list.filter(isDisputed).slice(0, MOST_PROVED));
+  const { spent, isWhole } = await findSpent(account, disputed, listed);
+  const searched = new Set(disputed.map(keyOf));
+
+  /** The account has made it by a transaction of its own, and has not spent it since. */
+  const isOwn = async (output: UnspentOutput) =>
+    isWhole &&
+    searched.has(keyOf(output)) &&
+    (await provenOutputs.isSignedBy(output.txid, account.address).catch(() => false));
+  async function findWitness(output: UnspentOutput): Promise<UnspentOutput["witness"]> {
+    if (versionsOf(output).length > 1) return "found";
+    if (known.has(keyOf(output))) return "likely";
+    if (isAlone) return undefined;
+    return (await isOwn(output)) ? "likely" : "missing";
   }
-  const isThere = (output: UnspentOutput) => !isLone(output) || !spent.has(keyOf(output));
-  const keys = new Set(listed.flat().filter(isThere).map(keyOf));
-  return { outputs: await Promise.all([...keys].map(judge)), isAlone };
+  const unspent = byKey(listed.flat().filter((output) => !isDisputed(output) || !spent.has(keyOf(output))));
+  const judged = [...unspent.values()].map(async (output) => {
+    const merged = await merge(provenOutputs, versionsOf(output));
+    return { ...merged, witness: await findWitness(output) };
+  });
+  return { outputs: await Promise.all(judged), isAlone };
 }
