@@ -130,7 +130,7 @@ export class Account extends Unspents {
     return isRaw ? found : found.map((action) => action.get());
   }
 
-  getActionById(id: string): Action | undefined {
+  getActionById(id?: string): Action | undefined {
     return this.actions.value.find((action) => action.id === id);
   }
 

@@ -5,6 +5,7 @@ import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
 import { keyOf } from "./lookup.ts";
+import type { Output } from "./options.ts";
 import { page } from "./page.ts";
 import { spentBy } from "./provenOutputs.ts";
 import type { Actions } from "./queue.ts";
@@ -66,6 +67,7 @@ export abstract class Unspents {
   #lastTurn: Promise<unknown> = Promise.resolve();
 
   abstract readonly actions: { value: Action[] };
+  abstract getActionById(id?: string): Action | undefined;
   abstract trigger(action?: Action): void;
 
   constructor(address: string, parent: Actions) {
@@ -161,7 +163,7 @@ export abstract class Unspents {
       const own = listed.filter(({ txid }) => txid === action.txid);
       if (!own.length) continue;
       action.markChangeListed();
-      const payment = this.actions.value.find(({ id }) => id === action.settings.takesBack);
+      const payment = this.getActionById(action.settings.takesBack);
       if (payment?.stage === "refunding") payment.markReplaced();
       if (!action.spendsCoins && own.some(({ witness }) => witness !== "likely")) action.setCompleted();
     }
@@ -236,25 +238,31 @@ export abstract class Unspents {
   }
 
   /**
-   * In coins. The nodes stop listing the inputs of a transaction at once, and list its change only once it is in a
-   * block: until then it is added here. Of a payment and its refund only one is mined: the refund counts, unless the
-   * payment's change is listed.
+   * The change that counts though no node lists it yet. The nodes stop listing the inputs of a transaction at once, and
+   * list its change only once it is in a block.
    */
+  #findUnlistedChange(): Output[] {
+    const listed = new Set(this.unspents.value.map(({ txid }) => txid));
+    const isListed = (action?: Action) => listed.has(action?.txid ?? "");
+    const unconfirmed = this.#unconfirmed;
+    // of a payment and its refund only one is mined: the refund counts, unless the payment's change is listed
+    const counts = (action: Action) =>
+      action.stage !== "refunding" && !isListed(action) && !isListed(this.getActionById(action.settings.takesBack));
+    const fromHere = unconfirmed.filter(counts).flatMap(({ outputs }) => outputs);
+    // not while the inputs count instead: they are listed, or an action here spends them
+    const counted = new Set([...this.unspents.value, ...unconfirmed.flatMap(({ inputs }) => inputs)].map(keyOf));
+    const fromElsewhere = this.#mempoolChange.filter(
+      ({ txid, from }) => !listed.has(txid) && !from.some((key) => counted.has(key)),
+    );
+    return [...fromHere, ...fromElsewhere];
+  }
+
+  /** In coins. `tempbalance` is the part that can't be spent yet. */
   actualBalance(
     addresses: string[] = [this.address],
     counts: (output: UnspentOutput) => boolean = () => true,
   ): { total: number; actual: number; tempbalance: number } {
-    const listed = new Set(this.unspents.value.map(({ txid }) => txid));
-    const isListed = (id?: string) => listed.has(this.actions.value.find((action) => action.id === id)?.txid ?? "");
-    const unconfirmed = this.#unconfirmed;
-    const change = unconfirmed
-      .filter(({ id, stage, settings }) => !isListed(id) && stage !== "refunding" && !isListed(settings.takesBack))
-      .flatMap(({ outputs }) => outputs.filter(({ address }) => addresses.includes(address)));
-    // while its inputs are listed, or spent by an action here, those count instead
-    const known = new Set([...this.unspents.value, ...unconfirmed.flatMap(({ inputs }) => inputs)].map(keyOf));
-    const isNew = ({ txid, from }: { txid: string; from: string[] }) =>
-      !listed.has(txid) && !from.some((key) => known.has(key));
-    change.push(...this.#mempoolChange.filter((output) => addresses.includes(output.address) && isNew(output)));
+    const change = this.#findUnlistedChange().filter(({ address }) => addresses.includes(address));
     const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));
     const total = toCoins(sumUnits(usable) + sumUnits(change));
