@@ -166,8 +166,8 @@ export abstract class Lifecycle {
     this.set({ attempts: this.attempts + Number(hasReply), checkConfirmationUntil: inFuture(ASK_EVERY) });
   }
 
-  /** Its change is listed, or spent already: the balance no longer adds it. */
-  markChangeListed(): void {
+  /** Its change is listed, spent already, or never comes: the balance no longer adds it. */
+  expectNoChange(): void {
     this.set({ outputs: [] });
   }
 

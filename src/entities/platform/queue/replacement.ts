@@ -37,7 +37,7 @@ export async function endRefund(action: Action, silent: number): Promise<void> {
     await account.loadUnspents();
     // fails unless another device has spent the inputs
     await findExclusiveOutputs(payment, account.getActualUnspents(true));
-    action.markChangeListed();
+    action.expectNoChange();
     if (payment.stage === "refunding") payment.markReplaced();
     throw "actions_waitConfirmation";
   }

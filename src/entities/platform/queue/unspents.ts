@@ -152,7 +152,7 @@ export abstract class Unspents {
     if (!found.length && !this.#mempoolChange.length) return;
     this.#mempoolChange = found;
     const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));
-    for (const action of this.actions.value.filter(isSpent)) action.markChangeListed();
+    for (const action of this.actions.value.filter(isSpent)) action.expectNoChange();
     this.trigger();
   }
 
@@ -162,7 +162,7 @@ export abstract class Unspents {
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
       const own = listed.filter(({ txid }) => txid === action.txid);
       if (!own.length) continue;
-      action.markChangeListed();
+      action.expectNoChange();
       const payment = this.getActionById(action.settings.takesBack);
       if (payment?.stage === "refunding") payment.markReplaced();
       if (!action.spendsCoins && own.some(({ witness }) => witness !== "likely")) action.setCompleted();
