@@ -88,7 +88,7 @@ test("a transfer pays its fee out of the amounts when it says so", async () => {
 test("the fee of a donation follows from its size", async () => {
   const { tx, paid, calculatedFee } = await assemble(comment([others[0], 0.29]), [1]);
   expect(paid[0]).toEqual([others[0], 29000000]);
-  expect(Math.abs(calculatedFee! * 1e8 - tx.virtualSize() * 1000)).toBeLessThan(6000); // room for longer signatures
+  expect(Math.abs(calculatedFee * 1e8 - tx.virtualSize() * 1000)).toBeLessThan(6000); // room for longer signatures
 });
 
 test("a later publication locks the transaction until then", async () => {

@@ -13,8 +13,8 @@ import type { UnspentOutput } from "./unspents.ts";
 
 export interface Assembled extends NodeCall {
   tx: Transaction;
-  /** Coins; absent when no fee was given. */
-  calculatedFee?: number;
+  /** Coins. */
+  calculatedFee: number;
   inputs: UnspentOutput[];
   /** Without the OP_RETURN output. */
   outputs: Output[];

@@ -20,6 +20,7 @@ const TEMPORARY: Code[] = [
 export async function takeStep(action: Action): Promise<void> {
   if (action.completed) throw "actions_completed";
   if (action.rejectWait && !isAhead(action.rejectWait)) action.retry();
+  // what a conflicting transaction or a newer action is to replace is still looked up, since it may be mined first
   if (action.stage === "refunding") refund(action);
   else if (action.rejected && !(action.settings.isOutdated && action.canBeMined)) throw action.rejected;
   const longest = action.delayedUntil ? Infinity : ASK_EVERY;

@@ -83,6 +83,7 @@ async function broadcastAndLookUp(action: Action) {
   const refusal = failure === undefined ? undefined : codeOf(failure);
   const isEarly = !nodes.known && spendsUnconfirmed(action); // the node may lack the transaction before it
   let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));
+  // of the broadcast, only a refusal is a reply: any other node may have the transaction by now
   if (spendsCoins) silent = nodes.known ? nodes.silent : Math.max(nodes.silent, open + Number(isEarly));
   // its inputs stay reserved until its change output is listed
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
