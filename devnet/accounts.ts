@@ -1,5 +1,5 @@
 /** Accounts as the messenger derives them: from a recovery phrase or a private key to address and chat keys. */
-import { bip32, bip39, crypto, ECPair, payments } from "../src/entities/platform/chain/index.ts";
+import { bip32, bip39, crypto, ECPair, payments } from "#entities/platform/chain/index";
 
 export interface DevnetAccount {
   address: string;

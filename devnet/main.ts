@@ -1,6 +1,6 @@
 /** The local network: everything the messenger talks to, on this machine only. */
 import { resolve } from "node:path";
-import type { Settings } from "../src/shared/config/settings.ts";
+import type { Settings } from "#shared/config/settings";
 import { openControlServer } from "./controlServer.ts";
 import { startHomeserver, type HomeserverControls, type HomeserverOptions } from "./homeserver/index.ts";
 import { readKept, writeKept } from "./kept.ts";

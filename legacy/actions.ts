@@ -1,3 +1,3 @@
-import * as queue from "../src/entities/platform/queue/index.ts";
+import * as queue from "#entities/platform/queue/index";
 
 Object.assign(globalThis, queue);

@@ -1,4 +1,4 @@
-import { Api, Proxy16, ProxyNode, ProxyRequest, txidnodestorage } from "../src/entities/platform/node/index.ts";
-import { isonline, sequence } from "../src/entities/platform/node/sequence.ts";
+import { Api, Proxy16, ProxyNode, ProxyRequest, txidnodestorage } from "#entities/platform/node/index";
+import { isonline, sequence } from "#entities/platform/node/sequence";
 
 Object.assign(globalThis, { Api, Proxy16, ProxyNode, ProxyRequest, txidnodestorage, isonline, sequence });

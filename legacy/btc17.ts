@@ -1,3 +1,3 @@
-import { bitcoin } from "../src/entities/platform/chain/index.ts";
+import { bitcoin } from "#entities/platform/chain/index";
 
 Object.assign(globalThis, { bitcoin });

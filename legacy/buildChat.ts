@@ -1,4 +1,4 @@
-import { bindCreateButton, buildChat } from "./toolkit/streamChat.ts";
+import { bindCreateButton, buildChat } from "./toolkit/streamChat";
 
 Object.assign(globalThis, { _SEO: null, buildChat });
 bindCreateButton();

@@ -1,5 +1,5 @@
-import { Platform } from "./corvel/platform.ts";
-import { hSDK } from "./sdk/index.ts";
+import { Platform } from "./corvel/platform";
+import { hSDK } from "./sdk/index";
 
 const page = globalThis as { project_config?: object; _OpenApi?: boolean };
 

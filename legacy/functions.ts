@@ -1,24 +1,24 @@
 /** What nothing in the messenger calls, and the start does not wait for. */
-import { replaceArchiveInImage } from "./article/images.ts";
-import { edjsHTMLCnt } from "./article/index.ts";
-import type { LinkJudge } from "./article/types.ts";
-import { AJAX } from "./http/index.ts";
-import * as dates from "./lib/dates.ts";
-import * as device from "./lib/device.ts";
-import * as encodings from "./lib/encodings.ts";
-import * as files from "./lib/files.ts";
-import * as links from "./lib/findLinks.ts";
-import { decodeEntities, hideString, truncateString } from "./lib/format.ts";
-import { resizeGif } from "./lib/gifs.ts";
-import { maskValue } from "./lib/masks.ts";
-import * as pictures from "./lib/pictures.ts";
-import * as random from "./lib/random.ts";
-import * as requests from "./lib/requests.ts";
-import * as similarity from "./lib/similarity.ts";
-import { settingsLocalstorage } from "./lib/storedSettings.ts";
-import * as values from "./lib/values.ts";
-import * as toolkit from "./toolkit/index.ts";
-import { startPage } from "./toolkit/page.ts";
+import { replaceArchiveInImage } from "./article/images";
+import { edjsHTMLCnt } from "./article/index";
+import type { LinkJudge } from "./article/types";
+import { AJAX } from "./http/index";
+import * as dates from "./lib/dates";
+import * as device from "./lib/device";
+import * as encodings from "./lib/encodings";
+import * as files from "./lib/files";
+import * as links from "./lib/findLinks";
+import { decodeEntities, hideString, truncateString } from "./lib/format";
+import { resizeGif } from "./lib/gifs";
+import { maskValue } from "./lib/masks";
+import * as pictures from "./lib/pictures";
+import * as random from "./lib/random";
+import * as requests from "./lib/requests";
+import * as similarity from "./lib/similarity";
+import { settingsLocalstorage } from "./lib/storedSettings";
+import * as values from "./lib/values";
+import * as toolkit from "./toolkit/index";
+import { startPage } from "./toolkit/page";
 
 /** The older client makes its renderers with `new`. */
 function edjsHTML(parsers: null, app?: LinkJudge) {

@@ -1,4 +1,4 @@
-import "../src/shared/lib/polyfills.ts";
-import * as lib from "./lib/index.ts";
+import "#shared/lib/polyfills";
+import * as lib from "./lib/index";
 
 Object.assign(globalThis, lib);

@@ -3,8 +3,8 @@
  * chain library can't sign for these outputs: whoever pays to one needs a signer of his own.
  */
 import { utf8ToBytes } from "@noble/hashes/utils.js";
-import { bitcoin } from "../src/entities/platform/chain/index.ts";
-import { secretFor } from "./lib/multisha.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { secretFor } from "./lib/multisha";
 
 export class HTLS {
   /** The secret: the text itself, not the bytes that its digits stand for. */

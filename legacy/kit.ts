@@ -1,5 +1,5 @@
-import * as records from "../src/entities/platform/records/index.ts";
-import * as display from "./display/index.ts";
+import * as records from "#entities/platform/records/index";
+import * as display from "./display/index";
 
 const { CommentScore, ...classes } = records;
 const { addDisplays, ...displayClasses } = display;

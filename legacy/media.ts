@@ -1,4 +1,4 @@
-import { isios } from "../src/entities/platform/lib/device.ts";
-import { MRLMediaCs } from "./toolkit/recording.ts";
+import { isios } from "#entities/platform/lib/device";
+import { MRLMediaCs } from "./toolkit/recording";
 
 Object.assign(globalThis, { isios, MRLMediaCs, MRLMedia: new MRLMediaCs() });

@@ -1,10 +1,10 @@
 /** Encrypted collections of content. Nothing loads this script by itself. Its functions may be called with `new` as well. */
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { decrypt, encrypt } from "./collection/cipher.ts";
-import { Collection, type Author } from "./collection/collection.ts";
-import { ContentItem } from "./collection/item.ts";
-import type { Platform } from "./corvel/platform.ts";
-import { multisha, secretFor } from "./lib/multisha.ts";
+import { decrypt, encrypt } from "./collection/cipher";
+import { Collection, type Author } from "./collection/collection";
+import { ContentItem } from "./collection/item";
+import type { Platform } from "./corvel/platform";
+import { multisha, secretFor } from "./lib/multisha";
 
 /** An empty form. */
 function content() {

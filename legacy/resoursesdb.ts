@@ -1,4 +1,4 @@
-import { ResoursesDB } from "../src/entities/platform/sdk/indexedCache.ts";
-import { useapptimeCorrection } from "../src/entities/platform/sdk/shell.ts";
+import { ResoursesDB } from "#entities/platform/sdk/indexedCache";
+import { useapptimeCorrection } from "#entities/platform/sdk/shell";
 
 Object.assign(globalThis, { ResoursesDB, useapptimeCorrection });

@@ -1,3 +1,3 @@
-import { ResoursesDB } from "./cache/keyValueCache.ts";
+import { ResoursesDB } from "./cache/keyValueCache";
 
 Object.assign(globalThis, { ResoursesDB });

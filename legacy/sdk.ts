@@ -1,3 +1,3 @@
-import { hSDK } from "../src/entities/platform/sdk/index.ts";
+import { hSDK } from "#entities/platform/sdk/index";
 
 Object.assign(globalThis, { hSDK });

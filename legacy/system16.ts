@@ -1,3 +1,3 @@
-import * as desktop from "./desktop/index.ts";
+import * as desktop from "./desktop/index";
 
 Object.assign(globalThis, desktop);

@@ -1,3 +1,3 @@
-import { HVWIDGETS } from "./toolkit/embeds.ts";
+import { HVWIDGETS } from "./toolkit/embeds";
 
 Object.assign(globalThis, { HVWIDGETS });

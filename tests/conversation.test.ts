@@ -3,7 +3,7 @@ import { devices, type Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "./chromium";
-import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
+import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver";
 import { meet, newAccount, newGroup, readSettings, signIn } from "./people";
 import { button, composer, findPerson, openChat, setVisible } from "./steps";
 

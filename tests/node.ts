@@ -9,7 +9,7 @@ Reflect.deleteProperty(globalThis, "sessionStorage");
 if (globalThis.navigator) Reflect.deleteProperty(Object.getPrototypeOf(navigator), "locks");
 
 /** There is no page to show anything on. Tests that look for it put functions of their own in these places. */
-vi.mock("../legacy/toolkit/index.ts", async (original) => {
+vi.mock("../legacy/toolkit/index", async (original) => {
   const nothing = () => {};
   const shown = { menuDialog: nothing, sitemessage: nothing, successCheck: nothing, globalpreloader: nothing };
   return { ...(await original<object>()), ...shown, dialog: () => ({}) };

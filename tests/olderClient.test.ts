@@ -2,16 +2,16 @@
 import { createRequire } from "node:module";
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
-import { accountFromKey } from "../devnet/accounts.ts";
-import type { ChatCore } from "../legacy/corvel/chat/core.ts";
-import type { Host } from "../legacy/corvel/host.ts";
-import type { Platform } from "../legacy/corvel/platform.ts";
-import type { hSDK } from "../legacy/sdk/index.ts";
-import type { bitcoin } from "../src/entities/platform/chain/index.ts";
-import type { Api } from "../src/entities/platform/node/index.ts";
-import type { Actions } from "../src/entities/platform/queue/index.ts";
-import { LAST_LEGACY_SCRIPTS } from "../src/entities/platform/lastScriptNames.ts";
-import { LEGACY_SCRIPTS } from "../src/entities/platform/scriptNames.ts";
+import { accountFromKey } from "../devnet/accounts";
+import type { ChatCore } from "../legacy/corvel/chat/core";
+import type { Host } from "../legacy/corvel/host";
+import type { Platform } from "../legacy/corvel/platform";
+import type { hSDK } from "../legacy/sdk/index";
+import type { bitcoin } from "#entities/platform/chain/index";
+import type { Api } from "#entities/platform/node/index";
+import type { Actions } from "#entities/platform/queue/index";
+import { LAST_LEGACY_SCRIPTS } from "#entities/platform/lastScriptNames";
+import { LEGACY_SCRIPTS } from "#entities/platform/scriptNames";
 import { openPage, useChromium } from "./chromium";
 import { control } from "./people";
 

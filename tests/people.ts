@@ -5,7 +5,7 @@ import type { Settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { openPage } from "./chromium";
 import { button, enterKey, findPerson, said, say } from "./steps";
-import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
+import { newPhrase, type DevnetAccount } from "../devnet/accounts";
 
 /** Steers the platform of the page's local network, which all test files share. */
 export const control = (name: string, ...values: unknown[]) =>

@@ -6,7 +6,7 @@ import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { phoneShell } from "./shells";
 import { button, composer, enterKey, said } from "./steps";
-import type { DevnetAccount } from "../devnet/accounts.ts";
+import type { DevnetAccount } from "../devnet/accounts";
 
 useChromium();
 

@@ -2,8 +2,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
-import { newPhrase } from "../devnet/accounts.ts";
-import { startDevnet } from "../devnet/main.ts";
+import { newPhrase } from "../devnet/accounts";
+import { startDevnet } from "../devnet/main";
 import { newProfile } from "./chromium";
 import { readSettings } from "./people";
 import { watchScreen } from "./screenWatch";

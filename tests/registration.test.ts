@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { BrowserContext, Page, Route } from "playwright";
 import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { newPhrase } from "../devnet/accounts.ts";
+import { newPhrase } from "../devnet/accounts";
 import { newProfile, notice, useChromium } from "./chromium";
 import { button, composer, enterKey } from "./steps";
 

@@ -1,17 +1,17 @@
 /** The older client's scripts as they are built, one after the other in a real browser, against the local network. */
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
-import type { bitcoin } from "../src/entities/platform/chain/index.ts";
-import type { Actions } from "../src/entities/platform/queue/index.ts";
-import type { Api, PlatformApp } from "../src/entities/platform/node/index.ts";
-import type * as desktop from "../legacy/desktop/index.ts";
-import type { hShare } from "../legacy/display/index.ts";
-import type { Share, UserInfo } from "../src/entities/platform/records/index.ts";
-import type { hSDK } from "../src/entities/platform/sdk/index.ts";
-import type { edjsHTMLCnt } from "../legacy/article/index.ts";
-import type { truncateString } from "../legacy/lib/format.ts";
-import type { AJAX } from "../legacy/http/index.ts";
-import type { superXSS } from "../legacy/lib/index.ts";
+import type { bitcoin } from "#entities/platform/chain/index";
+import type { Actions } from "#entities/platform/queue/index";
+import type { Api, PlatformApp } from "#entities/platform/node/index";
+import type * as desktop from "../legacy/desktop/index";
+import type { hShare } from "../legacy/display/index";
+import type { Share, UserInfo } from "#entities/platform/records/index";
+import type { hSDK } from "#entities/platform/sdk/index";
+import type { edjsHTMLCnt } from "../legacy/article/index";
+import type { truncateString } from "../legacy/lib/format";
+import type { AJAX } from "../legacy/http/index";
+import type { superXSS } from "../legacy/lib/index";
 import { openPage, useChromium } from "./chromium";
 import { control } from "./people";
 

@@ -1,7 +1,7 @@
 import type { Page, Route } from "playwright";
 import { expect, inject, test } from "vitest";
-import { newPhrase } from "../devnet/accounts.ts";
-import { ECPair } from "../src/entities/platform/chain/index.ts";
+import { newPhrase } from "../devnet/accounts";
+import { ECPair } from "#entities/platform/chain/index";
 import { newProfile, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
 import { button, composer, openChat, said, say } from "./steps";

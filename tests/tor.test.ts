@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright";
 import { beforeAll, expect, inject, onTestFinished, test } from "vitest";
-import { TOR_MARK } from "../devnet/directRequests.ts";
+import { TOR_MARK } from "../devnet/directRequests";
 import { fakeDevices } from "../tools/browser.js";
 import { notice, openPage, useChromium } from "./chromium";
 import { newAccount, readSettings } from "./people";

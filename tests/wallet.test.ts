@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
 import { button, findPerson, say } from "./steps";
-import type { DevnetAccount } from "../devnet/accounts.ts";
+import type { DevnetAccount } from "../devnet/accounts";
 
 useChromium();
 

@@ -2,7 +2,7 @@
  * The chain: a height, a clock, unspent outputs, and the transactions with their records. The list of transactions is
  * all that has to be kept; everything else follows from it.
  */
-import { Transaction, type KeyPair } from "../../src/entities/platform/chain/index.ts";
+import { Transaction, type KeyPair } from "#entities/platform/chain/index";
 import { NodeError, rejection } from "./errors.ts";
 import { hashText, type ChainRecord } from "./records.ts";
 import { SocialNetwork } from "./socialNetwork.ts";

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { ECPair } from "../../src/entities/platform/chain/index.ts";
+import { ECPair } from "#entities/platform/chain/index";
 import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accounts.ts";
 import type { ReceivedCall } from "./callLog.ts";
 import type { Failure } from "./disturbances.ts";

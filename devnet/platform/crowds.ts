@@ -1,5 +1,5 @@
 /** More posts and channels than anybody writes by hand. */
-import { ECPair, payments } from "../../src/entities/platform/chain/index.ts";
+import { ECPair, payments } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 
 const HOUR = 3600;

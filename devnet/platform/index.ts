@@ -2,7 +2,7 @@
  * The platform for development and tests: two proxies with their notification sockets over one chain, and the image
  * host. Everything listens on loopback only.
  */
-import type { PlatformProxy } from "../../src/shared/config/settings.ts";
+import type { PlatformProxy } from "#shared/config/settings";
 import { CallLog } from "./callLog.ts";
 import { Chain, type ChainState } from "./chain.ts";
 import { createControls, type PlatformControls } from "./controls.ts";

@@ -1,5 +1,5 @@
 /** The methods that a node answers, each with its positional parameters. */
-import { classify, script, Transaction } from "../../src/entities/platform/chain/index.ts";
+import { classify, script, Transaction } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 import { MalformedCall, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
 import { missedNotices } from "./notices.ts";

@@ -1,5 +1,5 @@
 /** What the notification sockets tell of a block, and what somebody missed of earlier blocks. */
-import { Transaction } from "../../src/entities/platform/chain/index.ts";
+import { Transaction } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 import { outputsOf, type ChainTransaction } from "./transactions.ts";
 

@@ -1,5 +1,5 @@
 /** Who has paid whom, and since when the chain knows somebody. */
-import { Transaction } from "../../src/entities/platform/chain/index.ts";
+import { Transaction } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 import { listOf, textOf } from "./parameters.ts";
 import { outputsOf, payloadOf } from "./transactions.ts";

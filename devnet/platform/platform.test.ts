@@ -8,7 +8,7 @@ import {
   Transaction,
   TransactionBuilder,
   type KeyPair,
-} from "../../src/entities/platform/chain/index.ts";
+} from "#entities/platform/chain/index";
 import { accountFromKey, signRequest as sign, type DevnetAccount } from "../accounts.ts";
 import { startPlatform, type Platform } from "./index.ts";
 

@@ -3,7 +3,7 @@
  * through a node of its own; a call may name another node.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { PlatformProxy } from "../../src/shared/config/settings.ts";
+import type { PlatformProxy } from "#shared/config/settings";
 import { preview } from "../homeserver/preview.ts";
 import { openServer, type LocalServer } from "../localServer.ts";
 import type { Block, Chain } from "./chain.ts";

@@ -1,6 +1,6 @@
 /** The proof of identity that comes with signed requests and with a registration at the notification socket. */
 import { secp256k1 } from "@noble/curves/secp256k1.js";
-import { payments } from "../../src/entities/platform/chain/index.ts";
+import { payments } from "#entities/platform/chain/index";
 
 /** What a signature is made for: the proxies in general, or the session that a proxy has named. */
 export const SCOPE = "halvoraproxy";

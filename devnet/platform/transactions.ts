@@ -9,8 +9,8 @@ import {
   script,
   Transaction,
   type KeyPair,
-} from "../../src/entities/platform/chain/index.ts";
-import { verifyInput } from "../../src/entities/platform/chain/verifyInput.ts";
+} from "#entities/platform/chain/index";
+import { verifyInput } from "#entities/platform/chain/verifyInput";
 import { hashText, type ChainRecord } from "./records.ts";
 
 export const COIN = 100_000_000;

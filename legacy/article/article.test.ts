@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { edjsHTMLCnt } from "./index.ts";
+import { edjsHTMLCnt } from "./index";
 
 const renderer = edjsHTMLCnt(null)();
 const article = (...blocks: [type: string, data: any][]) => ({

@@ -1,4 +1,4 @@
-import { superXSS } from "../lib/index.ts";
+import { superXSS } from "../lib/index";
 
 const ALLOWED = {
   a: ["href", "title", "target"],

@@ -1,5 +1,5 @@
 /** Passes every text of a block through a function, which is told by its second argument that a text is no running one. */
-import type { BlockData } from "./types.ts";
+import type { BlockData } from "./types";
 
 export type ChangeField = (text: any, isSingle: boolean) => any;
 type Walker = (data: BlockData, change: ChangeField) => BlockData;

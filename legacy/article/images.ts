@@ -1,7 +1,7 @@
-import { currentImageUrl } from "../../src/shared/lib/imageUrl.ts";
-import { checkIfAllowedImageApply } from "../lib/links.ts";
-import { escapeHtml } from "./clean.ts";
-import type { Block, BlockData } from "./types.ts";
+import { currentImageUrl } from "#shared/lib/imageUrl";
+import { checkIfAllowedImageApply } from "../lib/links";
+import { escapeHtml } from "./clean";
+import type { Block, BlockData } from "./types";
 
 const page = globalThis as { project_config?: { archivedPeertubeServers?: string[] } };
 

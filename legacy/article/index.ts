@@ -1,11 +1,11 @@
 /** Articles of the older client: as HTML, as plain text, and with every text of theirs changed. */
-import { clearScripts } from "../../src/entities/platform/lib/cleaning.ts";
-import { findAndReplaceLink } from "../lib/findLinks.ts";
-import { cleanText, escapeHtml } from "./clean.ts";
-import { walkers, type ChangeField } from "./fields.ts";
-import { imageListers, type ImageLister } from "./images.ts";
-import { blockParsers, errorBlock } from "./parsers.ts";
-import type { Article, Block, LinkJudge, Parser } from "./types.ts";
+import { clearScripts } from "#entities/platform/lib/cleaning";
+import { findAndReplaceLink } from "../lib/findLinks";
+import { cleanText, escapeHtml } from "./clean";
+import { walkers, type ChangeField } from "./fields";
+import { imageListers, type ImageLister } from "./images";
+import { blockParsers, errorBlock } from "./parsers";
+import type { Article, Block, LinkJudge, Parser } from "./types";
 
 const DOCUMENTATION = "https://editorjs.io/saving-data/";
 

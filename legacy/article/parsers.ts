@@ -1,8 +1,8 @@
 /** Each kind of block as HTML. */
-import { isScript, thislink } from "../lib/links.ts";
-import { cleanMarkup, escapeHtml } from "./clean.ts";
-import { imageAddress } from "./images.ts";
-import type { BlockData, LinkJudge, Parser } from "./types.ts";
+import { isScript, thislink } from "../lib/links";
+import { cleanMarkup, escapeHtml } from "./clean";
+import { imageAddress } from "./images";
+import type { BlockData, LinkJudge, Parser } from "./types";
 
 const box = (name: string, content: string) => `<div class="${name}">${content}</div>`;
 const icon = (name: string) => `<i class="fas fa-${name}"></i>`;

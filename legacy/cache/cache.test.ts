@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { ResoursesDB } from "../../src/entities/platform/sdk/indexedCache.ts";
-import { ResoursesDB as KeyValueCache } from "./keyValueCache.ts";
+import { ResoursesDB } from "#entities/platform/sdk/indexedCache";
+import { ResoursesDB as KeyValueCache } from "./keyValueCache";
 
 const YEAR = 365 * 24 * 3600;
 

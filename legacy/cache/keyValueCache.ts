@@ -1,6 +1,6 @@
 /** The same cache as one text in the browser's key-value storage, for hosts without an object database. */
-import { withinRoom } from "../../src/shared/lib/storageRoom.ts";
-import { unixTime } from "../../src/entities/platform/sdk/shell.ts";
+import { withinRoom } from "#shared/lib/storageRoom";
+import { unixTime } from "#entities/platform/sdk/shell";
 
 interface CacheRecord {
   id: string;

@@ -1,6 +1,6 @@
 /** Texts of a collection, under secrets that its author can always make again. */
-import { settings } from "../../src/shared/config/settings.ts";
-import { decipher, encipher, keyFromDigits, stretch, type Encodings } from "../corvel/cryptography/aes.ts";
+import { settings } from "#shared/config/settings";
+import { decipher, encipher, keyFromDigits, stretch, type Encodings } from "../corvel/cryptography/aes";
 
 /** The first 32 of the bytes that are asked for serve as the key. */
 const KEY_BYTES = 128;

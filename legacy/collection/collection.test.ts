@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { address, type KeyPair } from "../../src/entities/platform/chain/index.ts";
-import { alice, boris } from "../corvel/testHost.ts";
-import { Address } from "../corvel/sdk/node/address.ts";
-import type { Platform } from "../corvel/platform.ts";
-import { HTLS } from "../htls.ts";
-import { NFT } from "../nft.ts";
-import { bitcoin } from "../../src/entities/platform/chain/index.ts";
+import { address, type KeyPair } from "#entities/platform/chain/index";
+import { alice, boris } from "../corvel/testHost";
+import { Address } from "../corvel/sdk/node/address";
+import type { Platform } from "../corvel/platform";
+import { HTLS } from "../htls";
+import { NFT } from "../nft";
+import { bitcoin } from "#entities/platform/chain/index";
 
 function authorOf(account: typeof alice) {
   const keyPair: KeyPair = bitcoin.ECPair.fromPrivateKey(Buffer.from(account.privateKey, "hex"));

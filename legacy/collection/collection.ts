@@ -1,6 +1,6 @@
-import { multisha } from "../lib/multisha.ts";
-import { decrypt, encrypt } from "./cipher.ts";
-import { ContentItem, type ExportedItem, type ItemMeta } from "./item.ts";
+import { multisha } from "../lib/multisha";
+import { decrypt, encrypt } from "./cipher";
+import { ContentItem, type ExportedItem, type ItemMeta } from "./item";
 
 export interface Author {
   address(): string;

@@ -1,5 +1,5 @@
-import { multisha } from "../lib/multisha.ts";
-import { decrypt, encrypt } from "./cipher.ts";
+import { multisha } from "../lib/multisha";
+import { decrypt, encrypt } from "./cipher";
 
 export interface ItemMeta {
   type: string;

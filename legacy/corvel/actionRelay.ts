@@ -1,7 +1,7 @@
 /** Tells the page's modules, and whoever listens, what became of the signed-in user's records. */
-import type { QueueEvents } from "../../src/entities/platform/queue/index.ts";
-import { rifticker } from "../lib/index.ts";
-import type { Platform } from "./platform.ts";
+import type { QueueEvents } from "#entities/platform/queue/index";
+import { rifticker } from "../lib/index";
+import type { Platform } from "./platform";
 
 export interface RelayedAction {
   type: string;

@@ -1,5 +1,5 @@
 /** The applications that the older client's site offers, for people's devices and for nodes. */
-import type { Platform } from "./platform.ts";
+import type { Platform } from "./platform";
 
 interface ApplicationRow {
   appname: string;

@@ -1,9 +1,9 @@
 /** What the platform object does with parts of the page that the site's components have drawn. */
 import { beforeEach, expect, test, vi } from "vitest";
-import "../widgets.ts";
-import { hShare } from "../display/index.ts";
-import type { Host } from "./host.ts";
-import { Platform } from "./platform.ts";
+import "../widgets";
+import { hShare } from "../display/index";
+import type { Host } from "./host";
+import { Platform } from "./platform";
 
 type Listener = (...values: any[]) => void;
 const page = globalThis as Record<string, any>;

@@ -1,8 +1,8 @@
 /** What the older client's users read when something fails, by the codes of the queue, the nodes and the client itself. */
-import { PROXIES_DISAGREE } from "../../src/entities/platform/node/quorum.ts";
-import { dialog, globalpreloader, sitemessage } from "../toolkit/index.ts";
-import type { Platform } from "./platform.ts";
-import { NO_ROOM } from "./sdk/content/localshares/types.ts";
+import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
+import { dialog, globalpreloader, sitemessage } from "../toolkit/index";
+import type { Platform } from "./platform";
+import { NO_ROOM } from "./sdk/content/localshares/types";
 
 interface Failure {
   code?: string | number;

@@ -1,8 +1,8 @@
 /** Others decide how much they send. The browser keeps some five million characters for the whole site. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Transaction } from "../../src/entities/platform/records/index.ts";
-import { hShare } from "../display/index.ts";
-import { alice, boris, openHost } from "./testHost.ts";
+import { Transaction } from "#entities/platform/records/index";
+import { hShare } from "../display/index";
+import { alice, boris, openHost } from "./testHost";
 
 const ROOM = 5_000_000;
 const LONG = "x".repeat(60_000);

@@ -1,12 +1,12 @@
 /** What the platform object uses of the application that makes it, which belongs to the page. */
-import type { KeyPair } from "../../src/entities/platform/chain/index.ts";
-import type { Api, PlatformApp } from "../../src/entities/platform/node/index.ts";
-import type { Actions } from "../../src/entities/platform/queue/index.ts";
-import type { hSDK } from "../sdk/index.ts";
-import type { Elements } from "../toolkit/selection.ts";
-import type { PushClient } from "./notifications/pushTokens.ts";
-import type { Platform } from "./platform.ts";
-import type { VideoServers } from "./start/videoServer.ts";
+import type { KeyPair } from "#entities/platform/chain/index";
+import type { Api, PlatformApp } from "#entities/platform/node/index";
+import type { Actions } from "#entities/platform/queue/index";
+import type { hSDK } from "../sdk/index";
+import type { Elements } from "../toolkit/selection";
+import type { PushClient } from "./notifications/pushTokens";
+import type { Platform } from "./platform";
+import type { VideoServers } from "./start/videoServer";
 
 /** A page or component that the application shall open. */
 export interface PageRequest {

@@ -2,7 +2,7 @@
  * Brings together what two tabs have made of one stored record: `before` is what this tab has last seen in the storage,
  * `theirs` what stands there now. One's own value is changed in place, since somebody may be editing it.
  */
-import { makeid } from "../../src/entities/platform/lib/random.ts";
+import { makeid } from "#entities/platform/lib/random";
 
 export type Join<T = any> = (mine: T, before: T | null | undefined, theirs: T) => T;
 

@@ -1,6 +1,6 @@
 /** Amounts as the older client writes them. */
-import { escapeHtml } from "../article/clean.ts";
-import { maskValue } from "../lib/masks.ts";
+import { escapeHtml } from "../article/clean";
+import { maskValue } from "../lib/masks";
 
 interface Format {
   precision?: number;

@@ -1,6 +1,6 @@
 /** The node that the user has chosen among those that the page lists. */
-import type { Platform } from "./platform.ts";
-import { keepText, storedText } from "./stored.ts";
+import type { Platform } from "./platform";
+import { keepText, storedText } from "./stored";
 
 export interface NodeRecord {
   id?: string;

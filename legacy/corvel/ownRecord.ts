@@ -1,6 +1,6 @@
 /** What the device keeps of its user: for each account a record of its own, and nothing for guests. */
-import type { Platform } from "./platform.ts";
-import { keepText, readStored, storedText, writeStored } from "./stored.ts";
+import type { Platform } from "./platform";
+import { keepText, readStored, storedText, writeStored } from "./stored";
 
 interface Owned {
   account?: string;

@@ -1,10 +1,10 @@
 /** What the platform object does with the page, the desktop shell and the phone. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { dialog, menuDialog, sitemessage } from "../toolkit/index.ts";
-import type { ChatCore, ChatEvent } from "./chat/core.ts";
-import type { Host } from "./host.ts";
+import { dialog, menuDialog, sitemessage } from "../toolkit/index";
+import type { ChatCore, ChatEvent } from "./chat/core";
+import type { Host } from "./host";
 
-vi.mock("../toolkit/index.ts", async (original) => ({
+vi.mock("../toolkit/index", async (original) => ({
   ...(await original<object>()),
   dialog: vi.fn(() => ({ destroy: closeDialog })),
   menuDialog: vi.fn(),
@@ -23,9 +23,9 @@ Object.assign(globalThis, {
   desktopIpc: { send, on: (channel: string, listener: Listener) => ipc.set(channel, listener), off() {} },
   universalLinks: { subscribe: (_event: string, listener: Listener) => (followLink = listener) },
 });
-const { Platform } = await import("./platform.ts");
-const { FocusListener } = await import("./environment/focus.ts");
-const { TitleManager } = await import("./environment/title.ts");
+const { Platform } = await import("./platform");
+const { FocusListener } = await import("./environment/focus");
+const { TitleManager } = await import("./environment/title");
 
 let host: Host;
 let core: ChatCore;

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, boris, openHost } from "./testHost.ts";
+import { alice, boris, openHost } from "./testHost";
 
 /** What a start leaves running may fail when the page is gone. */
-vi.mock("../toolkit/index.ts", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
+vi.mock("../toolkit/index", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

@@ -1,5 +1,5 @@
 /** What the older client's site shows, and which accounts it treats in a special way. */
-import { settings } from "../../src/shared/config/settings.ts";
+import { settings } from "#shared/config/settings";
 
 /** Looked up by addresses that may be anything. */
 const marked = (addresses: string[] = []): Record<string, boolean> =>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { readStored, writeStored } from "./stored.ts";
+import { readStored, writeStored } from "./stored";
 
 let stored: Map<string, string>;
 beforeEach(() => {

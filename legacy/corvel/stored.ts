@@ -1,6 +1,6 @@
 /** What is kept in local storage: texts, and tables and lists that several tabs change. */
-import { storeFirst } from "../../src/shared/lib/storageRoom.ts";
-import { joinEntries, type Join } from "./joining.ts";
+import { storeFirst } from "#shared/lib/storageRoom";
+import { joinEntries, type Join } from "./joining";
 
 /** Where a value was read, and as what. */
 const origins = new WeakMap<object, { key: string; text: string }>();

@@ -1,13 +1,13 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { accountFromKey } from "../../devnet/accounts.ts";
-import { syncStorage } from "../../src/entities/platform/syncStorage.ts";
-import { hSDK } from "../sdk/index.ts";
-import type { Host } from "./host.ts";
-import { Firebase } from "./notifications/pushTokens.ts";
-import { Platform } from "./platform.ts";
-import type { Sdk } from "./sdk/index.ts";
-import { alice, boris, openHost } from "./testHost.ts";
+import { accountFromKey } from "../../devnet/accounts";
+import { syncStorage } from "#entities/platform/syncStorage";
+import { hSDK } from "../sdk/index";
+import type { Host } from "./host";
+import { Firebase } from "./notifications/pushTokens";
+import { Platform } from "./platform";
+import type { Sdk } from "./sdk/index";
+import { alice, boris, openHost } from "./testHost";
 
 // to look for faults: SEEDS=100 STEPS=1000 npx vitest run --project logic legacy/corvel/tabs.test.ts
 const FIRST = Number(process.env.FIRST ?? 1);

@@ -1,17 +1,17 @@
 /** For tests: a page of the older client with a real node client and queue, against the local network. */
 import { vi } from "vitest";
 import WebSocket from "ws";
-import { accountFromKey, signRequest, type DevnetAccount } from "../../devnet/accounts.ts";
-import { startPlatform } from "../../devnet/platform/index.ts";
-import { bitcoin } from "../../src/entities/platform/chain/index.ts";
-import { Api } from "../../src/entities/platform/node/index.ts";
-import { Actions } from "../../src/entities/platform/queue/index.ts";
-import { settings } from "../../src/shared/config/settings.ts";
-import { uploadImage } from "../../src/shared/lib/imageUpload.ts";
-import { addDisplays } from "../display/index.ts";
-import { hSDK } from "../sdk/index.ts";
-import type { Host } from "./host.ts";
-import { Platform } from "./platform.ts";
+import { accountFromKey, signRequest, type DevnetAccount } from "../../devnet/accounts";
+import { startPlatform } from "../../devnet/platform/index";
+import { bitcoin } from "#entities/platform/chain/index";
+import { Api } from "#entities/platform/node/index";
+import { Actions } from "#entities/platform/queue/index";
+import { settings } from "#shared/config/settings";
+import { uploadImage } from "#shared/lib/imageUpload";
+import { addDisplays } from "../display/index";
+import { hSDK } from "../sdk/index";
+import type { Host } from "./host";
+import { Platform } from "./platform";
 
 export const alice = accountFromKey("a1".repeat(32));
 export const boris = accountFromKey("b2".repeat(32));

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { Shell } from "./testShell.ts";
+import { Shell } from "./testShell";
 
 async function load(desktopIpc?: Shell) {
   vi.stubGlobal("desktopIpc", desktopIpc);
   vi.resetModules();
-  return import("./index.ts");
+  return import("./index");
 }
 afterEach(() => {
   vi.useRealTimers();
@@ -57,7 +57,7 @@ test("requests to the proxy beside the page are signed and answered by id", asyn
 test("the proxy beside the page is there when no other answers", async () => {
   const shell = new Shell();
   await load(shell);
-  const { Api } = await import("../../src/entities/platform/node/index.ts");
+  const { Api } = await import("#entities/platform/node/index");
   shell.replies = {
     "get.settings": { data: { server: { ports: { https: 8899, wss: 8099 } } } },
     "/ping": { error: "not yet" },

@@ -1,4 +1,4 @@
-import { desktopIpc, IpcRequests } from "../../src/entities/platform/node/desktop/ipc.ts";
+import { desktopIpc, IpcRequests } from "#entities/platform/node/desktop/ipc";
 
 /** Asks the older client's desktop shell about itself. */
 export class IpcBridge {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { kits, Share } from "../../src/entities/platform/records/index.ts";
-import { sampleOf } from "../../src/entities/platform/records/testRecords.ts";
-import { addDisplays, hComment, hShare, hUserInfo } from "./index.ts";
+import { kits, Share } from "#entities/platform/records/index";
+import { sampleOf } from "#entities/platform/records/testRecords";
+import { addDisplays, hComment, hShare, hUserInfo } from "./index";
 
 Object.assign(globalThis, { location: new URL("https://kavro.example/") });
 addDisplays();

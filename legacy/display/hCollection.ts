@@ -1,9 +1,9 @@
-import { Collection } from "../../src/entities/platform/records/collection.ts";
-import { Followed } from "../../src/entities/platform/records/followed.ts";
-import { checkIfAllowedImage } from "../lib/index.ts";
-import { readPublished, type Published } from "./published.ts";
-import { nameOf, type ShareCard, type SocialApp } from "./shareCard.ts";
-import { cleanLine } from "./texts.ts";
+import { Collection } from "#entities/platform/records/collection";
+import { Followed } from "#entities/platform/records/followed";
+import { checkIfAllowedImage } from "../lib/index";
+import { readPublished, type Published } from "./published";
+import { nameOf, type ShareCard, type SocialApp } from "./shareCard";
+import { cleanLine } from "./texts";
 
 /** A titled list of posts. */
 export class hCollection extends Followed implements Published {

@@ -1,12 +1,12 @@
-import { trimHtml } from "../lib/format.ts";
-import { nl2br, trimrn } from "../../src/entities/platform/lib/text.ts";
-import { sumUnits } from "../../src/entities/platform/queue/coins.ts";
-import { Comment } from "../../src/entities/platform/records/comment.ts";
-import type { CommentScore, ModFlag } from "../../src/entities/platform/records/smallRecords.ts";
-import { emojiPictures } from "./emojiPictures.ts";
-import { commentRating, flag } from "./reactions.ts";
-import { nameOf, type ShareCard, type SocialApp } from "./shareCard.ts";
-import { clean, cleanLine, preview } from "./texts.ts";
+import { trimHtml } from "../lib/format";
+import { nl2br, trimrn } from "#entities/platform/lib/text";
+import { sumUnits } from "#entities/platform/queue/coins";
+import { Comment } from "#entities/platform/records/comment";
+import type { CommentScore, ModFlag } from "#entities/platform/records/smallRecords";
+import { emojiPictures } from "./emojiPictures";
+import { commentRating, flag } from "./reactions";
+import { nameOf, type ShareCard, type SocialApp } from "./shareCard";
+import { clean, cleanLine, preview } from "./texts";
 
 const PREVIEW_LENGTH = 90;
 

@@ -1,5 +1,5 @@
-import type { ModFlag, UpvoteShare } from "../../src/entities/platform/records/smallRecords.ts";
-import { flag, rating } from "./reactions.ts";
+import type { ModFlag, UpvoteShare } from "#entities/platform/records/smallRecords";
+import { flag, rating } from "./reactions";
 
 /** A mini-app of the platform. */
 export class hMiniapp {

@@ -1,5 +1,5 @@
-import { Followed } from "../../src/entities/platform/records/followed.ts";
-import { Remove } from "../../src/entities/platform/records/remove.ts";
+import { Followed } from "#entities/platform/records/followed";
+import { Remove } from "#entities/platform/records/remove";
 
 /** The deletion of some content. */
 export class hRemove extends Followed {

@@ -1,4 +1,4 @@
-import { readSettings, readSwitch, Settings, type Switch } from "../../src/entities/platform/records/settings.ts";
+import { readSettings, readSwitch, Settings, type Switch } from "#entities/platform/records/settings";
 
 /** The settings of an account that others see. */
 export class hSettings {

@@ -1,12 +1,12 @@
-import { trimrn } from "../../src/entities/platform/lib/text.ts";
-import { checkIfAllowedImage, videoImage } from "../lib/index.ts";
-import { plannedTime, Post, type Article, type PostSettings } from "../../src/entities/platform/records/post.ts";
-import { Share } from "../../src/entities/platform/records/share.ts";
-import type { ComplainShare, ModFlag, UpvoteShare } from "../../src/entities/platform/records/smallRecords.ts";
-import { readPublished, type Published } from "./published.ts";
-import { complaint, flag, rating } from "./reactions.ts";
-import { nameOf, type ShareCard, type SocialApp } from "./shareCard.ts";
-import { clean, cleanLine, preview } from "./texts.ts";
+import { trimrn } from "#entities/platform/lib/text";
+import { checkIfAllowedImage, videoImage } from "../lib/index";
+import { plannedTime, Post, type Article, type PostSettings } from "#entities/platform/records/post";
+import { Share } from "#entities/platform/records/share";
+import type { ComplainShare, ModFlag, UpvoteShare } from "#entities/platform/records/smallRecords";
+import { readPublished, type Published } from "./published";
+import { complaint, flag, rating } from "./reactions";
+import { nameOf, type ShareCard, type SocialApp } from "./shareCard";
+import { clean, cleanLine, preview } from "./texts";
 
 /** A message of fewer characters serves as the title of a post without one. */
 const TITLE_LENGTH = 100;

@@ -1,8 +1,8 @@
-import type { ModFlag } from "../../src/entities/platform/records/smallRecords.ts";
-import { flag } from "./reactions.ts";
-import { Relations } from "./relations.ts";
-import type { ShareCard } from "./shareCard.ts";
-import { clean } from "./texts.ts";
+import type { ModFlag } from "#entities/platform/records/smallRecords";
+import { flag } from "./reactions";
+import { Relations } from "./relations";
+import type { ShareCard } from "./shareCard";
+import { clean } from "./texts";
 
 /** A form in which one of these is missing or empty says nothing about it. */
 const KEPT = [

@@ -1,12 +1,12 @@
 /** What views of the older client show of the chain's records. */
-import { displays } from "../../src/entities/platform/records/displays.ts";
-import { hCollection } from "./hCollection.ts";
-import { hComment } from "./hComment.ts";
-import { hMiniapp } from "./hMiniapp.ts";
-import { hRemove } from "./hRemove.ts";
-import { hSettings } from "./hSettings.ts";
-import { hShare } from "./hShare.ts";
-import { hUserInfo } from "./hUserInfo.ts";
+import { displays } from "#entities/platform/records/displays";
+import { hCollection } from "./hCollection";
+import { hComment } from "./hComment";
+import { hMiniapp } from "./hMiniapp";
+import { hRemove } from "./hRemove";
+import { hSettings } from "./hSettings";
+import { hShare } from "./hShare";
+import { hUserInfo } from "./hUserInfo";
 
 export { hCollection, hComment, hMiniapp, hRemove, hSettings, hShare, hUserInfo };
 

@@ -1,5 +1,5 @@
 /** Records of what the user thinks of something that is shown. */
-import { CommentScore, ComplainShare, ModFlag, UpvoteShare } from "../../src/entities/platform/records/smallRecords.ts";
+import { CommentScore, ComplainShare, ModFlag, UpvoteShare } from "#entities/platform/records/smallRecords";
 
 /** The values go into the record's fields of the same names. */
 function filled<R extends object>(record: R, values: { [Name in keyof R]?: unknown }): R {

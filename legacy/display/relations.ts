@@ -1,5 +1,5 @@
-import { makeid } from "../../src/entities/platform/lib/random.ts";
-import { removeEqual } from "../../src/entities/platform/lib/matching.ts";
+import { makeid } from "#entities/platform/lib/random";
+import { removeEqual } from "#entities/platform/lib/matching";
 
 /** An account that somebody follows, is followed by, or blocks. The nodes write "adddress". */
 export type Related = string | { adddress?: string; address?: string };

@@ -1,7 +1,7 @@
 /** Foreign texts as views may show them. */
-import { trimHtml } from "../lib/format.ts";
-import { trimrn } from "../../src/entities/platform/lib/text.ts";
-import { clearStringXss } from "../lib/index.ts";
+import { trimHtml } from "../lib/format";
+import { trimrn } from "#entities/platform/lib/text";
+import { clearStringXss } from "../lib/index";
 
 /** Without any markup, and safe to stand inside of some. An article's body is no text. */
 export const clean = (text: unknown): string => (typeof text === "string" ? clearStringXss(text) : "");

@@ -1,6 +1,6 @@
-import { sleep } from "../../src/shared/lib/timeout.ts";
-import type { Upload } from "./pictures.ts";
-import type { AjaxRequest, Data } from "./types.ts";
+import { sleep } from "#shared/lib/timeout";
+import type { Upload } from "./pictures";
+import type { AjaxRequest, Data } from "./types";
 
 /** True while pages are made for search engines: there, nobody tries again later. */
 const page = globalThis as { _SEO?: boolean };

@@ -2,11 +2,11 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AjaxPlatform, AjaxRequest, AjaxSettings } from "./types.ts";
-import { AJAX } from "./index.ts";
+import type { AjaxPlatform, AjaxRequest, AjaxSettings } from "./types";
+import { AJAX } from "./index";
 
 const sleep = vi.hoisted(() => vi.fn(async (_ms: number) => {}));
-vi.mock("../../src/shared/lib/timeout.ts", () => ({ sleep }));
+vi.mock("#shared/lib/timeout", () => ({ sleep }));
 
 let server: Server;
 let base: string;

@@ -2,13 +2,13 @@
  * The older client's way to its services: forms out, JSON in, and callbacks for the outcome. Its host constructs `AJAX`;
  * the messenger has clients of its own.
  */
-import { sleep } from "../../src/shared/lib/timeout.ts";
-import { hexEncode } from "../../src/entities/platform/lib/digest.ts";
-import { toDeepKey } from "../lib/lookup.ts";
-import { rand } from "../../src/entities/platform/lib/random.ts";
-import { exchange } from "./exchange.ts";
-import { pictureUpload } from "./pictures.ts";
-import type { AjaxPlatform, AjaxRequest, AjaxSettings, AjaxUser, Code, Data } from "./types.ts";
+import { sleep } from "#shared/lib/timeout";
+import { hexEncode } from "#entities/platform/lib/digest";
+import { toDeepKey } from "../lib/lookup";
+import { rand } from "#entities/platform/lib/random";
+import { exchange } from "./exchange";
+import { pictureUpload } from "./pictures";
+import type { AjaxPlatform, AjaxRequest, AjaxSettings, AjaxUser, Code, Data } from "./types";
 
 /** The host's sign that something is going on. */
 const page = globalThis as { preloader?(isShown: boolean): void };

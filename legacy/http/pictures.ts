@@ -1,7 +1,7 @@
 /** Where pictures are sent, and in what form: three services take them. */
-import { settings as site } from "../../src/shared/config/settings.ts";
-import { convertStringToArrayBuffer } from "../lib/base64.ts";
-import type { AjaxRequest, AjaxSettings, Data } from "./types.ts";
+import { settings as site } from "#shared/config/settings";
+import { convertStringToArrayBuffer } from "../lib/base64";
+import type { AjaxRequest, AjaxSettings, Data } from "./types";
 
 export interface Upload {
   url: string;

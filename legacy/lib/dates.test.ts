@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import * as dates from "./dates.ts";
+import * as dates from "./dates";
 
 /** Where winter and summer time differ. */
 beforeAll(() => void vi.stubEnv("TZ", "America/New_York"));

@@ -6,7 +6,7 @@ import {
   fkit,
   isVideoFormatMatroska,
   toUrlEncoded,
-} from "./encodings.ts";
+} from "./encodings";
 
 const { encode, decode } = Base64Helper;
 

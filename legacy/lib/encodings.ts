@@ -1,6 +1,6 @@
 /** Files, texts and forms in the encodings that older pages use. */
-import { convertStringToArrayBuffer } from "./base64.ts";
-import { deep } from "./lookup.ts";
+import { convertStringToArrayBuffer } from "./base64";
+import { deep } from "./lookup";
 
 const page = globalThis as { wFile?: typeof File };
 

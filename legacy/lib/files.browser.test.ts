@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { collectParameters, downloadFileByUrl, p_saveAs, p_saveAsOnPhone, saveBase64File } from "./files.ts";
+import { collectParameters, downloadFileByUrl, p_saveAs, p_saveAsOnPhone, saveBase64File } from "./files";
 
 const saved = vi.fn();
 const keep = (event: Event) => {

@@ -1,8 +1,8 @@
 /** Files that the user keeps: by the browser's download, or in the phone's own folder for them. */
-import { sanitizeFileName } from "../../src/shared/lib/fileName.ts";
-import { convertStringToArrayBuffer } from "./base64.ts";
-import { fkit, getBase64 } from "./encodings.ts";
-import { folderAt, folderIn, writeFile } from "./phoneFiles.ts";
+import { sanitizeFileName } from "#shared/lib/fileName";
+import { convertStringToArrayBuffer } from "./base64";
+import { fkit, getBase64 } from "./encodings";
+import { folderAt, folderIn, writeFile } from "./phoneFiles";
 
 interface Saved {
   name: string;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findAndReplaceLink, findAndReplaceLinkClear, findAndReplaceLinkClearReverse } from "./findLinks.ts";
+import { findAndReplaceLink, findAndReplaceLinkClear, findAndReplaceLinkClearReverse } from "./findLinks";
 
 test("addresses in a text become links, shortened where they are long", () => {
   const long = `https://boats.example/${"a".repeat(98)}`;

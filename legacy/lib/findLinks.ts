@@ -1,7 +1,7 @@
 /** Finds web and e-mail addresses in texts, and links with the platform's own scheme. */
 import linkifyHtml from "linkify-html";
 import { registerCustomProtocol, tokenize } from "linkifyjs";
-import { formatInternalLink, formatInternalLinkHref, formatInternalLinkReverse, linkScheme } from "./links.ts";
+import { formatInternalLink, formatInternalLinkHref, formatInternalLinkReverse, linkScheme } from "./links";
 
 registerCustomProtocol(linkScheme());
 

@@ -1,6 +1,6 @@
 /** Makes animated GIFs smaller, with the page's own reader and encoder. */
-import { loadScript } from "../../src/shared/lib/loadScript.ts";
-import { getBase64 } from "./encodings.ts";
+import { loadScript } from "#shared/lib/loadScript";
+import { getBase64 } from "./encodings";
 
 interface Frame {
   getImage(): HTMLCanvasElement;

@@ -1,16 +1,10 @@
 /** General functions of the older scripts. `functionsfirst.ts` publishes them as globals. */
-export { b64_to_utf8, convertArrayBufferToString, convertStringToArrayBuffer } from "./base64.ts";
-export {
-  clearScripts,
-  clearStringXss,
-  clearTagString,
-  superXSS,
-  withoutTags,
-} from "../../src/entities/platform/lib/cleaning.ts";
-export { getbaseorientation, isInStandaloneMode, isios, istelevision } from "../../src/entities/platform/lib/device.ts";
-export { equalhash, hexDecode, hexEncode, MD5 } from "../../src/entities/platform/lib/digest.ts";
-export { lazyActions, lazyEach } from "./lazyEach.ts";
-export { trimHtml } from "./format.ts";
+export { b64_to_utf8, convertArrayBufferToString, convertStringToArrayBuffer } from "./base64";
+export { clearScripts, clearStringXss, clearTagString, superXSS, withoutTags } from "#entities/platform/lib/cleaning";
+export { getbaseorientation, isInStandaloneMode, isios, istelevision } from "#entities/platform/lib/device";
+export { equalhash, hexDecode, hexEncode, MD5 } from "#entities/platform/lib/digest";
+export { lazyActions, lazyEach } from "./lazyEach";
+export { trimHtml } from "./format";
 export {
   checkIfAllowedImage,
   checkIfAllowedImageApply,
@@ -20,16 +14,16 @@ export {
   formatInternalLinkReverse,
   getcommonlinkProtocol,
   thislink,
-} from "./links.ts";
-export * from "./lists.ts";
-export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./lookup.ts";
-export { isEqual, removeEqual, removeEqualRIObj, replaceEqual } from "../../src/entities/platform/lib/matching.ts";
-export { boolnum, dround, toFixed } from "./numbers.ts";
-export { parameters } from "./parameters.ts";
-export { topPreloader, topPreloader2 } from "./progressBar.ts";
-export { getRandomValues, makeid, makesystemid, rand } from "../../src/entities/platform/lib/random.ts";
-export { importCss, importScript, importScripts, ricfbl } from "./scripts.ts";
-export * from "../../src/entities/platform/lib/text.ts";
-export { RifTicker, rifticker } from "./ticker.ts";
-export { parseVideo, videoImage } from "../../src/entities/platform/lib/video.ts";
-export { processArray, pretry, retry, retryLazy, slowMade } from "../../src/entities/platform/lib/waiting.ts";
+} from "./links";
+export * from "./lists";
+export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./lookup";
+export { isEqual, removeEqual, removeEqualRIObj, replaceEqual } from "#entities/platform/lib/matching";
+export { boolnum, dround, toFixed } from "./numbers";
+export { parameters } from "./parameters";
+export { topPreloader, topPreloader2 } from "./progressBar";
+export { getRandomValues, makeid, makesystemid, rand } from "#entities/platform/lib/random";
+export { importCss, importScript, importScripts, ricfbl } from "./scripts";
+export * from "#entities/platform/lib/text";
+export { RifTicker, rifticker } from "./ticker";
+export { parseVideo, videoImage } from "#entities/platform/lib/video";
+export { processArray, pretry, retry, retryLazy, slowMade } from "#entities/platform/lib/waiting";

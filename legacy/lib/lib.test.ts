@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import * as lib from "./index.ts";
+import * as lib from "./index";
 
 test("paths reach into maps and lists, and never into what all objects share", () => {
   const tree = { vin: [{ coinbase: 0 }], empty: null, "a.b": { c: 1 } };

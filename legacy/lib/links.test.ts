@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import * as lib from "./index.ts";
+import * as lib from "./index";
 
 const { checkIfAllowedImage, parseVideo, trimHtml, videoImage } = lib;
 

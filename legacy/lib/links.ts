@@ -2,9 +2,9 @@
  * Links into the platform's own site: with its scheme, or as web addresses of its host or of the page's. Only a link's real
  * host counts, and its letter case is kept: profiles are named by addresses with capitals. And which pictures may be shown.
  */
-import { settings } from "../../src/shared/config/settings.ts";
-import { isKnownPicture } from "../../src/shared/lib/imageUrl.ts";
-import { isInOlderShell } from "../../src/entities/platform/lib/device.ts";
+import { settings } from "#shared/config/settings";
+import { isKnownPicture } from "#shared/lib/imageUrl";
+import { isInOlderShell } from "#entities/platform/lib/device";
 
 /** What a site of the platform may set. */
 const page = globalThis as {

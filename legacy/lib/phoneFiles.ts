@@ -1,7 +1,7 @@
 /// <reference types="cordova-plugin-file" />
 /// <reference types="cordova-plugin-file-transfer" />
 /** The phone shell's plugins for files and downloads, with promises. */
-import { isios } from "./index.ts";
+import { isios } from "./index";
 
 const page = globalThis as {
   cordova?: { file?: { externalDataDirectory?: string | null; dataDirectory: string } };

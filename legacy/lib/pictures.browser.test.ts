@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { resizeGif } from "./gifs.ts";
+import { resizeGif } from "./gifs";
 import {
   convertimages,
   drawRoundedImage,
@@ -9,7 +9,7 @@ import {
   resizeFit,
   resizeNew,
   srcToData,
-} from "./pictures.ts";
+} from "./pictures";
 
 /** Red in its middle, blue at its sides. */
 function picture(width: number, height: number): string {

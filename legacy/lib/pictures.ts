@@ -1,8 +1,8 @@
 /** Pictures drawn anew: scaled, in another format or in grey, or with round corners. */
-import { isCanvasHidden } from "../../src/shared/lib/hiddenCanvas.ts";
-import { withTimeout } from "../../src/shared/lib/timeout.ts";
-import { getBase64 } from "./encodings.ts";
-import { makeid } from "./index.ts";
+import { isCanvasHidden } from "#shared/lib/hiddenCanvas";
+import { withTimeout } from "#shared/lib/timeout";
+import { getBase64 } from "./encodings";
+import { makeid } from "./index";
 
 const LOAD_PATIENCE_MS = 10_000;
 

@@ -1,4 +1,4 @@
-import { rifticker } from "./ticker.ts";
+import { rifticker } from "./ticker";
 
 const HIDE_AFTER_MS = 500;
 const FADE_MS = 300;

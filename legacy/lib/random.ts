@@ -1,5 +1,5 @@
-import { isEqual } from "../../src/entities/platform/lib/matching.ts";
-import { rand } from "../../src/entities/platform/lib/random.ts";
+import { isEqual } from "#entities/platform/lib/matching";
+import { rand } from "#entities/platform/lib/random";
 
 export const randNum = (min: number, max: number): number => min + (max - min) * Math.random();
 export const randInt = (min: number, max: number): number => Math.floor(randNum(min, max));

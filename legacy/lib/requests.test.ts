@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { checkConnection, connectionSpeed, fetchLocal, fetchLocalAppCopy, simpleRequest } from "./requests.ts";
+import { checkConnection, connectionSpeed, fetchLocal, fetchLocalAppCopy, simpleRequest } from "./requests";
 
 afterEach(() => void vi.unstubAllGlobals());
 

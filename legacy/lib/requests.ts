@@ -1,5 +1,5 @@
 /** Plain requests, and what the device tells of its connection. */
-import { sleep } from "../../src/shared/lib/timeout.ts";
+import { sleep } from "#shared/lib/timeout";
 
 interface Connection {
   downlinkMax?: number | null;

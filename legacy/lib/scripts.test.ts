@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { importScripts } from "./scripts.ts";
+import { importScripts } from "./scripts";
 
 test("scripts are loaded one after the other, each once", async () => {
   const loaded: string[] = [];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { randomizer, randomizerarray } from "./random.ts";
-import { localSearch, stringEqTrig, strToNumHash } from "./similarity.ts";
+import { randomizer, randomizerarray } from "./random";
+import { localSearch, stringEqTrig, strToNumHash } from "./similarity";
 
 test.each([
   [stringEqTrig("cat", "cart"), 0.5],

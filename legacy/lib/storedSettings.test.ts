@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { settingsLocalstorage } from "./storedSettings.ts";
+import { settingsLocalstorage } from "./storedSettings";
 
 const stored = new Map<string, string>();
 vi.stubGlobal("localStorage", {

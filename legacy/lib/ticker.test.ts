@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { RifTicker } from "./ticker.ts";
+import { RifTicker } from "./ticker";
 
 test("tasks run together in the next frame, in their order and whatever one of them does; an idle page asks for none", () => {
   const frames: (() => void)[] = [];

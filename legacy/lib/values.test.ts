@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { hideString } from "./format.ts";
-import { compressedNumber, formatBytes, syntaxHighlight, vis } from "./values.ts";
+import { hideString } from "./format";
+import { compressedNumber, formatBytes, syntaxHighlight, vis } from "./values";
 
 test.each<[Parameters<typeof compressedNumber>, string | 0]>([
   [[""], 0],

@@ -1,6 +1,6 @@
 /** Numbers and other values as the older client shows them. */
-import { convertDate } from "./dates.ts";
-import { maskValue } from "./masks.ts";
+import { convertDate } from "./dates";
+import { maskValue } from "./masks";
 
 const SUFFIXES = ["", "K", "M", "B"];
 

@@ -2,17 +2,17 @@
  * The older client's SDK: what the nodes know, by kind, kept for its pages, with what the signed-in user has on its way to the
  * chain. The messenger has a smaller one of its own.
  */
-import { toUnits } from "../../src/entities/platform/queue/coins.ts";
-import type { Action } from "../../src/entities/platform/queue/index.ts";
-import type { Transaction } from "../../src/entities/platform/records/index.ts";
-import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
-import { askTrusted } from "../../src/entities/platform/node/quorum.ts";
-import { ownRatings } from "../../src/entities/platform/sdk/ratings.ts";
-import type { Host } from "../corvel/host.ts";
-import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index.ts";
-import { decodeComment, decodePost } from "./decoding.ts";
-import { nodeMethods } from "./nodeMethods.ts";
-import { Records, Requests } from "./records.ts";
+import { toUnits } from "#entities/platform/queue/coins";
+import type { Action } from "#entities/platform/queue/index";
+import type { Transaction } from "#entities/platform/records/index";
+import { Profiles, type RawProfile } from "#entities/platform/sdk/profiles";
+import { askTrusted } from "#entities/platform/node/quorum";
+import { ownRatings } from "#entities/platform/sdk/ratings";
+import type { Host } from "../corvel/host";
+import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index";
+import { decodeComment, decodePost } from "./decoding";
+import { nodeMethods } from "./nodeMethods";
+import { Records, Requests } from "./records";
 
 /** The user's reputation, and what may still be published today. */
 export interface UserState {

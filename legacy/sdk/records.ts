@@ -1,6 +1,6 @@
 /** Records of one kind as the nodes gave them, by their id, with the answers that they came in. */
-import { sleep } from "../../src/shared/lib/timeout.ts";
-import type { Host } from "../corvel/host.ts";
+import { sleep } from "#shared/lib/timeout";
+import type { Host } from "../corvel/host";
 
 export interface Shown {
   _import(form: object): void;

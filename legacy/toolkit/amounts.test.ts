@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readAmount, type AmountMask } from "./amounts.ts";
+import { readAmount, type AmountMask } from "./amounts";
 
 const euro = { decimal: ",", thousands: ".", suffix: " m2" };
 

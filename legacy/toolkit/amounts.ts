@@ -1,5 +1,5 @@
 /** Amounts in the fields of a form, with the separators and signs that their owner wants. */
-import { maskValue } from "../lib/masks.ts";
+import { maskValue } from "../lib/masks";
 
 export type AmountMask = Omit<Parameters<typeof maskValue>[0], "value">;
 

@@ -1,7 +1,7 @@
 /** Keeps a caption at the edge of the window as long as its block is there. */
-import { makeid } from "../lib/index.ts";
-import { offsetOf, scrollerOf } from "./scrolling.ts";
-import { elementsOf, type Elements } from "./selection.ts";
+import { makeid } from "../lib/index";
+import { offsetOf, scrollerOf } from "./scrolling";
+import { elementsOf, type Elements } from "./selection";
 
 interface Options {
   caption: Elements;

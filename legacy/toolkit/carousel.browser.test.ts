@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { carousel } from "./carousel.ts";
+import { carousel } from "./carousel";
 
 test("the mark follows the picture that is seen, and leads to its own", async () => {
   document.body.innerHTML = `<div><div class="row" style="margin: 30px; display: flex; width: 100px; overflow: auto">

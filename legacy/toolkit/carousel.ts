@@ -1,7 +1,7 @@
 /** A row of pictures that is swiped through, with a mark for each of them. */
-import { rifticker } from "../lib/index.ts";
-import { elementFrom, markup } from "./markup.ts";
-import { elementsOf, type Elements } from "./selection.ts";
+import { rifticker } from "../lib/index";
+import { elementFrom, markup } from "./markup";
+import { elementsOf, type Elements } from "./selection";
 
 const SETTLED_MS = 50;
 

@@ -1,5 +1,5 @@
 /** Circles and rings of any size and colour behind a page. */
-import { isInt, randInt, randNum, randone } from "../lib/random.ts";
+import { isInt, randInt, randNum, randone } from "../lib/random";
 
 /** Has either sign, and is never 0 where there is a choice. */
 export function randVal(min: number, max: number, mayBeZero = false): number {

@@ -1,5 +1,5 @@
-import { trim } from "../lib/index.ts";
-import { elementsOf, type Elements } from "./selection.ts";
+import { trim } from "../lib/index";
+import { elementsOf, type Elements } from "./selection";
 
 /** Tells whether it worked. */
 export function copycleartext(text: string): boolean {

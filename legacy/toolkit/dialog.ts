@@ -1,9 +1,9 @@
 /** Questions and notices over the page. */
-import type { Host } from "../corvel/host.ts";
-import { removerOf } from "./focus.ts";
-import { elementFrom, markup, Markup } from "./markup.ts";
-import { bgImagesCl } from "./pictures.ts";
-import { forCaller } from "./selection.ts";
+import type { Host } from "../corvel/host";
+import { removerOf } from "./focus";
+import { elementFrom, markup, Markup } from "./markup";
+import { bgImagesCl } from "./pictures";
+import { forCaller } from "./selection";
 
 export interface DialogOptions {
   /** Markup, like `html`; the other texts are plain. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { dialog, globalpreloader, menuDialog, sitemessage, successCheck, tooltipMobileDialog } from "./index.ts";
+import { dialog, globalpreloader, menuDialog, sitemessage, successCheck, tooltipMobileDialog } from "./index";
 
 const statusbar = { status: "dark", gallerybackground: vi.fn(), dark: vi.fn() };
 const actions = { offScroll: vi.fn(), onScroll: vi.fn() };

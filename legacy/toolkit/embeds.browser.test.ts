@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { hexDecode } from "../lib/index.ts";
-import { HVWIDGETS } from "./embeds.ts";
+import { hexDecode } from "../lib/index";
+import { HVWIDGETS } from "./embeds";
 
 const widgets = new HVWIDGETS();
 const SITE = "https://site.example";

@@ -1,8 +1,8 @@
 /** Turns links to the platform's site into live parts of a page: a component of the application, or a frame without it. */
-import { settings } from "../../src/shared/config/settings.ts";
-import type { Host } from "../corvel/host.ts";
-import { hexDecode, hexEncode, makeid } from "../lib/index.ts";
-import { markup } from "./markup.ts";
+import { settings } from "#shared/config/settings";
+import type { Host } from "../corvel/host";
+import { hexDecode, hexEncode, makeid } from "../lib/index";
+import { markup } from "./markup";
 
 interface Additional {
   commentPs?: { commentid: string | null; parentid: string | null };

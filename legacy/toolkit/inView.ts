@@ -1,6 +1,6 @@
 /** Which elements can be seen. */
-import { offsetOf } from "./scrolling.ts";
-import { elementsOf, forCaller, type Elements } from "./selection.ts";
+import { offsetOf } from "./scrolling";
+import { elementsOf, forCaller, type Elements } from "./selection";
 
 interface Options {
   /** Where they scroll; the window without it. */

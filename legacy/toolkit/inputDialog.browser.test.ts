@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { inputDialogNew } from "./index.ts";
+import { inputDialogNew } from "./index";
 
 const success = vi.fn();
 beforeEach(() => {

@@ -1,9 +1,9 @@
 /** A dialog that asks for several values. Captions, labels and what is added are markup; all else is text. */
-import { readAmount, rounded, shownAmount, type AmountMask } from "./amounts.ts";
-import { dialog, icon, type Dialog, type DialogOptions } from "./dialog.ts";
-import { elementFrom, Markup, markup } from "./markup.ts";
-import { elementsOf, forCaller, listen } from "./selection.ts";
-import { initUpload, type UploadFile } from "./upload.ts";
+import { readAmount, rounded, shownAmount, type AmountMask } from "./amounts";
+import { dialog, icon, type Dialog, type DialogOptions } from "./dialog";
+import { elementFrom, Markup, markup } from "./markup";
+import { elementsOf, forCaller, listen } from "./selection";
+import { initUpload, type UploadFile } from "./upload";
 
 interface Field {
   label?: string;

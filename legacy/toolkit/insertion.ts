@@ -1,5 +1,5 @@
 /** Changes of the page as the older client's pages write them. */
-import { elementsOf, forCaller, type Elements } from "./selection.ts";
+import { elementsOf, forCaller, type Elements } from "./selection";
 
 type Content = string | Elements;
 type Operation = "before" | "after" | "append" | "prepend" | "replaceChildren" | "replaceWith";

@@ -12,8 +12,8 @@ import {
   successCheck,
   tooltip,
   wnd,
-} from "./index.ts";
-import { startPage } from "./page.ts";
+} from "./index";
+import { startPage } from "./page";
 
 Object.assign(globalThis, { jQuery });
 afterAll(() => void Reflect.deleteProperty(globalThis, "jQuery"));

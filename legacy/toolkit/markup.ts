@@ -1,4 +1,4 @@
-import { escapeHtml } from "../article/clean.ts";
+import { escapeHtml } from "../article/clean";
 
 /** Markup that may stand in other markup as it is. */
 export class Markup {

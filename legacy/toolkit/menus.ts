@@ -1,7 +1,7 @@
 /** Choices, as a list or as a sheet at the bottom of a phone. */
-import { dialog, icon, textOf, type Dialog, type DialogOptions } from "./dialog.ts";
-import { markup, Markup } from "./markup.ts";
-import { elementsOf } from "./selection.ts";
+import { dialog, icon, textOf, type Dialog, type DialogOptions } from "./dialog";
+import { markup, Markup } from "./markup";
+import { elementsOf } from "./selection";
 
 interface MenuItem {
   /** Markup. */

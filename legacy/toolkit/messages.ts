@@ -1,7 +1,7 @@
 /** What is shown for a moment, and goes by itself. */
-import { clearStringXss, rifticker } from "../lib/index.ts";
-import { elementFrom, markup, Markup } from "./markup.ts";
-import { elementsOf, type Elements } from "./selection.ts";
+import { clearStringXss, rifticker } from "../lib/index";
+import { elementFrom, markup, Markup } from "./markup";
+import { elementsOf, type Elements } from "./selection";
 
 interface MessageOptions {
   action?: { text: string; do(): void };

@@ -1,4 +1,4 @@
-import { makeid, rifticker } from "../lib/index.ts";
+import { makeid, rifticker } from "../lib/index";
 
 const PATIENCE_MS = 7000;
 

@@ -1,9 +1,9 @@
 /** What pages do with the toolkit's small functions, and what begins with the page. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
-import { Circles, copyText, LoadingBar, randVal, swipedetect } from "./index.ts";
-import * as toolkit from "./index.ts";
-import { startPage } from "./page.ts";
+import { Circles, copyText, LoadingBar, randVal, swipedetect } from "./index";
+import * as toolkit from "./index";
+import { startPage } from "./page";
 
 beforeEach(() => document.body.replaceChildren());
 const place = (html: string) => {

@@ -1,5 +1,5 @@
 /** What begins on a page of the older client as soon as this is there. */
-import { startSplashScreen } from "./splashScreen.ts";
+import { startSplashScreen } from "./splashScreen";
 
 /** A file that is dragged leaves an element: all that it isn't over any more get the event "dragout". */
 function tellDragOut(): void {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { bgImages, bgImagesCl, bgImagesClApplyTemplate, imagesLoadedCache, imagesLoadingCache } from "./pictures.ts";
+import { bgImages, bgImagesCl, bgImagesClApplyTemplate, imagesLoadedCache, imagesLoadingCache } from "./pictures";
 
 /** A dot as a file of its own, so that each test has an address that nobody has loaded. */
 function picture(name: string): string {

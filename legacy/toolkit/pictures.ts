@@ -1,9 +1,9 @@
 /** Pictures that elements name in their attribute "image", and show as their background. Each is loaded once. */
-import { replaceArchiveInImage } from "../article/images.ts";
-import { clearStringXss, parseVideo, rifticker, videoImage } from "../lib/index.ts";
-import { resize } from "../lib/pictures.ts";
-import { markup } from "./markup.ts";
-import { elementsOf, forCaller, type Elements } from "./selection.ts";
+import { replaceArchiveInImage } from "../article/images";
+import { clearStringXss, parseVideo, rifticker, videoImage } from "../lib/index";
+import { resize } from "../lib/pictures";
+import { markup } from "./markup";
+import { elementsOf, forCaller, type Elements } from "./selection";
 
 interface Options {
   clbk?(): void;

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 const getUserMedia = vi.fn(async () => "stream");
 vi.stubGlobal("navigator", { platform: "", userAgent: "", mediaDevices: { getUserMedia } });
-const { MRLMediaCs } = await import("./recording.ts");
+const { MRLMediaCs } = await import("./recording");
 const { get } = new MRLMediaCs();
 
 /** The phone shell, whose system answers so; a missing answer fails. */

@@ -1,5 +1,5 @@
 /** Camera and microphone for pages of the older client. In the phone shell the system is asked first. */
-import { isios } from "../../src/entities/platform/lib/device.ts";
+import { isios } from "#entities/platform/lib/device";
 
 type Answer<T> = (answer: T) => void;
 interface AndroidPermissions {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { Caption } from "./caption.ts";
-import { inView } from "./inView.ts";
-import { _scrollTo, _scrollToBottom, _scrollToTop, _scrollTop } from "./scrolling.ts";
+import { Caption } from "./caption";
+import { inView } from "./inView";
+import { _scrollTo, _scrollToBottom, _scrollToTop, _scrollTop } from "./scrolling";
 
 const blocks = () => [...document.querySelectorAll<HTMLElement>(".block")];
 let list: HTMLElement;

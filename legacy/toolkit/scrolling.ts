@@ -1,6 +1,6 @@
 /** Scrolls the older client's pages and their parts. */
-import { isios } from "../lib/index.ts";
-import { elementsOf, type Elements } from "./selection.ts";
+import { isios } from "../lib/index";
+import { elementsOf, type Elements } from "./selection";
 
 type Direction = "Top" | "Left";
 

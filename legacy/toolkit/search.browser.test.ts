@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { mobsearch, search } from "./index.ts";
+import { mobsearch, search } from "./index";
 
 type Done = (html?: string, bind?: (...values: any[]) => void) => void;
 const events = { search: vi.fn(), fastsearch: vi.fn(), clear: vi.fn(), blank: vi.fn(), active: vi.fn() };

@@ -1,9 +1,9 @@
 /** A box for searches: results may be shown while somebody types, and all of them after Enter. */
-import type { Host } from "../corvel/host.ts";
-import { makeid, rifticker, slowMade } from "../lib/index.ts";
-import { icon as glyph } from "./dialog.ts";
-import { elementFrom, markup, Markup } from "./markup.ts";
-import { elementsOf, forCaller, listen, type Elements } from "./selection.ts";
+import type { Host } from "../corvel/host";
+import { makeid, rifticker, slowMade } from "../lib/index";
+import { icon as glyph } from "./dialog";
+import { elementFrom, markup, Markup } from "./markup";
+import { elementsOf, forCaller, listen, type Elements } from "./selection";
 
 type Bind = (results: Elements, controls: ResultControls) => void;
 type Draw = (html?: string | null, bind?: Bind) => void;

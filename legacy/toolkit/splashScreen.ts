@@ -1,4 +1,4 @@
-import { rifticker } from "../lib/index.ts";
+import { rifticker } from "../lib/index";
 
 const ZOOM_MS = 500;
 const TURN_MS = 1000;

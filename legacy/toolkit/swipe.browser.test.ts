@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
-import { SwipeParallaxNew } from "./swipe.ts";
+import { SwipeParallaxNew } from "./swipe";
 
 const clbk = vi.fn();
 let element: HTMLElement;

@@ -1,5 +1,5 @@
 /** Lets an element follow the finger, and does something when it has gone far enough. */
-import { elementsOf, type Elements } from "./selection.ts";
+import { elementsOf, type Elements } from "./selection";
 
 type Direction = "up" | "down" | "left" | "right";
 

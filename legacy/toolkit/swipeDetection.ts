@@ -1,4 +1,4 @@
-import { elementsOf, type Elements } from "./selection.ts";
+import { elementsOf, type Elements } from "./selection";
 
 type Direction = "left" | "right" | "up" | "down" | "none";
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { tooltip } from "./index.ts";
+import { tooltip } from "./index";
 
 const button = (name: string) => {
   const element = Object.assign(document.createElement("button"), { textContent: name });

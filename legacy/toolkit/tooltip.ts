@@ -1,6 +1,6 @@
 /** What is told beside an element, after a click on it or while the mouse is there. */
-import { elementFrom, markup, Markup } from "./markup.ts";
-import { elementsOf, forCaller, listen, type Elements } from "./selection.ts";
+import { elementFrom, markup, Markup } from "./markup";
+import { elementsOf, forCaller, listen, type Elements } from "./selection";
 
 type Side = "top" | "bottom" | "left" | "right";
 

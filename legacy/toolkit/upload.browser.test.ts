@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { initUpload } from "./index.ts";
-import type { UploadFile, UploadOptions } from "./upload.ts";
+import { initUpload } from "./index";
+import type { UploadFile, UploadOptions } from "./upload";
 
 let zone: HTMLElement;
 const calls = { onError: vi.fn(), onSuccess: vi.fn(), onFail: vi.fn(), beforeUpload: vi.fn() };

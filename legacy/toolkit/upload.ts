@@ -3,12 +3,12 @@
  * photos upright, without the place where they were taken, and not larger than anybody needs. An upload server gets the
  * chosen file as it is, that place included.
  */
-import { makeid } from "../../src/entities/platform/lib/random.ts";
-import type { Host } from "../corvel/host.ts";
-import { getBase64 } from "../lib/encodings.ts";
-import { resize } from "../lib/pictures.ts";
-import { elementFrom, markup } from "./markup.ts";
-import { elementsOf, listen, type Elements } from "./selection.ts";
+import { makeid } from "#entities/platform/lib/random";
+import type { Host } from "../corvel/host";
+import { getBase64 } from "../lib/encodings";
+import { resize } from "../lib/pictures";
+import { elementFrom, markup } from "./markup";
+import { elementsOf, listen, type Elements } from "./selection";
 
 export interface UploadFile {
   /** A data URL. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
-import { wnd } from "./index.ts";
+import { wnd } from "./index";
 
 document.documentElement.classList.add("mobile");
 const container = Object.assign(document.createElement("div"), { id: "windowsContainer" });

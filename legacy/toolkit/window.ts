@@ -1,12 +1,12 @@
 /** The older client's windows. Their moves are animated by classes that the page's styles know. */
-import type { Host } from "../corvel/host.ts";
-import { isMobile, isTablet } from "../lib/device.ts";
-import { isios, makeid, nextElCircle, rifticker, superXSS } from "../lib/index.ts";
-import { icon } from "./dialog.ts";
-import { removerOf } from "./focus.ts";
-import { elementFrom, markup, Markup } from "./markup.ts";
-import { elementsOf, forCaller, type Elements } from "./selection.ts";
-import { SwipeParallaxNew } from "./swipe.ts";
+import type { Host } from "../corvel/host";
+import { isMobile, isTablet } from "../lib/device";
+import { isios, makeid, nextElCircle, rifticker, superXSS } from "../lib/index";
+import { icon } from "./dialog";
+import { removerOf } from "./focus";
+import { elementFrom, markup, Markup } from "./markup";
+import { elementsOf, forCaller, type Elements } from "./selection";
+import { SwipeParallaxNew } from "./swipe";
 
 type Handler = (element: Elements, window: ModalWindow) => void;
 type Action = "close" | "hide" | "show" | "expand";

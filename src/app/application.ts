@@ -1,10 +1,10 @@
 import type { Pinia } from "pinia";
 import { createApp, type App } from "vue";
 import { loadDownloadBanner } from "#features/download/index";
-import AppRoot from "./AppRoot.vue";
-import { migrateAll } from "./migrations";
-import { createAppRouter } from "./router";
-import { isSignedIn, loadSignedIn } from "./signedIn/index";
+import AppRoot from "#app/AppRoot.vue";
+import { migrateAll } from "#app/migrations";
+import { createAppRouter } from "#app/router";
+import { isSignedIn, loadSignedIn } from "#app/signedIn/index";
 
 /** The application with the code of its first page, ready to be mounted. */
 export async function createApplication(pinia: Pinia): Promise<App> {

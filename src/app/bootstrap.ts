@@ -12,10 +12,10 @@ import { isStorageFull, tellNothingIsSaved } from "#shared/lib/storageSpace";
 import { openVault, vaultIsPersistent } from "#shared/lib/vault";
 import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
-import AppLoading from "./AppLoading.vue";
-import { createApplication } from "./application";
-import { settingsMistake } from "./checkSettings";
-import { fetchAhead } from "./signedIn/index";
+import AppLoading from "#app/AppLoading.vue";
+import { createApplication } from "#app/application";
+import { settingsMistake } from "#app/checkSettings";
+import { fetchAhead } from "#app/signedIn/index";
 
 const BOOT_TIMEOUT_MS = 60_000;
 
@@ -67,7 +67,7 @@ async function startApplication(): Promise<App> {
       createApplication(pinia),
     ),
     texts,
-    isNative && import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
+    isNative && import("#app/phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
   ]);
   return app;
 }

@@ -3,13 +3,13 @@ import { beforeEach, expect, test, vi } from "vitest";
 const address = `P${"a".repeat(33)}`;
 const room = "!abc:matrix.kavro.example";
 
-let links: typeof import("./deepLinks");
+let links: typeof import("#app/deepLinks");
 const handlers = { onInvite: vi.fn(), onJoin: vi.fn(), onMalformed: vi.fn() };
 
 beforeEach(async () => {
   vi.resetModules();
   vi.clearAllMocks();
-  links = await import("./deepLinks");
+  links = await import("#app/deepLinks");
 });
 
 test.each([

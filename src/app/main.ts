@@ -1,12 +1,12 @@
 import "#shared/lib/polyfills";
-import "./style.css";
+import "#app/style.css";
 import { leavers } from "#entities/auth/sessions/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { endDatabaseWorkWhenLeft } from "#shared/lib/leftPage";
-import { bootstrap } from "./bootstrap";
-import { wireDeepLinkSources } from "./deepLinks";
-import { refuseStrayFiles } from "./strayFiles";
-import { keepTranslationFresh } from "./translatedPage";
+import { bootstrap } from "#app/bootstrap";
+import { wireDeepLinkSources } from "#app/deepLinks";
+import { refuseStrayFiles } from "#app/strayFiles";
+import { keepTranslationFresh } from "#app/translatedPage";
 
 /** Not awaited at the top level: the browser would show the page as loading until it has ended. */
 async function start(): Promise<void> {

@@ -1,7 +1,7 @@
 import { migrateSessions, SessionManager } from "#entities/auth/sessions/index";
 import { adoptOldDrafts } from "#entities/chat/drafts/index";
 import { vaultIsPersistent } from "#shared/lib/vault";
-import { databaseNames, deleteDatabase } from "./clearCache";
+import { databaseNames, deleteDatabase } from "#app/clearCache";
 
 /** Brings what earlier versions stored on this device up to date. Must run before anything reads it. */
 export async function migrateAll(): Promise<void> {

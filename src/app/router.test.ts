@@ -1,9 +1,9 @@
 import type { RouteLocationNormalized } from "vue-router";
 import { expect, test, vi } from "vitest";
-import { guard } from "./router";
+import { guard } from "#app/router";
 
 const isSignedIn = vi.hoisted(() => vi.fn());
-vi.mock("./signedIn/index", () => ({ isSignedIn, fetchForNewcomer: () => {} }));
+vi.mock("#app/signedIn/index", () => ({ isSignedIn, fetchForNewcomer: () => {} }));
 
 test.each([
   ["a guest", false, { requiresAuth: true }, { name: "WelcomePage", query: { redirect: "/page?a=1" } }],

@@ -17,9 +17,9 @@ import { bootStatus } from "#shared/lib/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { canStartAgain, offerNewStart } from "#shared/lib/missingCode";
 import { withTimeout } from "#shared/lib/timeout";
-import { fetchForNewcomer, isSignedIn, openChatPage } from "./signedIn/index";
-import { storedRequests } from "./storedRequests";
-import { tellOfWrongLink } from "./wrongLink";
+import { fetchForNewcomer, isSignedIn, openChatPage } from "#app/signedIn/index";
+import { storedRequests } from "#app/storedRequests";
+import { tellOfWrongLink } from "#app/wrongLink";
 
 declare module "vue-router" {
   interface RouteMeta {

@@ -1,6 +1,6 @@
 import type { ShareReceivedEvent } from "@capgo/capacitor-share-target";
 import { afterEach, expect, test, vi } from "vitest";
-import { followShares } from "./sharedContent";
+import { followShares } from "#app/sharedContent";
 
 const plugins = vi.hoisted(() => ({
   share: (_event: ShareReceivedEvent) => {},

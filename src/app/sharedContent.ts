@@ -3,7 +3,7 @@ import { CapacitorShareTarget, type SharedFile, type ShareReceivedEvent } from "
 import { Directory, Filesystem } from "@capacitor/filesystem";
 import type { SharedContent } from "#entities/chat/store/index";
 import { removeSharedCopies, SHARED_COPY } from "#shared/native/sharedFile";
-import { storedRequests } from "./storedRequests";
+import { storedRequests } from "#app/storedRequests";
 
 /** A name that is safe in any folder. */
 const plainFileName = (name: string): string =>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { refuseStrayFiles } from "./strayFiles";
+import { refuseStrayFiles } from "#app/strayFiles";
 
 test("a file that nobody takes does not replace the page, and a dropped text still reaches its field", () => {
   refuseStrayFiles();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createApp, h, ref } from "vue";
-import { keepTranslationFresh } from "./translatedPage";
+import { keepTranslationFresh } from "#app/translatedPage";
 
 test("what changes on a page that the browser has translated shows its new words", async () => {
   keepTranslationFresh();

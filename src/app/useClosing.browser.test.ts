@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createApp, h, reactive, type App } from "vue";
 import { useBackButtonHandler } from "#shared/lib/backButton";
-import { useClosing } from "./useClosing";
+import { useClosing } from "#app/useClosing";
 
 const open = reactive({ chat: false, panel: false, dialog: false });
 type Name = keyof typeof open;

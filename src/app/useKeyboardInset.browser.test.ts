@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { page } from "vitest/browser";
 import { createApp, h } from "vue";
-import { useKeyboardInset } from "./useKeyboardInset";
+import { useKeyboardInset } from "#app/useKeyboardInset";
 
 test("the field that one types in stays above a keyboard that covers the page", async () => {
   const style = "height: 100vh; padding-bottom: var(--app-bottom-inset); display: grid; align-items: end";

@@ -1,9 +1,9 @@
 import { onMounted } from "vue";
 import { followEvent } from "#shared/lib/followEvent";
 import { isNative } from "#shared/native/platform";
-import { setDeepLinkHandlers } from "./deepLinks";
-import { storedRequests } from "./storedRequests";
-import { tellOfWrongLink } from "./wrongLink";
+import { setDeepLinkHandlers } from "#app/deepLinks";
+import { storedRequests } from "#app/storedRequests";
+import { tellOfWrongLink } from "#app/wrongLink";
 
 /** Keeps what the shells hand over (links, notifications, shared content) until an account is there to open it. */
 export function useLinks(): void {
@@ -17,7 +17,7 @@ export function useLinks(): void {
       },
     });
     if (isNative)
-      import("./sharedContent")
+      import("#app/sharedContent")
         .then(({ followShares }) => followShares())
         .catch((error) => console.warn("[share-target] The phone shell shares nothing:", error));
   });

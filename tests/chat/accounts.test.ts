@@ -1,8 +1,8 @@
 /** What becomes of accounts: their profile on the chain, and their traces on the device. */
 import { beforeEach, expect, test } from "vitest";
-import { accountFromPhrase, newPhrase } from "../../devnet/accounts.ts";
-import { startDevnet, type Devnet } from "../../devnet/main.ts";
-import { hexEncodeName } from "../../src/shared/lib/hexName.ts";
+import { accountFromPhrase, newPhrase } from "../../devnet/accounts";
+import { startDevnet, type Devnet } from "../../devnet/main";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, whenConnected } from "./person";
 import { storage } from "./storage";

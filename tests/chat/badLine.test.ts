@@ -1,6 +1,6 @@
 /** Files over a slow line that breaks, and what is said meanwhile; and what the browser then repeats by itself. */
 import { expect, test } from "vitest";
-import { startDevnet } from "../../devnet/main.ts";
+import { startDevnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon, whenConnected } from "./person";
 

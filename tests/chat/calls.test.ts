@@ -1,8 +1,8 @@
 /** Two people call each other, with made-up cameras and microphones. What counts is what comes out at the other end. */
 import type { Page } from "playwright";
 import { beforeEach, expect, test } from "vitest";
-import { newPhrase } from "../../devnet/accounts.ts";
-import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { newPhrase } from "../../devnet/accounts";
+import { startDevnet, type Devnet } from "../../devnet/main";
 import { fakeDevices } from "../../tools/browser.js";
 import { useChromium } from "../chromium";
 import {

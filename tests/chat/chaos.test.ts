@@ -8,7 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { DisplayMessage } from "#entities/chat/types";
 import { randomFrom } from "#shared/lib/testRandom";
-import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import { act, directRoom, messagesOf, newPerson, openChat, type Person } from "./person";
 

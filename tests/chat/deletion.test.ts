@@ -1,6 +1,6 @@
 /** What is deleted is gone from the device too. */
 import { beforeEach, expect, test } from "vitest";
-import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, type Person } from "./person";
 import { storage } from "./storage";

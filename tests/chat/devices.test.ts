@@ -1,7 +1,7 @@
 /** One account in two tabs and on two devices, and what happens while its page is closed. */
 import type { CDPSession } from "playwright";
 import { beforeEach, expect, test } from "vitest";
-import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import {
   act,

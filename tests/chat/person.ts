@@ -1,8 +1,8 @@
 /** People who use the chat, each in a browser profile of their own. */
 import type { BrowserContext, Page } from "playwright";
 import { expect, inject, vi } from "vitest";
-import { newPhrase } from "../../devnet/accounts.ts";
-import type { Devnet } from "../../devnet/main.ts";
+import { newPhrase } from "../../devnet/accounts";
+import type { Devnet } from "../../devnet/main";
 import { newProfile } from "../chromium";
 import type * as actions from "./page/actions";
 import type {} from "./page/main";

@@ -1,8 +1,8 @@
 /** Conversations between browsers, over our home server and, where HOMESERVER names one, over a real one. */
 import { readFile } from "node:fs/promises";
 import { beforeEach, describe, expect, test } from "vitest";
-import { realHomeserver } from "../../devnet/homeserver/tests/realHomeserver.ts";
-import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { realHomeserver } from "../../devnet/homeserver/tests/realHomeserver";
+import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson } from "./person";
 import { expectConversation } from "./shown";

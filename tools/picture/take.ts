@@ -9,7 +9,7 @@ import { pollContent, voteContent } from "#entities/chat/outbox/eventContent";
 import { POLL_START } from "#entities/chat/store/events/eventMessage";
 import { startDevnet } from "../../devnet/main.ts";
 import { writePost } from "../../devnet/platform/everyKind.ts";
-import { newProfile, useChromium } from "../../tests/chromium";
+import { newProfile, useChromium } from "../../tests/chromium.ts";
 import { newPerson, type Person } from "./person.ts";
 
 const FILE = "tools/picture/kavro-chat.webp";

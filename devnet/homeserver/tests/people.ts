@@ -1,4 +1,4 @@
-import "../../../src/shared/lib/polyfills.ts";
+import "#shared/lib/polyfills";
 import {
   ClientEvent,
   createClient,

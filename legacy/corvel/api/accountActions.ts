@@ -1,5 +1,5 @@
 /** What the signed-in user does about other accounts: each becomes a record on the chain. */
-import type { Action } from "../../../src/entities/platform/queue/index.ts";
+import type { Action } from "#entities/platform/queue/index";
 import {
   Blocking,
   Miniapp,
@@ -8,11 +8,11 @@ import {
   Unblocking,
   Unsubscribe,
   type ChainRecord,
-} from "../../../src/entities/platform/records/index.ts";
-import { escapeHtml } from "../../article/clean.ts";
-import { menuDialog, successCheck } from "../../toolkit/index.ts";
-import { resultFirst, type Done } from "../answer.ts";
-import type { Platform } from "../platform.ts";
+} from "#entities/platform/records/index";
+import { escapeHtml } from "../../article/clean";
+import { menuDialog, successCheck } from "../../toolkit/index";
+import { resultFirst, type Done } from "../answer";
+import type { Platform } from "../platform";
 
 type AddressRecord = new () => Subscribe | SubscribePrivate | Unsubscribe | Blocking | Unblocking;
 type Failure = Parameters<Platform["errorHandler"]>[0];

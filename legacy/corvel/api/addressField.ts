@@ -1,6 +1,6 @@
-import type { Parameter } from "../../toolkit/index.ts";
-import type { Platform } from "../platform.ts";
-import { isAddress } from "../sdk/social/users/names.ts";
+import type { Parameter } from "../../toolkit/index";
+import type { Platform } from "../platform";
+import { isAddress } from "../sdk/social/users/names";
 
 /** Loads the profile of whoever is named in the field. */
 export const addressField =

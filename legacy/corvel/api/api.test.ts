@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { bitcoin } from "../../../src/entities/platform/chain/index.ts";
-import { menuDialog } from "../../toolkit/index.ts";
-import { alice, boris, openHost } from "../testHost.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { menuDialog } from "../../toolkit/index";
+import { alice, boris, openHost } from "../testHost";
 
-vi.mock("../../toolkit/index.ts", async (original) => ({
+vi.mock("../../toolkit/index", async (original) => ({
   ...(await original<object>()),
   menuDialog: vi.fn(),
   sitemessage: vi.fn(),

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 
 const send = vi.fn();
 Object.assign(globalThis, { desktopIpc: { send } });
-const { badgeCounter } = await import("./badge.ts");
+const { badgeCounter } = await import("./badge");
 
 test("the desktop shell's icon shows the sum of what is new, and nothing instead of 0", () => {
   const { notifications } = badgeCounter();

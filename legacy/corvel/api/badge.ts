@@ -1,4 +1,4 @@
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 
 /** Shows on the desktop shell's icon how much is new, of all that counts. */
 export function badgeCounter() {

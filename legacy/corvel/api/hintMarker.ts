@@ -1,6 +1,6 @@
 /** Draws the eye to something, with a word about it. */
-import { elementFrom, markup } from "../../toolkit/markup.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
+import { elementFrom, markup } from "../../toolkit/markup";
+import { elementsOf, type Elements } from "../../toolkit/selection";
 
 interface HintSettings {
   el: Elements;

@@ -1,14 +1,14 @@
 /** Small services that the site's screens share. */
-import type { Platform } from "../platform.ts";
-import { accountActions } from "./accountActions.ts";
-import { addressField } from "./addressField.ts";
-import { badgeCounter } from "./badge.ts";
-import { hintMarker } from "./hintMarker.ts";
-import { keypair } from "./keys.ts";
-import { names } from "./names.ts";
-import { postMenu } from "./postMenu.ts";
-import { tooltips } from "./tooltips.ts";
-import { upButton } from "./upButton.ts";
+import type { Platform } from "../platform";
+import { accountActions } from "./accountActions";
+import { addressField } from "./addressField";
+import { badgeCounter } from "./badge";
+import { hintMarker } from "./hintMarker";
+import { keypair } from "./keys";
+import { names } from "./names";
+import { postMenu } from "./postMenu";
+import { tooltips } from "./tooltips";
+import { upButton } from "./upButton";
 
 export function services(platform: Platform) {
   const { app } = platform;

@@ -1,6 +1,6 @@
 import { hexToBytes } from "@noble/hashes/utils.js";
-import { bitcoin, type KeyPair } from "../../../src/entities/platform/chain/index.ts";
-import type { Platform } from "../platform.ts";
+import { bitcoin, type KeyPair } from "#entities/platform/chain/index";
+import type { Platform } from "../platform";
 
 const HEX_KEY = /^[\da-f]{64}$/i;
 

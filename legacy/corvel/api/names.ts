@@ -1,5 +1,5 @@
 /** How people are called, and where links to them lead. */
-import type { Platform } from "../platform.ts";
+import type { Platform } from "../platform";
 
 export function names(platform: Platform) {
   const { app, sdk } = platform;

@@ -1,16 +1,16 @@
 /** What the post menu does itself. */
-import type { Transaction } from "../../../src/entities/platform/chain/index.ts";
-import type { Verified } from "../../../src/entities/platform/node/quorum.ts";
-import { loadVerified } from "../../../src/entities/platform/queue/ownHistory.ts";
-import { carries } from "../../../src/entities/platform/queue/provenOutputs.ts";
-import type { hShare } from "../../display/index.ts";
-import { settings } from "../../../src/shared/config/settings.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
-import { nodeMethods } from "../../sdk/nodeMethods.ts";
-import type { Opened, PageRequest } from "../host.ts";
-import type { Platform } from "../platform.ts";
-import { NO_ROOM } from "../sdk/content/localshares/types.ts";
-import { tellSaved } from "../ui/savedPosts.ts";
+import type { Transaction } from "#entities/platform/chain/index";
+import type { Verified } from "#entities/platform/node/quorum";
+import { loadVerified } from "#entities/platform/queue/ownHistory";
+import { carries } from "#entities/platform/queue/provenOutputs";
+import type { hShare } from "../../display/index";
+import { settings } from "#shared/config/settings";
+import { elementsOf, type Elements } from "../../toolkit/selection";
+import { nodeMethods } from "../../sdk/nodeMethods";
+import type { Opened, PageRequest } from "../host";
+import type { Platform } from "../platform";
+import { NO_ROOM } from "../sdk/content/localshares/types";
+import { tellSaved } from "../ui/savedPosts";
 
 const page = globalThis as {
   cordova?: { InAppBrowser?: { open(address: string, target: "_system"): void } };

@@ -1,11 +1,11 @@
 /** What can be done about a post and its author: the site's template shows the entries, and their classes name what they do. */
-import { PROXIES_DISAGREE } from "../../../src/entities/platform/node/quorum.ts";
-import type { hShare } from "../../display/index.ts";
-import { escapeHtml } from "../../article/clean.ts";
-import { dialog } from "../../toolkit/index.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
-import type { Platform } from "../platform.ts";
-import { postActions } from "./postActions.ts";
+import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
+import type { hShare } from "../../display/index";
+import { escapeHtml } from "../../article/clean";
+import { dialog } from "../../toolkit/index";
+import { elementsOf, type Elements } from "../../toolkit/selection";
+import type { Platform } from "../platform";
+import { postActions } from "./postActions";
 
 /** What the feed does itself. */
 interface FeedActions {

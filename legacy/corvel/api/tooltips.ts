@@ -1,7 +1,7 @@
 /** What is told beside an element, or at the bottom of a phone. */
-import { tooltip as attach, tooltipMobileDialog } from "../../toolkit/index.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
-import type { Host } from "../host.ts";
+import { tooltip as attach, tooltipMobileDialog } from "../../toolkit/index";
+import { elementsOf, type Elements } from "../../toolkit/selection";
+import type { Host } from "../host";
 
 interface TooltipSettings {
   /** As at the bottom of a phone. */

@@ -1,9 +1,9 @@
 /** Leads back to the top of the page. */
-import { makeid } from "../../../src/entities/platform/lib/random.ts";
-import { icon } from "../../toolkit/dialog.ts";
-import { elementFrom, markup, Markup } from "../../toolkit/markup.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
-import type { Host } from "../host.ts";
+import { makeid } from "#entities/platform/lib/random";
+import { icon } from "../../toolkit/dialog";
+import { elementFrom, markup, Markup } from "../../toolkit/markup";
+import { elementsOf, type Elements } from "../../toolkit/selection";
+import type { Host } from "../host";
 
 interface UpButtonSettings {
   class?: string;

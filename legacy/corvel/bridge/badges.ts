@@ -1,7 +1,7 @@
 /** What is shown beside the names of some users. */
-import { icon } from "../../toolkit/dialog.ts";
-import { markup } from "../../toolkit/markup.ts";
-import type { Platform } from "../platform.ts";
+import { icon } from "../../toolkit/dialog";
+import { markup } from "../../toolkit/markup";
+import type { Platform } from "../platform";
 
 const badge = (kind: string, sign: string) => (): string =>
   String(

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { hexEncode } from "../../lib/index.ts";
-import { alice, boris, openHost } from "../testHost.ts";
-import { Graph } from "./chart.ts";
+import { hexEncode } from "../../lib/index";
+import { alice, boris, openHost } from "../testHost";
+import { Graph } from "./chart";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

@@ -1,8 +1,8 @@
 /** A chart on the page, and as a picture for documents. The page brings the library that draws it. */
-import { makeid } from "../../../src/entities/platform/lib/random.ts";
-import { elementFrom, markup } from "../../toolkit/markup.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
-import { chartOptions, type ChartSettings, type Series, type Unit } from "./chartOptions.ts";
+import { makeid } from "#entities/platform/lib/random";
+import { elementFrom, markup } from "../../toolkit/markup";
+import { elementsOf, type Elements } from "../../toolkit/selection";
+import { chartOptions, type ChartSettings, type Series, type Unit } from "./chartOptions";
 
 type Options = Record<string, any>; // of the library
 

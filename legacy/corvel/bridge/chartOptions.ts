@@ -1,8 +1,8 @@
 /** What a chart's few options mean to the page's chart library. */
-import { convertDate, dateToStr } from "../../lib/dates.ts";
-import { compressedNumber } from "../../lib/values.ts";
-import { markup, Markup } from "../../toolkit/markup.ts";
-import { mp } from "../money.ts";
+import { convertDate, dateToStr } from "../../lib/dates";
+import { compressedNumber } from "../../lib/values";
+import { markup, Markup } from "../../toolkit/markup";
+import { mp } from "../money";
 
 export type Unit = "number" | "percent" | "dollars";
 type Options = Record<string, any>; // of the library, which is the page's

@@ -1,7 +1,7 @@
 /** Stars, hearts and fire over the page. A player that the page may have draws them. */
-import { rifticker } from "../../lib/index.ts";
-import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
-import type { Platform } from "../platform.ts";
+import { rifticker } from "../../lib/index";
+import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
+import type { Platform } from "../platform";
 
 type Kind = "stars" | "hearts" | "fire";
 type Done = () => void;

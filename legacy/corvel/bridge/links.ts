@@ -1,6 +1,6 @@
 /** One form for all links that lead to the same video: it is stored and looked up under that. */
-import { settings } from "../../../src/shared/config/settings.ts";
-import { parseVideo } from "../../lib/index.ts";
+import { settings } from "#shared/config/settings";
+import { parseVideo } from "../../lib/index";
 
 type Video = ReturnType<typeof parseVideo>;
 type Form = (link: string, video: Video) => Pick<Video, "url" | "id">;

@@ -1,5 +1,5 @@
 /** Whom the page tells that the connection, the user's attention or an account's relations have changed. */
-import type { Platform } from "../platform.ts";
+import type { Platform } from "../platform";
 
 type Table<T extends unknown[] = []> = Record<string, ((...values: T) => void) | null | undefined>;
 

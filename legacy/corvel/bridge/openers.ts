@@ -1,15 +1,15 @@
 /** Puts the site's components into an element of the page, once what they need is loaded. Embedded links open them by name. */
-import { makeid } from "../../../src/entities/platform/lib/random.ts";
-import type { hShare } from "../../display/index.ts";
-import { parameters } from "../../lib/index.ts";
-import { resizePromise } from "../../lib/pictures.ts";
-import { icon } from "../../toolkit/dialog.ts";
-import { markup } from "../../toolkit/markup.ts";
-import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
-import type { PageRequest } from "../host.ts";
-import type { Platform } from "../platform.ts";
-import { isAddress } from "../sdk/social/users/names.ts";
-import { buildStrip, showStrip, type StripSettings } from "./strips.ts";
+import { makeid } from "#entities/platform/lib/random";
+import type { hShare } from "../../display/index";
+import { parameters } from "../../lib/index";
+import { resizePromise } from "../../lib/pictures";
+import { icon } from "../../toolkit/dialog";
+import { markup } from "../../toolkit/markup";
+import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
+import type { PageRequest } from "../host";
+import type { Platform } from "../platform";
+import { isAddress } from "../sdk/social/users/names";
+import { buildStrip, showStrip, type StripSettings } from "./strips";
 
 /** What callers set; most of it goes on to the component. */
 interface Settings extends StripSettings {

@@ -1,9 +1,9 @@
 /** Components that lie beside each other in a row, with arrows to go along it. */
-import { rifticker } from "../../lib/index.ts";
-import { icon } from "../../toolkit/dialog.ts";
-import { _scrollTop } from "../../toolkit/index.ts";
-import { elementFrom, markup } from "../../toolkit/markup.ts";
-import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
+import { rifticker } from "../../lib/index";
+import { icon } from "../../toolkit/dialog";
+import { _scrollTop } from "../../toolkit/index";
+import { elementFrom, markup } from "../../toolkit/markup";
+import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
 
 export interface StripSettings {
   caption?: string;

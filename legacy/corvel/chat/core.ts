@@ -1,6 +1,6 @@
 /** What the chat component offers once it has linked itself. It is no part of this project. */
-import type { MatrixChat } from "./index.ts";
-import type { ChatScreen } from "./screen.ts";
+import type { MatrixChat } from "./index";
+import type { ChatScreen } from "./screen";
 
 export interface ChatCore extends Partial<Pick<ChatScreen, "apptochat" | "backtoapp" | "activeChange">> {
   update(state: { block: { height: number } }): void;

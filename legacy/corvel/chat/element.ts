@@ -1,11 +1,11 @@
 /** The chat component's script, and the element that it brings. */
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { loadScript } from "../../../src/shared/lib/loadScript.ts";
-import { isTablet } from "../../lib/device.ts";
-import { isios, MD5, numfromreleasestring } from "../../lib/index.ts";
-import { toHex } from "../cryptography/encodings.ts";
-import type { Host } from "../host.ts";
-import type { Platform } from "../platform.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { loadScript } from "#shared/lib/loadScript";
+import { isTablet } from "../../lib/device";
+import { isios, MD5, numfromreleasestring } from "../../lib/index";
+import { toHex } from "../cryptography/encodings";
+import type { Host } from "../host";
+import type { Platform } from "../platform";
 
 /** What a page of the older client tells of itself. */
 const page = globalThis as {

@@ -2,14 +2,14 @@
  * The older client's chat: an element that a script of its own brings. It gets the signed-in user's key, links itself to this
  * object, and is gone with the account.
  */
-import { hexEncode, parameters, rifticker } from "../../lib/index.ts";
-import { SwipeParallaxNew } from "../../toolkit/index.ts";
-import { resultFirst, type Done } from "../answer.ts";
-import type { Platform } from "../platform.ts";
-import type { ChatCore, ChatEvent } from "./core.ts";
-import { createElement, loadComponent, pipAttributes, setAttributes, viewAttributes } from "./element.ts";
-import { ChatNotices } from "./notices.ts";
-import { ChatScreen } from "./screen.ts";
+import { hexEncode, parameters, rifticker } from "../../lib/index";
+import { SwipeParallaxNew } from "../../toolkit/index";
+import { resultFirst, type Done } from "../answer";
+import type { Platform } from "../platform";
+import type { ChatCore, ChatEvent } from "./core";
+import { createElement, loadComponent, pipAttributes, setAttributes, viewAttributes } from "./element";
+import { ChatNotices } from "./notices";
+import { ChatScreen } from "./screen";
 
 type Listeners<T> = Record<string, ((value: T) => void) | null | undefined>;
 

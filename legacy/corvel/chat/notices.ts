@@ -1,9 +1,9 @@
 /** What happens in the chat, as short notices, which the desktop shell shows while its window is in the background. */
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { Markup, markup } from "../../toolkit/markup.ts";
-import { showOnDesktop } from "../notifications/desktop.ts";
-import type { Platform } from "../platform.ts";
-import type { ChatEvent } from "./core.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { Markup, markup } from "../../toolkit/markup";
+import { showOnDesktop } from "../notifications/desktop";
+import type { Platform } from "../platform";
+import type { ChatEvent } from "./core";
 
 const CAPTIONS = new Map([
   ["encrypted", "e13345"],

@@ -1,9 +1,9 @@
 /** Changes between the application and its chat, which covers the page on phones. */
-import { parameters, rifticker } from "../../lib/index.ts";
-import { linkScheme } from "../../lib/links.ts";
-import { elementsOf } from "../../toolkit/selection.ts";
-import type { Platform } from "../platform.ts";
-import type { MatrixChat } from "./index.ts";
+import { parameters, rifticker } from "../../lib/index";
+import { linkScheme } from "../../lib/links";
+import { elementsOf } from "../../toolkit/selection";
+import type { Platform } from "../platform";
+import type { MatrixChat } from "./index";
 
 const SCROLL_AFTER_MS = 300;
 

@@ -1,6 +1,6 @@
 /** Texts enciphered under other texts. Stored ones depend on the fixed start value and the single round of the key. */
-import { settings } from "../../../src/shared/config/settings.ts";
-import { bytesOf, textOf, toHex, type Encoding } from "./encodings.ts";
+import { settings } from "#shared/config/settings";
+import { bytesOf, textOf, toHex, type Encoding } from "./encodings";
 
 export interface Encodings {
   charsetEnc?: Encoding;

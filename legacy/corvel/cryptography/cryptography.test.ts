@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
-import type { Platform } from "../platform.ts";
-import { Cryptography } from "./index.ts";
-import type { RsaKeys } from "./rsa.ts";
+import type { Platform } from "../platform";
+import { Cryptography } from "./index";
+import type { RsaKeys } from "./rsa";
 
 const user = { private: { value: new Uint8Array(32).fill(7) }, data: { id: 1 }, isState: (done: any) => done(true) };
 const ciphers = new Cryptography({ app: { user } } as unknown as Platform);

@@ -2,12 +2,12 @@
  * The older client's ciphers. Every operation answers by its callback, once; an empty answer means that it failed, for
  * which the console has the reason. Calls work without their object.
  */
-import { settings } from "../../../src/shared/config/settings.ts";
-import type { Platform } from "../platform.ts";
-import { decipher, encipher, keyForAes, keyFromString, type Encodings } from "./aes.ts";
-import { toHex } from "./encodings.ts";
-import { decryptWith, encryptFor, randomKeyText, type Reader, type SharedMessage } from "./messages.ts";
-import * as rsa from "./rsa.ts";
+import { settings } from "#shared/config/settings";
+import type { Platform } from "../platform";
+import { decipher, encipher, keyForAes, keyFromString, type Encodings } from "./aes";
+import { toHex } from "./encodings";
+import { decryptWith, encryptFor, randomKeyText, type Reader, type SharedMessage } from "./messages";
+import * as rsa from "./rsa";
 
 type Answer<T> = (result: T) => void;
 

@@ -1,7 +1,7 @@
 /** One message for several readers: under a random key, which is wrapped for each with that reader's RSA key. */
-import { decipher, encipher, keyForAes } from "./aes.ts";
-import { toHex } from "./encodings.ts";
-import { importKey, rsaDecrypt, rsaEncrypt } from "./rsa.ts";
+import { decipher, encipher, keyForAes } from "./aes";
+import { toHex } from "./encodings";
+import { importKey, rsaDecrypt, rsaEncrypt } from "./rsa";
 
 export interface Reader {
   key: CryptoKey | string;

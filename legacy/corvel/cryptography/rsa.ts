@@ -1,5 +1,5 @@
 /** RSA-OAEP. Keys and what they encrypt travel as Base64 texts. */
-import { fromBase64, toBase64 } from "./encodings.ts";
+import { fromBase64, toBase64 } from "./encodings";
 
 export type KeyKind = "public" | "private";
 

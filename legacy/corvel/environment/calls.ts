@@ -1,6 +1,6 @@
 /** What the embedded chat's calls need of the page and the device. */
-import { hexDecode } from "../../lib/index.ts";
-import type { Platform } from "../platform.ts";
+import { hexDecode } from "../../lib/index";
+import type { Platform } from "../platform";
 
 export interface ActiveCall {
   call: unknown;

@@ -1,8 +1,8 @@
 /** Knows whether the user looks at the page, and brings it up to date when he comes back. */
-import { isInStandaloneMode } from "../../../src/entities/platform/lib/device.ts";
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { sleep } from "../../../src/shared/lib/timeout.ts";
-import type { Platform } from "../platform.ts";
+import { isInStandaloneMode } from "#entities/platform/lib/device";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { sleep } from "#shared/lib/timeout";
+import type { Platform } from "../platform";
 
 const LONG_AWAY_S = 120;
 const LEAVING = ["win-hide", "win-minimize", "pause-message"];

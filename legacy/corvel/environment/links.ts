@@ -1,10 +1,10 @@
 /** Links that open the application from outside, and those that its desktop shell sends. */
-import { pretry } from "../../../src/entities/platform/lib/waiting.ts";
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { settings } from "../../../src/shared/config/settings.ts";
-import { sleep } from "../../../src/shared/lib/timeout.ts";
-import { parameters } from "../../lib/index.ts";
-import type { Platform } from "../platform.ts";
+import { pretry } from "#entities/platform/lib/waiting";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { settings } from "#shared/config/settings";
+import { sleep } from "#shared/lib/timeout";
+import { parameters } from "../../lib/index";
+import type { Platform } from "../platform";
 
 const CONNECT_AFTER_MS = 500;
 

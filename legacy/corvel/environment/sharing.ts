@@ -1,6 +1,6 @@
 /** What other applications of a phone share into this one: texts, pictures and files. */
-import { globalpreloader, menuDialog, sitemessage } from "../../toolkit/index.ts";
-import type { Platform } from "../platform.ts";
+import { globalpreloader, menuDialog, sitemessage } from "../../toolkit/index";
+import type { Platform } from "../platform";
 
 interface SharedItem {
   type?: string;

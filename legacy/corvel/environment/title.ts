@@ -1,6 +1,6 @@
 /** Changes the page's title to and fro, to be seen among other tabs. */
-import { decodeEntities } from "../../lib/format.ts";
-import type { Host } from "../host.ts";
+import { decodeEntities } from "../../lib/format";
+import type { Host } from "../host";
 
 const BLINK_MS = 700;
 

@@ -1,6 +1,6 @@
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { drawRoundedImage } from "../../lib/pictures.ts";
-import { elementFrom, Markup } from "../../toolkit/markup.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { drawRoundedImage } from "../../lib/pictures";
+import { elementFrom, Markup } from "../../toolkit/markup";
 
 const PICTURE = { side: 200, radius: 100 };
 

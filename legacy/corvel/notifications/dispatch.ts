@@ -1,12 +1,12 @@
 /** What becomes of a notice: it is told to whom it concerns, heard, shown and listed. */
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { showOnDesktop } from "./desktop.ts";
-import { playSound } from "../environment/sounds.ts";
-import type { Platform } from "../platform.ts";
-import type { Notice } from "../sdk/social/notifications.ts";
-import { createKinds, type Kind } from "./kinds/index.ts";
-import { createTemplates } from "./templates.ts";
-import { Toasts, type Toast } from "./toasts.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { showOnDesktop } from "./desktop";
+import { playSound } from "../environment/sounds";
+import type { Platform } from "../platform";
+import type { Notice } from "../sdk/social/notifications";
+import { createKinds, type Kind } from "./kinds/index";
+import { createTemplates } from "./templates";
+import { Toasts, type Toast } from "./toasts";
 
 const REMEMBERED = 10_000;
 const page = globalThis as { cordova?: unknown; _Node?: unknown };

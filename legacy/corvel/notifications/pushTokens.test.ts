@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, boris, openHost } from "../testHost.ts";
-import { Firebase, type PushClient } from "./pushTokens.ts";
-import { WSn } from "./socket.ts";
+import { alice, boris, openHost } from "../testHost";
+import { Firebase, type PushClient } from "./pushTokens";
+import { WSn } from "./socket";
 
 type Push = Parameters<Parameters<PushClient["onMessage"]>[0]>[0];
 

@@ -1,11 +1,11 @@
 /** Lets one proxy send pushes about the account to this device. */
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import type { Proxy16 } from "../../../src/entities/platform/node/proxy16.ts";
-import { settings as network } from "../../../src/shared/config/settings.ts";
-import { hexDecode } from "../../lib/index.ts";
-import type { Platform } from "../platform.ts";
-import { receivePush, type Push } from "./pushes.ts";
-import { readStored, writeStored } from "../stored.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import type { Proxy16 } from "#entities/platform/node/proxy16";
+import { settings as network } from "#shared/config/settings";
+import { hexDecode } from "../../lib/index";
+import type { Platform } from "../platform";
+import { receivePush, type Push } from "./pushes";
+import { readStored, writeStored } from "../stored";
 
 /** The phone's push plugin, or what a browser's page uses in its place. */
 export interface PushClient {

@@ -1,8 +1,8 @@
 /** A push has arrived: it becomes a notice, or leads to where it belongs. */
-import { pretry } from "../../../src/entities/platform/lib/waiting.ts";
-import { parameters } from "../../lib/index.ts";
-import type { Platform } from "../platform.ts";
-import type { Notice } from "../sdk/social/notifications.ts";
+import { pretry } from "#entities/platform/lib/waiting";
+import { parameters } from "../../lib/index";
+import type { Platform } from "../platform";
+import type { Notice } from "../sdk/social/notifications";
 
 export interface Push {
   data?: Notice;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, boris, openHost } from "../testHost.ts";
-import { WSn } from "./socket.ts";
+import { alice, boris, openHost } from "../testHost";
+import { WSn } from "./socket";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let ws: WSn;

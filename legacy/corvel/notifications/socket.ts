@@ -2,12 +2,12 @@
  * The older client's connection to a proxy that tells of blocks and of what concerns the account. What came while nobody
  * listened is asked for at the start and after each connect.
  */
-import type { KeyPair } from "../../../src/entities/platform/chain/index.ts";
-import type { WssDummy } from "../../../src/entities/platform/node/desktop/wssDummy.ts";
-import type { Proxy16 } from "../../../src/entities/platform/node/proxy16.ts";
-import { ReconnectingSocket } from "../../../src/entities/platform/reconnectingSocket.ts";
-import type { Notice } from "../sdk/social/notifications.ts";
-import { Dispatcher } from "./dispatch.ts";
+import type { KeyPair } from "#entities/platform/chain/index";
+import type { WssDummy } from "#entities/platform/node/desktop/wssDummy";
+import type { Proxy16 } from "#entities/platform/node/proxy16";
+import { ReconnectingSocket } from "#entities/platform/reconnectingSocket";
+import type { Notice } from "../sdk/social/notifications";
+import { Dispatcher } from "./dispatch";
 
 interface Address {
   kp: KeyPair;

@@ -1,11 +1,11 @@
 /** The markup of notices. What others wrote stands in it as text. */
-import type { hComment, hShare } from "../../display/index.ts";
-import { emojiPictures } from "../../display/emojiPictures.ts";
-import { clearStringXss, flb, parseVideo, trimHtml, withoutTags } from "../../lib/index.ts";
-import { Markup, markup } from "../../toolkit/markup.ts";
-import type { Host } from "../host.ts";
-import type { Platform } from "../platform.ts";
-import type { Notice } from "../sdk/social/notifications.ts";
+import type { hComment, hShare } from "../../display/index";
+import { emojiPictures } from "../../display/emojiPictures";
+import { clearStringXss, flb, parseVideo, trimHtml, withoutTags } from "../../lib/index";
+import { Markup, markup } from "../../toolkit/markup";
+import type { Host } from "../host";
+import type { Platform } from "../platform";
+import type { Notice } from "../sdk/social/notifications";
 
 export interface Author {
   address?: string;

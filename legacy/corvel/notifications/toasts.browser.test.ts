@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { hShare, hComment } from "../../display/index.ts";
-import type { Platform } from "../platform.ts";
-import { createTemplates } from "./templates.ts";
-import { Toasts } from "./toasts.ts";
+import { hShare, hComment } from "../../display/index";
+import type { Platform } from "../platform";
+import { createTemplates } from "./templates";
+import { Toasts } from "./toasts";
 
 const HOSTILE = `x" onerror="isHarmed = true"><img src=x onerror="isHarmed = true">`;
 

@@ -1,10 +1,10 @@
 /** Short messages at the edge of the page. They wait while the user is away. */
-import { isios, makeid } from "../../lib/index.ts";
-import { isTablet } from "../../lib/device.ts";
-import { bgImagesCl, SwipeParallaxNew } from "../../toolkit/index.ts";
-import { elementFrom, Markup, markup } from "../../toolkit/markup.ts";
-import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
-import type { Platform } from "../platform.ts";
+import { isios, makeid } from "../../lib/index";
+import { isTablet } from "../../lib/device";
+import { bgImagesCl, SwipeParallaxNew } from "../../toolkit/index";
+import { elementFrom, Markup, markup } from "../../toolkit/markup";
+import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
+import type { Platform } from "../platform";
 
 export interface Toast {
   id: string;

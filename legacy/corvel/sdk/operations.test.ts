@@ -1,10 +1,10 @@
 import { inspect } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Collection, Comment, CommentScore, Settings } from "../../../src/entities/platform/records/index.ts";
-import { alice, boris, openHost } from "../testHost.ts";
-import type { Sdk } from "./index.ts";
+import { Collection, Comment, CommentScore, Settings } from "#entities/platform/records/index";
+import { alice, boris, openHost } from "../testHost";
+import type { Sdk } from "./index";
 
-vi.mock("../../toolkit/index.ts", async (original) => {
+vi.mock("../../toolkit/index", async (original) => {
   const nothing = () => ({});
   return { ...(await original<object>()), dialog: nothing, sitemessage: nothing, successCheck: nothing };
 });

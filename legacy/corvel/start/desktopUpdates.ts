@@ -1,8 +1,8 @@
 /** New versions of the older client's desktop shell, which loads and installs them itself where it can. */
-import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { os } from "../../lib/device.ts";
-import { dialog, globalpreloader } from "../../toolkit/index.ts";
-import type { Platform } from "../platform.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { os } from "../../lib/device";
+import { dialog, globalpreloader } from "../../toolkit/index";
+import type { Platform } from "../platform";
 
 interface UpdaterMessage {
   type?: string;

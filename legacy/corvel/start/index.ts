@@ -1,16 +1,16 @@
 /** How the platform object starts: first the nodes, then what belongs to the signed-in user. */
-import { isInOlderShell } from "../../../src/entities/platform/lib/device.ts";
-import { Timers } from "../../../src/shared/lib/timers.ts";
-import { resultFirst } from "../answer.ts";
-import { FocusListener } from "../environment/focus.ts";
-import { initSounds } from "../environment/sounds.ts";
-import { TitleManager } from "../environment/title.ts";
-import { Firebase } from "../notifications/pushTokens.ts";
-import { WSn } from "../notifications/socket.ts";
-import type { Platform } from "../platform.ts";
-import type { Payments } from "../sdk/content/payments.ts";
-import { loadAll } from "./loadAll.ts";
-import { offerNodeUpdates } from "./localNode.ts";
+import { isInOlderShell } from "#entities/platform/lib/device";
+import { Timers } from "#shared/lib/timers";
+import { resultFirst } from "../answer";
+import { FocusListener } from "../environment/focus";
+import { initSounds } from "../environment/sounds";
+import { TitleManager } from "../environment/title";
+import { Firebase } from "../notifications/pushTokens";
+import { WSn } from "../notifications/socket";
+import type { Platform } from "../platform";
+import type { Payments } from "../sdk/content/payments";
+import { loadAll } from "./loadAll";
+import { offerNodeUpdates } from "./localNode";
 
 const PROXY_PATIENCE_MS = 6000;
 const SOUNDS_MS = 35_000;

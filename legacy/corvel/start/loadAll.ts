@@ -1,4 +1,4 @@
-import { withTimeout } from "../../../src/shared/lib/timeout.ts";
+import { withTimeout } from "#shared/lib/timeout";
 
 /** `done` may get a result, and after it what went wrong. */
 type Loader = (done: (result?: any, error?: unknown) => void) => void;

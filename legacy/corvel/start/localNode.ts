@@ -1,7 +1,7 @@
 /** The proxy and node that the desktop shell runs beside the page: when to use them, and their updates. */
-import type { Api } from "../../../src/entities/platform/node/index.ts";
-import { dialog, sitemessage } from "../../toolkit/index.ts";
-import type { Host } from "../host.ts";
+import type { Api } from "#entities/platform/node/index";
+import { dialog, sitemessage } from "../../toolkit/index";
+import type { Host } from "../host";
 
 type Proxy = NonNullable<ReturnType<Api["get"]["direct"]>>;
 interface State {

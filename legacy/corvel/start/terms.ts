@@ -1,6 +1,6 @@
 /** Whoever has the application from a phone's store accepts its terms first. */
-import type { Host } from "../host.ts";
-import { keepText, storedText } from "../stored.ts";
+import type { Host } from "../host";
+import { keepText, storedText } from "../stored";
 
 const KEY = "acceptterms";
 const CLOSING_MS = 300;

@@ -1,8 +1,8 @@
 /** Loads what belongs to the signed-in user, and brings his account to the queue and to the chat. */
-import { Timers } from "../../../src/shared/lib/timers.ts";
-import { ricfbl } from "../../lib/index.ts";
-import type { Platform } from "../platform.ts";
-import { loadAll } from "./loadAll.ts";
+import { Timers } from "#shared/lib/timers";
+import { ricfbl } from "../../lib/index";
+import type { Platform } from "../platform";
+import { loadAll } from "./loadAll";
 
 const POPUPS_MS = 1000;
 const TERMS_MS = 5000;

@@ -1,5 +1,5 @@
 /** Where the user's videos go. The client of those servers is the page's. */
-import type { Host } from "../host.ts";
+import type { Host } from "../host";
 
 export interface VideoServers {
   init?(): unknown;

@@ -1,11 +1,11 @@
 /** Finishes articles that a component of the site has drawn. */
-import { edjsHTMLCnt } from "../../article/index.ts";
-import type { Article } from "../../article/types.ts";
-import type { hShare } from "../../display/index.ts";
-import { sleep } from "../../../src/shared/lib/timeout.ts";
-import { decodeEntities } from "../../lib/format.ts";
-import { bgImagesCl, carousel, pictureOf } from "../../toolkit/index.ts";
-import { elementsOf, type Elements } from "../../toolkit/selection.ts";
+import { edjsHTMLCnt } from "../../article/index";
+import type { Article } from "../../article/types";
+import type { hShare } from "../../display/index";
+import { sleep } from "#shared/lib/timeout";
+import { decodeEntities } from "../../lib/format";
+import { bgImagesCl, carousel, pictureOf } from "../../toolkit/index";
+import { elementsOf, type Elements } from "../../toolkit/selection";
 
 const page = globalThis as {
   HVWIDGETS?: new () => { makefromurl(element: Element, link: string, resized: true): unknown };

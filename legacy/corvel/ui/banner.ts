@@ -1,7 +1,7 @@
 /** Invites readers to follow an author: a few times a day. */
-import type { PageRequest } from "../host.ts";
-import type { Platform } from "../platform.ts";
-import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
+import type { PageRequest } from "../host";
+import type { Platform } from "../platform";
+import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
 
 const DAY = 86_400;
 /** In a day. With the first ones no author is named. */

@@ -1,6 +1,6 @@
-import { globalpreloader } from "../../toolkit/index.ts";
-import type { Opened } from "../host.ts";
-import type { Platform } from "../platform.ts";
+import { globalpreloader } from "../../toolkit/index";
+import type { Opened } from "../host";
+import type { Platform } from "../platform";
 
 type Captchas = Platform["sdk"]["captcha"];
 type Riddle = Parameters<NonNullable<Parameters<Captchas["get"]>[0]>>[0];

@@ -1,9 +1,9 @@
 /** Screens of the application that scripts ask for without knowing how they are built. */
-import { escapeHtml } from "../../article/clean.ts";
-import { menuDialog } from "../../toolkit/index.ts";
-import type { Opened, PageRequest } from "../host.ts";
-import type { Platform } from "../platform.ts";
-import { storedText } from "../stored.ts";
+import { escapeHtml } from "../../article/clean";
+import { menuDialog } from "../../toolkit/index";
+import type { Opened, PageRequest } from "../host";
+import type { Platform } from "../platform";
+import { storedText } from "../stored";
 
 type OnComponent = (component: Opened) => void;
 

@@ -1,15 +1,15 @@
 /** What scripts ask the application to show. The action queue asks for `captcha`, `edituserinfo` and `support`. */
-import { badges } from "../bridge/badges.ts";
-import type { Platform } from "../platform.ts";
-import { articles } from "./articles.ts";
-import { commentBanner } from "./banner.ts";
-import { solveCaptcha } from "./captcha.ts";
-import { dialogs } from "./dialogs.ts";
-import { ownKey } from "./ownKey.ts";
-import { recommender } from "./recommendations.ts";
-import { postSaver } from "./savedPosts.ts";
-import { sharing } from "./sharing.ts";
-import { wallet } from "./wallet.ts";
+import { badges } from "../bridge/badges";
+import type { Platform } from "../platform";
+import { articles } from "./articles";
+import { commentBanner } from "./banner";
+import { solveCaptcha } from "./captcha";
+import { dialogs } from "./dialogs";
+import { ownKey } from "./ownKey";
+import { recommender } from "./recommendations";
+import { postSaver } from "./savedPosts";
+import { sharing } from "./sharing";
+import { wallet } from "./wallet";
 
 type CaptchaRequest = Parameters<typeof solveCaptcha> extends [unknown, ...infer Rest] ? Rest : never;
 

@@ -1,7 +1,7 @@
 /** Shows the user's private key, to be kept in a safe place. */
-import { isMobile } from "../../lib/device.ts";
-import { dialog } from "../../toolkit/index.ts";
-import type { Platform } from "../platform.ts";
+import { isMobile } from "../../lib/device";
+import { dialog } from "../../toolkit/index";
+import type { Platform } from "../platform";
 
 interface KeySettings {
   text?: string;

@@ -1,9 +1,9 @@
 /** Further videos under a video. */
-import type { hShare } from "../../display/index.ts";
-import { isMobile } from "../../lib/device.ts";
-import { forCaller, type Elements } from "../../toolkit/selection.ts";
-import type { PageRequest } from "../host.ts";
-import type { Platform } from "../platform.ts";
+import type { hShare } from "../../display/index";
+import { isMobile } from "../../lib/device";
+import { forCaller, type Elements } from "../../toolkit/selection";
+import type { PageRequest } from "../host";
+import type { Platform } from "../platform";
 
 interface Options {
   basecount?: number;

@@ -1,10 +1,10 @@
 /** Saves posts with their videos, to be seen without a network. */
-import { escapeHtml } from "../../article/clean.ts";
-import type { hShare } from "../../display/index.ts";
-import { topPreloader2 } from "../../lib/index.ts";
-import { dialog, menuDialog, sitemessage } from "../../toolkit/index.ts";
-import type { Platform } from "../platform.ts";
-import type { SaveOptions } from "../sdk/content/localshares/types.ts";
+import { escapeHtml } from "../../article/clean";
+import type { hShare } from "../../display/index";
+import { topPreloader2 } from "../../lib/index";
+import { dialog, menuDialog, sitemessage } from "../../toolkit/index";
+import type { Platform } from "../platform";
+import type { SaveOptions } from "../sdk/content/localshares/types";
 
 type Done = (txid?: string, isDeleted?: true) => void;
 

@@ -1,7 +1,7 @@
 /** Posts and links that are shared, and what links from outside ask for. */
-import { parameters, superXSS } from "../../lib/index.ts";
-import { globalpreloader, sitemessage } from "../../toolkit/index.ts";
-import type { Platform } from "../platform.ts";
+import { parameters, superXSS } from "../../lib/index";
+import { globalpreloader, sitemessage } from "../../toolkit/index";
+import type { Platform } from "../platform";
 
 interface SharedText {
   title?: string;

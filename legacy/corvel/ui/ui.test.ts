@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { accountFromKey } from "../../../devnet/accounts.ts";
-import { txidnodestorage } from "../../../src/entities/platform/node/index.ts";
-import { UserInfo } from "../../../src/entities/platform/records/index.ts";
-import type { hShare } from "../../display/index.ts";
-import { dialog, globalpreloader, menuDialog, sitemessage } from "../../toolkit/index.ts";
-import { alice, boris, openHost } from "../testHost.ts";
+import { accountFromKey } from "../../../devnet/accounts";
+import { txidnodestorage } from "#entities/platform/node/index";
+import { UserInfo } from "#entities/platform/records/index";
+import type { hShare } from "../../display/index";
+import { dialog, globalpreloader, menuDialog, sitemessage } from "../../toolkit/index";
+import { alice, boris, openHost } from "../testHost";
 
-vi.mock("../../toolkit/index.ts", async (original) => ({
+vi.mock("../../toolkit/index", async (original) => ({
   ...(await original<object>()),
   dialog: vi.fn(),
   menuDialog: vi.fn(),

@@ -1,10 +1,10 @@
 /** Screens by which the user pays. Their promises settle once, and stay open when he closes the screen. */
-import { txidnodestorage } from "../../../src/entities/platform/node/index.ts";
-import { linkScheme } from "../../lib/links.ts";
-import { globalpreloader, sitemessage } from "../../toolkit/index.ts";
-import { forCaller, type Elements } from "../../toolkit/selection.ts";
-import type { Opened, PageRequest } from "../host.ts";
-import type { Platform } from "../platform.ts";
+import { txidnodestorage } from "#entities/platform/node/index";
+import { linkScheme } from "../../lib/links";
+import { globalpreloader, sitemessage } from "../../toolkit/index";
+import { forCaller, type Elements } from "../../toolkit/selection";
+import type { Opened, PageRequest } from "../host";
+import type { Platform } from "../platform";
 
 interface Receipt {
   /** A chat that is told of the payment. */

@@ -1,4 +1,4 @@
-import { dateToStrSmall, strToDateArr } from "../../lib/dates.ts";
+import { dateToStrSmall, strToDateArr } from "../../lib/dates";
 
 /** Days as they are stored, "20240131", and as the browser's date fields write them. */
 export const storedDay = (shown: string): string => shown.replaceAll("-", "");

@@ -1,10 +1,10 @@
 /** How a field is drawn. The block that `live/` looks for carries `pid`. */
-import { boolnum } from "../../lib/index.ts";
-import { icon } from "../dialog.ts";
-import { Markup, markup } from "../markup.ts";
-import { shownDay } from "./days.ts";
-import type { Parameter } from "./model.ts";
-import { treeInput } from "./treeInput.ts";
+import { boolnum } from "../../lib/index";
+import { icon } from "../dialog";
+import { Markup, markup } from "../markup";
+import { shownDay } from "./days";
+import type { Parameter } from "./model";
+import { treeInput } from "./treeInput";
 
 const RADII = { 1000: 1, 5000: 5, 10000: 10, 20000: 20, 50000: 50, 100000: 100, 500000: 500 };
 /** More choices are behind a button. */

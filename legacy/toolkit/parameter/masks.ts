@@ -1,5 +1,5 @@
 /** Which characters a field takes, and which texts are whole. */
-import { plainAmount } from "../amounts.ts";
+import { plainAmount } from "../amounts";
 
 export interface Format {
   /** Decimals. */

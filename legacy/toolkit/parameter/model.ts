@@ -1,15 +1,15 @@
 /** A field of a form: what it holds, accepts and shows. `inputs.ts` draws it, `live/` follows what somebody does with it. */
-import { makeid } from "../../../src/entities/platform/lib/random.ts";
-import { Img } from "../../../src/entities/platform/records/index.ts";
-import type { Host } from "../../corvel/host.ts";
-import { dround } from "../../lib/index.ts";
-import type { Elements } from "../selection.ts";
-import type { UploadOptions } from "../upload.ts";
-import { checkbox, input, operatorInput } from "./inputs.ts";
-import { maskOf, type Format } from "./masks.ts";
-import { ChoiceTree, type TreeNode } from "./tree.ts";
-import { treeLevel, type Filters } from "./treeInput.ts";
-import { typeOf } from "./types.ts";
+import { makeid } from "#entities/platform/lib/random";
+import { Img } from "#entities/platform/records/index";
+import type { Host } from "../../corvel/host";
+import { dround } from "../../lib/index";
+import type { Elements } from "../selection";
+import type { UploadOptions } from "../upload";
+import { checkbox, input, operatorInput } from "./inputs";
+import { maskOf, type Format } from "./masks";
+import { ChoiceTree, type TreeNode } from "./tree";
+import { treeLevel, type Filters } from "./treeInput";
+import { typeOf } from "./types";
 
 type OnChange = (value: any, parameter: Parameter) => void;
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { Parameter, pstranslit, type ParameterOptions } from "../index.ts";
+import { Parameter, pstranslit, type ParameterOptions } from "../index";
 
 test.each<[string, ParameterOptions, unknown[], unknown]>([
   ["an empty number is 0", { type: "NUMBER", value: 5 }, [""], 0],

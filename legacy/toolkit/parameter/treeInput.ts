@@ -1,7 +1,7 @@
-import { icon } from "../dialog.ts";
-import { Markup, markup } from "../markup.ts";
-import type { Parameter } from "./model.ts";
-import type { TreeNode } from "./tree.ts";
+import { icon } from "../dialog";
+import { Markup, markup } from "../markup";
+import type { Parameter } from "./model";
+import type { TreeNode } from "./tree";
 
 /** A group that these refuse is left out with all that is in it. */
 export interface Filters {

@@ -12,7 +12,7 @@ import { translate, type TextKey } from "#shared/i18n/index";
 import { AppPages } from "#shared/config/pages";
 import { useSidebarTabs } from "#shared/lib/sidebarTabs";
 import { useToast } from "#shared/lib/toast";
-import { requestCount, storedRequests } from "../storedRequests";
+import { requestCount, storedRequests } from "#app/storedRequests";
 
 export function useRequests() {
   const auth = useAuthStore();

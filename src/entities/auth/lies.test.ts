@@ -1,7 +1,7 @@
 /** What one lying proxy of two can make of the own profile, on a device that has known it and on a new one. */
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
-import { accountFromKey } from "../../../devnet/accounts.ts";
+import { accountFromKey } from "../../../devnet/accounts";
 import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";

@@ -1,7 +1,7 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node first. */
 import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
-import { askAll, askAny } from "./node/quorum";
+import { askAll, askAny } from "#entities/platform/node/quorum";
 
 const PINNED_MS = 5000;
 const NO_COINS = Symbol("no coins");

@@ -1,5 +1,5 @@
-import { heightIn, type NodeInfo } from "./node/behind";
-import { BlockHeight } from "./node/blockHeight";
+import { heightIn, type NodeInfo } from "#entities/platform/node/behind";
+import { BlockHeight } from "#entities/platform/node/blockHeight";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 /** After a fetch that found nothing, nodes are left alone for so long. */

@@ -2,9 +2,9 @@ import { once } from "node:events";
 import { createServer, type AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import WebSocket from "ws";
-import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
-import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
-import { Api } from "./node/index.ts";
+import { accountFromKey, signRequest } from "../../../devnet/accounts";
+import { startPlatform, type Platform } from "../../../devnet/platform/index";
+import { Api } from "#entities/platform/node/index";
 import { storeTorMode } from "#shared/native/torChoice";
 import { BlockchainSocketClient } from "./chainNotifications";
 

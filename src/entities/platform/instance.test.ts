@@ -2,7 +2,7 @@ import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { expect, test } from "vitest";
-import { bitcoin } from "./chain/index.ts";
+import { bitcoin } from "#entities/platform/chain/index";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { onAccountChange } from "./accountChange";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";

@@ -2,11 +2,11 @@
  * The one typed door to what the older client's scripts publish on the window. They are loaded by the boot sequence,
  * so everything here is absent until then.
  */
-import type { bitcoin as ChainLibrary, KeyPair } from "./chain/index.ts";
-import type { Action, Actions, TransferCard } from "./queue/index.ts";
-import type { Api } from "./node/index.ts";
-import type { Comment, Transaction, UpvoteShare, UserInfo } from "./records/index.ts";
-import type { hSDK, RawProfile } from "./sdk/index.ts";
+import type { bitcoin as ChainLibrary, KeyPair } from "#entities/platform/chain/index";
+import type { Action, Actions, TransferCard } from "#entities/platform/queue/index";
+import type { Api } from "#entities/platform/node/index";
+import type { Comment, Transaction, UpvoteShare, UserInfo } from "#entities/platform/records/index";
+import type { hSDK, RawProfile } from "#entities/platform/sdk/index";
 
 export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UpvoteShare, UserInfo };
 

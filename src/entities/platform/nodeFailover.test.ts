@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
+import { startPlatform, type Platform } from "../../../devnet/platform/index";
 import { callNodeWithFailover, configureNodes } from "./nodeFailover";
 
 let platform: Platform;

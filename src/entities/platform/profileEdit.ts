@@ -1,7 +1,7 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { extractErrorCode } from "./errorCode";
 import type { Actions, Action, UserInfo } from "./legacy";
-import { DAY, inFuture } from "./queue/times";
+import { DAY, inFuture } from "#entities/platform/queue/times";
 import { BUSY_CODES } from "./refusal";
 
 const COINS_TIMEOUT_MS = 15_000;

@@ -1,5 +1,5 @@
 import { legacy, type RawProfile, type UserInfo } from "./legacy";
-import type { Verified } from "./node/quorum";
+import type { Verified } from "#entities/platform/node/quorum";
 
 export interface ProfileTexts {
   name?: string;

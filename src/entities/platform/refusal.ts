@@ -1,6 +1,6 @@
 import type { TextKey } from "#shared/i18n/index";
 import { extractErrorCode } from "./errorCode";
-import { PROXIES_DISAGREE } from "./node/quorum";
+import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 
 /** The client's own time-out, and nodes that are busy. */
 export const BUSY_CODES = [2000, 408, 429, -28, -1];

@@ -1,5 +1,5 @@
 /** Tells the older client's scripts what other tabs change in local storage. Silent until `init` is called. */
-import { makeid } from "./lib/random.ts";
+import { makeid } from "#entities/platform/lib/random";
 
 type Kind = "create" | "change" | "delete";
 type Handler = (event: StorageEvent) => void;

@@ -1,12 +1,12 @@
 /** For tests: the local network's platform with the older client's real scripts, and two people who have profiles and coins. */
 import { vi } from "vitest";
-import { accountFromKey, type DevnetAccount } from "../../../devnet/accounts.ts";
-import { startPlatform } from "../../../devnet/platform/index.ts";
-import { bitcoin } from "./chain/index.ts";
-import { Actions } from "./queue/index.ts";
-import { Api } from "./node/index.ts";
-import { Comment, UpvoteShare, UserInfo } from "./records/index.ts";
-import { hSDK } from "./sdk/index.ts";
+import { accountFromKey, type DevnetAccount } from "../../../devnet/accounts";
+import { startPlatform } from "../../../devnet/platform/index";
+import { bitcoin } from "#entities/platform/chain/index";
+import { Actions } from "#entities/platform/queue/index";
+import { Api } from "#entities/platform/node/index";
+import { Comment, UpvoteShare, UserInfo } from "#entities/platform/records/index";
+import { hSDK } from "#entities/platform/sdk/index";
 import { loadPlatform } from "./appInitializer";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 

@@ -1,9 +1,9 @@
 /** The chain has grown. */
-import { rifticker } from "../../../lib/index.ts";
-import type { BlockSummary } from "../../sdk/social/newmaterials.ts";
-import type { Notice } from "../../sdk/social/notifications.ts";
-import { keepText } from "../../stored.ts";
-import { loading, type Kind, type KindHelp } from "./kind.ts";
+import { rifticker } from "../../../lib/index";
+import type { BlockSummary } from "../../sdk/social/newmaterials";
+import type { Notice } from "../../sdk/social/notifications";
+import { keepText } from "../../stored";
+import { loading, type Kind, type KindHelp } from "./kind";
 
 const KEY = "lastblock";
 

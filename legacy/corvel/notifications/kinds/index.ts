@@ -1,11 +1,11 @@
-import type { Platform } from "../../platform.ts";
-import type { Templates } from "../templates.ts";
-import { blockKinds } from "./blocks.ts";
-import { KindHelp, type Kind } from "./kind.ts";
-import { socialKinds } from "./social.ts";
-import { transactionKind } from "./transactions.ts";
+import type { Platform } from "../../platform";
+import type { Templates } from "../templates";
+import { blockKinds } from "./blocks";
+import { KindHelp, type Kind } from "./kind";
+import { socialKinds } from "./social";
+import { transactionKind } from "./transactions";
 
-export type { Kind } from "./kind.ts";
+export type { Kind } from "./kind";
 
 /** Other modules add listeners to each, and may keep it from showing toasts. */
 export type OpenKind = Kind & Required<Pick<Kind, "clbks" | "refs">>;

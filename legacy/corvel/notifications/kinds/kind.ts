@@ -1,9 +1,9 @@
 /** What a kind of notices does, and what several of them share. */
-import type { Author, Templates } from "../templates.ts";
-import type { Toast } from "../toasts.ts";
-import type { Platform } from "../../platform.ts";
-import type { Notice } from "../../sdk/social/notifications.ts";
-import { elementsOf } from "../../../toolkit/selection.ts";
+import type { Author, Templates } from "../templates";
+import type { Toast } from "../toasts";
+import type { Platform } from "../../platform";
+import type { Notice } from "../../sdk/social/notifications";
+import { elementsOf } from "../../../toolkit/selection";
 
 type Wiring = (notice: Notice, toast: Toast, close: () => void) => void;
 

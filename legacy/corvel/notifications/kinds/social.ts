@@ -1,13 +1,13 @@
 /** What others have done: ratings, reposts, posts, comments, messages, and who follows. */
-import { settings } from "../../../../src/shared/config/settings.ts";
-import type { hShare } from "../../../display/index.ts";
-import { clearStringXss } from "../../../lib/index.ts";
-import { markup, Markup } from "../../../toolkit/markup.ts";
-import { elementsOf } from "../../../toolkit/selection.ts";
-import type { Notice } from "../../sdk/social/notifications.ts";
-import { isPaid } from "../templates.ts";
-import type { Toast } from "../toasts.ts";
-import { audio, loading, onClick, tried, type Kind, type KindHelp } from "./kind.ts";
+import { settings } from "#shared/config/settings";
+import type { hShare } from "../../../display/index";
+import { clearStringXss } from "../../../lib/index";
+import { markup, Markup } from "../../../toolkit/markup";
+import { elementsOf } from "../../../toolkit/selection";
+import type { Notice } from "../../sdk/social/notifications";
+import { isPaid } from "../templates";
+import type { Toast } from "../toasts";
+import { audio, loading, onClick, tried, type Kind, type KindHelp } from "./kind";
 
 /** From this one on a rating of a post is a good one. */
 const GOOD = 3;

@@ -1,8 +1,8 @@
 /** Coins have arrived. */
-import { clearStringXss } from "../../../lib/index.ts";
-import type { NodeTransaction } from "../../sdk/node/transactions.ts";
-import type { Notice } from "../../sdk/social/notifications.ts";
-import { audio, loading, onClick, type Kind, type KindHelp } from "./kind.ts";
+import { clearStringXss } from "../../../lib/index";
+import type { NodeTransaction } from "../../sdk/node/transactions";
+import type { Notice } from "../../sdk/social/notifications";
+import { audio, loading, onClick, type Kind, type KindHelp } from "./kind";
 
 /** In coins: smaller payments are not told of. */
 const WORTH_TELLING = 0.05;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import type { Platform } from "../../platform.ts";
-import { Articles } from "./articles.ts";
+import type { Platform } from "../../platform";
+import { Articles } from "./articles";
 
 const upload = vi.fn(async (_picture: { base64: string }) => "https://images.example/i/1");
 const app = { localization: { key: "en" }, user: { address: { value: null } }, imageUploader: { upload } };

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { drawPicture } from "../../../../devnet/platform/picture.ts";
-import { sitemessage } from "../../../toolkit/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
-import { Articles } from "./articles.ts";
+import { drawPicture } from "../../../../devnet/platform/picture";
+import { sitemessage } from "../../../toolkit/index";
+import { alice, boris, openHost } from "../../testHost";
+import { Articles } from "./articles";
 
-vi.mock("../../../toolkit/index.ts", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
+vi.mock("../../../toolkit/index", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
 
 let host: Awaited<ReturnType<typeof openHost>>;
 const articles = () => host.app.platform.sdk.articles;

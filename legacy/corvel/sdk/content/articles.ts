@@ -1,15 +1,15 @@
 /** The signed-in user's drafts of articles, and the way from a draft to a post and back. */
-import { Share } from "../../../../src/entities/platform/records/index.ts";
-import { edjsHTMLCnt } from "../../../article/index.ts";
-import type { Article } from "../../../article/types.ts";
-import { makeid } from "../../../lib/index.ts";
-import { sitemessage } from "../../../toolkit/index.ts";
-import type { Platform } from "../../platform.ts";
-import { joinDocuments } from "../../joining.ts";
-import { readStored, writeStored } from "../../stored.ts";
-import { getImages, getVideos, lightVideo } from "./articles/html.ts";
-import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types.ts";
-import { uploads } from "./articles/uploads.ts";
+import { Share } from "#entities/platform/records/index";
+import { edjsHTMLCnt } from "../../../article/index";
+import type { Article } from "../../../article/types";
+import { makeid } from "../../../lib/index";
+import { sitemessage } from "../../../toolkit/index";
+import type { Platform } from "../../platform";
+import { joinDocuments } from "../../joining";
+import { readStored, writeStored } from "../../stored";
+import { getImages, getVideos, lightVideo } from "./articles/html";
+import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types";
+import { uploads } from "./articles/uploads";
 
 const NOT_KEPT = "Your draft can't be stored on this device. Publish it, or make its pictures smaller";
 const NOT_KEPT_RU = "Черновик не помещается на этом устройстве. Опубликуйте его или уменьшите картинки";

@@ -1,6 +1,6 @@
 /** What the service worker tells of the requests that it has served. */
-import type { Broadcaster } from "../../../../src/features/transport/worker/broadcaster.ts";
-import type { NetworkStatsMessage } from "../../../../src/features/transport/worker/messages.ts";
+import type { Broadcaster } from "#features/transport/worker/broadcaster";
+import type { NetworkStatsMessage } from "#features/transport/worker/messages";
 
 const MESSAGE = "network-stats";
 const MOST = 600;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Collection } from "../../../../src/entities/platform/records/index.ts";
-import type { Platform } from "../../platform.ts";
-import { Collections } from "./collections.ts";
+import { Collection } from "#entities/platform/records/index";
+import type { Platform } from "../../platform";
+import { Collections } from "./collections";
 
 const load = vi.fn();
 let collections: Collections;

@@ -1,9 +1,9 @@
 /** Collections of posts: loading them, and marking on the page what belongs to the one that is being edited. */
-import type { Collection } from "../../../../src/entities/platform/records/index.ts";
-import type { hCollection } from "../../../display/index.ts";
-import { elementsOf, type Elements } from "../../../toolkit/selection.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
+import type { Collection } from "#entities/platform/records/index";
+import type { hCollection } from "../../../display/index";
+import { elementsOf, type Elements } from "../../../toolkit/selection";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
 
 interface Profile {
   contents: hCollection[];

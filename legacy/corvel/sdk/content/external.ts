@@ -1,5 +1,5 @@
-import type { Platform } from "../../platform.ts";
-import { expandLink, readLink, type ExternalLink } from "./payments/readLink.ts";
+import type { Platform } from "../../platform";
+import { expandLink, readLink, type ExternalLink } from "./payments/readLink";
 
 /** What links from other sites ask for. */
 export class ExternalLinks {

@@ -1,5 +1,5 @@
-import { loadScript } from "../../../../src/shared/lib/loadScript.ts";
-import type { Platform } from "../../platform.ts";
+import { loadScript } from "#shared/lib/loadScript";
+import type { Platform } from "../../platform";
 
 type Texts = Record<string, unknown>;
 

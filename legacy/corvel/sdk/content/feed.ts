@@ -1,5 +1,5 @@
-import type { hShare } from "../../../display/index.ts";
-import type { Platform } from "../../platform.ts";
+import type { hShare } from "../../../display/index";
+import type { Platform } from "../../platform";
 
 /** A feed with what is known of its videos. */
 export class Feed {

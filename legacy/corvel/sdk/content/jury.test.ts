@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, openHost } from "../../testHost.ts";
+import { alice, openHost } from "../../testHost";
 
-vi.mock("../../../toolkit/index.ts", async (original) => ({
+vi.mock("../../../toolkit/index", async (original) => ({
   ...(await original<object>()),
   sitemessage: vi.fn(),
   successCheck: vi.fn(),

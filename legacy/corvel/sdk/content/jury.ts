@@ -1,7 +1,7 @@
 /** Who judges reported posts, and what about. */
-import { ModVote } from "../../../../src/entities/platform/records/index.ts";
-import { sitemessage, successCheck } from "../../../toolkit/index.ts";
-import type { Platform } from "../../platform.ts";
+import { ModVote } from "#entities/platform/records/index";
+import { sitemessage, successCheck } from "../../../toolkit/index";
+import type { Platform } from "../../platform";
 
 const MOST_CASES = 1000;
 

@@ -1,7 +1,7 @@
 /** By which of the nodes' methods the user wants the main feed. */
-import type { Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedText } from "../../stored.ts";
+import type { Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, storedText } from "../../stored";
 
 const KEY = "lentaMethod";
 

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { hShare } from "../../../display/index.ts";
-import { hSDK } from "../../../sdk/index.ts";
-import type { Host } from "../../host.ts";
-import type { Platform } from "../../platform.ts";
-import { LocalShares } from "./localshares.ts";
-import type { SaveOptions } from "./localshares/types.ts";
+import { hShare } from "../../../display/index";
+import { hSDK } from "../../../sdk/index";
+import type { Host } from "../../host";
+import type { Platform } from "../../platform";
+import { LocalShares } from "./localshares";
+import type { SaveOptions } from "./localshares/types";
 
 /** The browser's own files take the place of the phone's. */
 const page = window as any;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Shell } from "../../../desktop/testShell.ts";
-import type { hShare } from "../../../display/index.ts";
-import { boris, openHost } from "../../testHost.ts";
+import { Shell } from "../../../desktop/testShell";
+import type { hShare } from "../../../display/index";
+import { boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let ids: string[];
@@ -38,7 +38,7 @@ test("a browser keeps posts without their videos, and a full storage is told of"
     throw new Error("full");
   });
   await expect(localshares.saveShare(post(2))).rejects.toBe("savedPostsFull");
-  const { LocalShares } = await import("./localshares.ts");
+  const { LocalShares } = await import("./localshares");
   const tab = new LocalShares(host.app.platform); // opened before the others were saved
   await expect(tab.saveShare(post(1))).rejects.toBe("savedPostsFull");
 
@@ -55,7 +55,7 @@ test("the desktop shell loads videos for as long as it takes, and goes on with o
   const shell = new Shell();
   vi.stubGlobal("desktopIpc", shell);
   vi.resetModules();
-  const { LocalShares } = await import("./localshares.ts");
+  const { LocalShares } = await import("./localshares");
   const { platform } = host.app;
   const shares = new LocalShares(platform);
   const original = { uuid: "v1" };

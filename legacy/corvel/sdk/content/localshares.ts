@@ -1,12 +1,12 @@
 /** Posts that are saved on this device, to be read and seen without a network. */
-import type { hShare } from "../../../display/index.ts";
-import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
-import type { Platform } from "../../platform.ts";
-import { desktopPlace } from "./localshares/desktop.ts";
-import { phonePlace } from "./localshares/phone.ts";
-import type { SavedShare, SavedVideo, SaveOptions, StoredShare } from "./localshares/types.ts";
-import { webPlace } from "./localshares/web.ts";
-import { serverRecords } from "./videos/services.ts";
+import type { hShare } from "../../../display/index";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import type { Platform } from "../../platform";
+import { desktopPlace } from "./localshares/desktop";
+import { phonePlace } from "./localshares/phone";
+import type { SavedShare, SavedVideo, SaveOptions, StoredShare } from "./localshares/types";
+import { webPlace } from "./localshares/web";
+import { serverRecords } from "./videos/services";
 
 const newTable = <T>() => Object.create(null) as Record<string, T>;
 

@@ -1,6 +1,6 @@
 /** Small applications that run inside of the older client. */
-import { pretry } from "../../../lib/index.ts";
-import type { Platform } from "../../platform.ts";
+import { pretry } from "../../../lib/index";
+import type { Platform } from "../../platform";
 
 interface Question {
   id?: string;

@@ -1,8 +1,8 @@
 /** What the user has paid, or began to pay, by links from other sites. */
-import { makeid } from "../../../../src/entities/platform/lib/random.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedKeys, storedText } from "../../stored.ts";
-import { readLink, type ExternalLink } from "./payments/readLink.ts";
+import { makeid } from "#entities/platform/lib/random";
+import type { Platform } from "../../platform";
+import { keepText, storedKeys, storedText } from "../../stored";
+import { readLink, type ExternalLink } from "./payments/readLink";
 
 interface PaymentRecord {
   updated?: Date;

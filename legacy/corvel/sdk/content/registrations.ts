@@ -1,8 +1,8 @@
 /** How far new accounts have come on their way to the chain, which takes longer than a page may live. */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import type { Platform } from "../../platform.ts";
-import { keepText, readStored, writeStored } from "../../stored.ts";
+import type { Platform } from "../../platform";
+import { keepText, readStored, writeStored } from "../../stored";
 
 /** Its number, or true for a step without one. */
 type Stage = number | true;

@@ -1,8 +1,8 @@
 /** Knows how far the user has read each feed, and whether something new stands in it. */
-import { syncStorage } from "../../../../src/entities/platform/syncStorage.ts";
-import type { Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { readStored, writeStored } from "../../stored.ts";
+import { syncStorage } from "#entities/platform/syncStorage";
+import type { Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { readStored, writeStored } from "../../stored";
 
 /** Marks are only compared, so they may be anything that has an order. */
 type Mark = string | number;

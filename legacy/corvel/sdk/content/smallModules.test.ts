@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Broadcaster } from "../../../../src/features/transport/worker/broadcaster.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
+import { Broadcaster } from "#features/transport/worker/broadcaster";
+import { alice, answerOf, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

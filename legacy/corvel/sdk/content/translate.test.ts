@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { loadScript } from "../../../../src/shared/lib/loadScript.ts";
-import { boris, openHost } from "../../testHost.ts";
+import { loadScript } from "#shared/lib/loadScript";
+import { boris, openHost } from "../../testHost";
 
-vi.mock("../../../../src/shared/lib/loadScript.ts", () => ({ loadScript: vi.fn(async () => {}) }));
+vi.mock("#shared/lib/loadScript", () => ({ loadScript: vi.fn(async () => {}) }));
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let txid: string;

@@ -1,6 +1,6 @@
 /** Posts and comments in other languages, as the platform's translation proxy gives them. */
-import type { hComment, hShare } from "../../../display/index.ts";
-import type { Platform } from "../../platform.ts";
+import type { hComment, hShare } from "../../../display/index";
+import type { Platform } from "../../platform";
 
 /** By id, then by language. */
 type Translations<T> = Record<string, Record<string, T>>;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { hShare } from "../../../display/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import type { hShare } from "../../../display/index";
+import { alice, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 const videos = () => host.app.platform.sdk.videos;

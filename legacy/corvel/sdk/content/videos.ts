@@ -1,12 +1,12 @@
 /** The videos that posts link to: what is known of them, how far they were watched, and which are not posted yet. */
-import type { hShare } from "../../../display/index.ts";
-import { parseVideo } from "../../../lib/index.ts";
-import { elementsOf, type Elements } from "../../../toolkit/selection.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedText } from "../../stored.ts";
-import { PREFIX, WatchHistory } from "./videos/history.ts";
-import { fromServer, serverRecords, videoServices } from "./videos/services.ts";
-import type { ServerRecord, Service, VideoEntry } from "./videos/services.ts";
+import type { hShare } from "../../../display/index";
+import { parseVideo } from "../../../lib/index";
+import { elementsOf, type Elements } from "../../../toolkit/selection";
+import type { Platform } from "../../platform";
+import { keepText, storedText } from "../../stored";
+import { PREFIX, WatchHistory } from "./videos/history";
+import { fromServer, serverRecords, videoServices } from "./videos/services";
+import type { ServerRecord, Service, VideoEntry } from "./videos/services";
 
 /** A page of the older client, once it is there. */
 interface Page {

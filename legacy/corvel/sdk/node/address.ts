@@ -1,7 +1,7 @@
 /** The account's main address, and the keys and addresses of its wallet, which are numbered. */
-import { bitcoin, type KeyPair } from "../../../../src/entities/platform/chain/index.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
+import { bitcoin, type KeyPair } from "#entities/platform/chain/index";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
 
 type AddressKind = "p2pkh" | "p2wpkh" | "p2sh";
 

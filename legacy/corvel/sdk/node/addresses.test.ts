@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Transaction } from "../../../../src/entities/platform/records/index.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
+import { Transaction } from "#entities/platform/records/index";
+import { alice, answerOf, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

@@ -2,11 +2,11 @@
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { rand } from "../../../../src/entities/platform/lib/random.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { storedText } from "../../stored.ts";
-import type { Address } from "./address.ts";
+import { rand } from "#entities/platform/lib/random";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { storedText } from "../../stored";
+import type { Address } from "./address";
 
 type Payment = ReturnType<Address["wallet"]>;
 

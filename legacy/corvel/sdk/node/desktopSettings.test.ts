@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { Shell } from "../../../desktop/testShell.ts";
-import type { Platform } from "../../platform.ts";
+import { Shell } from "../../../desktop/testShell";
+import type { Platform } from "../../platform";
 
 afterEach(() => vi.unstubAllGlobals());
 
 test("the shell's proxy is asked by id and tells of changes once; its form shows also what is off", async () => {
   const shell = new Shell();
   vi.stubGlobal("desktopIpc", shell);
-  const { DesktopSettings } = await import("./desktopSettings.ts");
+  const { DesktopSettings } = await import("./desktopSettings");
   const module = new DesktopSettings({ app: { localization: { e: (key: string) => key } } } as unknown as Platform);
   module.init();
   shell.replies = { start: { data: 1 }, stop: { error: "no" } };

@@ -1,11 +1,11 @@
 /** The proxy and the node that the older client's desktop shell runs beside the page, and the forms for their settings. */
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
-import { desktopIpc, IpcRequests } from "../../../../src/entities/platform/node/desktop/ipc.ts";
-import { deep } from "../../../lib/index.ts";
-import { Parameter, type ParameterOptions } from "../../../toolkit/index.ts";
-import { errorFirst, type ErrorFirst } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { desktopIpc, IpcRequests } from "#entities/platform/node/desktop/ipc";
+import { deep } from "../../../lib/index";
+import { Parameter, type ParameterOptions } from "../../../toolkit/index";
+import { errorFirst, type ErrorFirst } from "../../answer";
+import type { Platform } from "../../platform";
 
 type Field = ParameterOptions & { label: string; dbId: string };
 /** Of a form: the key of its label, and the fields in it. */

@@ -2,10 +2,10 @@
  * Deals with an outside exchange: it hands out an address to which somebody pays in another currency, and pays in the
  * platform's coins for it. The deals are kept, since only they tell where coins were sent to.
  */
-import { serverUrl, settings } from "../../../../src/shared/config/settings.ts";
-import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { readStored, writeStored } from "../../stored.ts";
+import { serverUrl, settings } from "#shared/config/settings";
+import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer";
+import type { Platform } from "../../platform";
+import { readStored, writeStored } from "../../stored";
 
 interface Deal {
   address: string;

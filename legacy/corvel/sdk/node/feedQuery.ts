@@ -1,5 +1,5 @@
 /** What is asked of a feed, and how a node is told. */
-import type { Platform } from "../../platform.ts";
+import type { Platform } from "../../platform";
 
 export interface FeedQuery {
   height?: number | string;

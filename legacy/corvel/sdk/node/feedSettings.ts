@@ -1,7 +1,7 @@
-import { Parameter } from "../../../toolkit/index.ts";
-import type { Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, readStored } from "../../stored.ts";
+import { Parameter } from "../../../toolkit/index";
+import type { Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, readStored } from "../../stored";
 
 const KEY = "sharessettings";
 /** In blocks: a day, three days, a week, a month, half a year. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { hShare } from "../../../display/index.ts";
-import { Share } from "../../../../src/entities/platform/records/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
-import type { FeedQuery } from "./feedQuery.ts";
+import type { hShare } from "../../../display/index";
+import { Share } from "#entities/platform/records/index";
+import { alice, boris, openHost } from "../../testHost";
+import type { FeedQuery } from "./feedQuery";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let ids: string[];

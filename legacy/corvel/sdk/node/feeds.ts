@@ -1,10 +1,10 @@
 /** Feeds of posts. Each remembers what it has loaded, so that the next page goes on from there. */
-import { parseVideo } from "../../../lib/index.ts";
-import { randomizerarray } from "../../../lib/random.ts";
-import type { hShare } from "../../../display/index.ts";
-import type { Platform } from "../../platform.ts";
-import { complete, feedParameters, type FeedQuery } from "./feedQuery.ts";
-import { FeedSettings } from "./feedSettings.ts";
+import { parseVideo } from "../../../lib/index";
+import { randomizerarray } from "../../../lib/random";
+import type { hShare } from "../../../display/index";
+import type { Platform } from "../../platform";
+import { complete, feedParameters, type FeedQuery } from "./feedQuery";
+import { FeedSettings } from "./feedSettings";
 
 export type FeedDone<T = hShare> = (posts: T[], error?: unknown, query?: FeedQuery) => void;
 type Cache = "cache" | "clear" | string | null;

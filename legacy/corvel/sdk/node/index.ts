@@ -1,8 +1,8 @@
-import type { Platform } from "../../platform.ts";
-import { Posts } from "./posts.ts";
-import { NodeTime } from "./time.ts";
-import { Transactions } from "./transactions.ts";
-import { UserNodes } from "./userNodes.ts";
+import type { Platform } from "../../platform";
+import { Posts } from "./posts";
+import { NodeTime } from "./time";
+import { Transactions } from "./transactions";
+import { UserNodes } from "./userNodes";
 
 /** What the nodes tell. */
 export class Node {

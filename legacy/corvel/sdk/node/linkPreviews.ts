@@ -1,6 +1,6 @@
 /** What a page says of itself, by way of the platform's proxy, so that the page doesn't learn who reads about it. */
-import { superXSS } from "../../../lib/index.ts";
-import type { Platform } from "../../platform.ts";
+import { superXSS } from "../../../lib/index";
+import type { Platform } from "../../platform";
 
 export type Preview = Record<string, any>;
 

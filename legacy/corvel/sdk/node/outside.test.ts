@@ -2,8 +2,8 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { settings } from "../../../../src/shared/config/settings.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
+import { settings } from "#shared/config/settings";
+import { alice, answerOf, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let server: Server;

@@ -9,15 +9,15 @@ import {
   type KeyPair,
   type Payment,
   type TransactionBuilder,
-} from "../../../../src/entities/platform/chain/index.ts";
-import { witnessedHeight } from "../../../../src/entities/platform/node/blockHeight.ts";
-import { sumUnits, toUnits, UNITS_PER_COIN } from "../../../../src/entities/platform/queue/coins.ts";
-import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
-import { keyOf, type FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
-import { ActionOptions } from "../../../../src/entities/platform/queue/options.ts";
-import { HIGHEST_FEE, HIGHEST_FEE_RATE } from "../../../../src/entities/platform/queue/payment.ts";
-import { secretFor } from "../../../lib/multisha.ts";
-import type { Platform } from "../../platform.ts";
+} from "#entities/platform/chain/index";
+import { witnessedHeight } from "#entities/platform/node/blockHeight";
+import { sumUnits, toUnits, UNITS_PER_COIN } from "#entities/platform/queue/coins";
+import type { Account, UnspentOutput } from "#entities/platform/queue/index";
+import { keyOf, type FullTransaction } from "#entities/platform/queue/lookup";
+import { ActionOptions } from "#entities/platform/queue/options";
+import { HIGHEST_FEE, HIGHEST_FEE_RATE } from "#entities/platform/queue/payment";
+import { secretFor } from "../../../lib/multisha";
+import type { Platform } from "../../platform";
 
 /** An amount in coins: of the locked output, whose key is "htlc", or for an address. */
 interface DummyOutput {

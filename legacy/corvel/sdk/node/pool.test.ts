@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { accountFromKey } from "../../../../devnet/accounts.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
-import { KeyPool } from "./pool.ts";
+import { accountFromKey } from "../../../../devnet/accounts";
+import { alice, answerOf, boris, openHost } from "../../testHost";
+import { KeyPool } from "./pool";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => void (host = await openHost()));

@@ -2,13 +2,13 @@
  * Accounts of this device that may read each other's private keys. Such a pack holds the keys enciphered under a random one,
  * and that one enciphered under the key of each member. Every tab and account shares the stored record.
  */
-import { inTurnWithTabs } from "../../../../src/entities/platform/queue/exclusively.ts";
-import { makeid } from "../../../../src/entities/platform/lib/random.ts";
-import { sitemessage } from "../../../toolkit/index.ts";
-import { toHex } from "../../cryptography/encodings.ts";
-import type { Platform } from "../../platform.ts";
-import { joinEach, joinMembers, type Join } from "../../joining.ts";
-import { readStored, renewStored, writeStored } from "../../stored.ts";
+import { inTurnWithTabs } from "#entities/platform/queue/exclusively";
+import { makeid } from "#entities/platform/lib/random";
+import { sitemessage } from "../../../toolkit/index";
+import { toHex } from "../../cryptography/encodings";
+import type { Platform } from "../../platform";
+import { joinEach, joinMembers, type Join } from "../../joining";
+import { readStored, renewStored, writeStored } from "../../stored";
 
 /** Three lists, each with an entry for each member. */
 interface StoredPack {

@@ -1,10 +1,10 @@
 /** Single posts: by id, deleted by their author, and those that somebody shall judge. */
-import { Remove } from "../../../../src/entities/platform/records/index.ts";
-import type { hShare } from "../../../display/index.ts";
-import { successCheck } from "../../../toolkit/index.ts";
-import type { Platform } from "../../platform.ts";
-import type { FeedQuery } from "./feedQuery.ts";
-import { Feeds, type FeedDone } from "./feeds.ts";
+import { Remove } from "#entities/platform/records/index";
+import type { hShare } from "../../../display/index";
+import { successCheck } from "../../../toolkit/index";
+import type { Platform } from "../../platform";
+import type { FeedQuery } from "./feedQuery";
+import { Feeds, type FeedDone } from "./feeds";
 
 type PageDone = (posts: hShare[] | null, error: unknown, about: { count?: number } | FeedQuery) => void;
 

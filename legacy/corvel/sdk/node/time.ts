@@ -1,11 +1,11 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
-import { heightIn, type NodeInfo } from "../../../../src/entities/platform/node/behind.ts";
-import { BlockHeight } from "../../../../src/entities/platform/node/blockHeight.ts";
-import { chainAhead } from "../../../../src/entities/platform/node/chainTime.ts";
-import { pretry } from "../../../../src/entities/platform/lib/waiting.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedText } from "../../stored.ts";
+import { heightIn, type NodeInfo } from "#entities/platform/node/behind";
+import { BlockHeight } from "#entities/platform/node/blockHeight";
+import { chainAhead } from "#entities/platform/node/chainTime";
+import { pretry } from "#entities/platform/lib/waiting";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, storedText } from "../../stored";
 
 const FRESH_MS = 10_000;
 const HEIGHT_PATIENCE_MS = 30_000;

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { bitcoin, type TransactionBuilder } from "../../../../src/entities/platform/chain/index.ts";
-import { Transaction } from "../../../../src/entities/platform/records/index.ts";
-import { dialog, sitemessage } from "../../../toolkit/index.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
-import type { NodeTransaction } from "./transactions.ts";
+import { bitcoin, type TransactionBuilder } from "#entities/platform/chain/index";
+import { Transaction } from "#entities/platform/records/index";
+import { dialog, sitemessage } from "../../../toolkit/index";
+import { alice, answerOf, boris, openHost } from "../../testHost";
+import type { NodeTransaction } from "./transactions";
 
-vi.mock("../../../toolkit/index.ts", async (original) => ({
+vi.mock("../../../toolkit/index", async (original) => ({
   ...(await original<object>()),
   dialog: vi.fn(),
   sitemessage: vi.fn(),

@@ -1,14 +1,14 @@
 /** Single transactions, what they pay to whom, and the payments between two people. */
 import { hexToBytes } from "@noble/hashes/utils.js";
-import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
-import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
-import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
-import { askAll, type Proxies } from "../../../../src/entities/platform/node/quorum.ts";
-import { withoutTags } from "../../../lib/index.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { PaidAmount } from "../../../sdk/index.ts";
-import type { Platform } from "../../platform.ts";
-import { PaidContent } from "./paidContent.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import type { Account, UnspentOutput } from "#entities/platform/queue/index";
+import type { FullTransaction } from "#entities/platform/queue/lookup";
+import { askAll, type Proxies } from "#entities/platform/node/quorum";
+import { withoutTags } from "../../../lib/index";
+import { resultFirst, type Done } from "../../answer";
+import type { PaidAmount } from "../../../sdk/index";
+import type { Platform } from "../../platform";
+import { PaidContent } from "./paidContent";
 
 type Output = FullTransaction["vout"][number];
 

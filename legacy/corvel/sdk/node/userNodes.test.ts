@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, openHost } from "../../testHost.ts";
-import { UserNodes } from "./userNodes.ts";
+import { alice, openHost } from "../../testHost";
+import { UserNodes } from "./userNodes";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

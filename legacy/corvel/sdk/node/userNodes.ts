@@ -1,7 +1,7 @@
 /** Nodes that the user has added on this device, and the requests by which the platform's own are administered. */
-import { removeEqual } from "../../../../src/entities/platform/lib/matching.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, readStored } from "../../stored.ts";
+import { removeEqual } from "#entities/platform/lib/matching";
+import type { Platform } from "../../platform";
+import { keepText, readStored } from "../../stored";
 
 /** Known by its host. */
 interface UserNode {

@@ -1,5 +1,5 @@
-import { rifticker } from "../../../lib/index.ts";
-import { elementsOf, type Elements } from "../../../toolkit/selection.ts";
+import { rifticker } from "../../../lib/index";
+import { elementsOf, type Elements } from "../../../toolkit/selection";
 
 interface Balance {
   actual: number;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, boris, openHost } from "../../testHost.ts";
-import { Activity, type ActivityEntry } from "./activity.ts";
+import { alice, boris, openHost } from "../../testHost";
+import { Activity, type ActivityEntry } from "./activity";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

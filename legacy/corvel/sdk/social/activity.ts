@@ -1,8 +1,8 @@
 /** Whom the user has lately dealt with, and what was searched: recommendations are made from it. */
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
-import { OwnRecord } from "../../ownRecord.ts";
-import type { Platform } from "../../platform.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { OwnRecord } from "../../ownRecord";
+import type { Platform } from "../../platform";
 
 interface Person {
   name: string;

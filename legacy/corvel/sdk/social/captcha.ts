@@ -1,7 +1,7 @@
 /** Riddles of the proxies, which give coins to newcomers only for a solved one. */
-import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedText } from "../../stored.ts";
+import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, storedText } from "../../stored";
 
 interface Riddle {
   id: string;

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Share } from "../../../../src/entities/platform/records/index.ts";
-import { openHost } from "../../testHost.ts";
-import { Categories } from "./categories.ts";
-import { catalogue } from "./categories/catalogue.ts";
+import { Share } from "#entities/platform/records/index";
+import { openHost } from "../../testHost";
+import { Categories } from "./categories";
+import { catalogue } from "./categories/catalogue";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => void (host = await openHost()));

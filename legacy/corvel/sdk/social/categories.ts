@@ -1,9 +1,9 @@
 /** Topics by which people narrow their feeds. What they choose belongs to the browser, whoever is signed in. */
-import { stringEqTrig } from "../../../lib/similarity.ts";
-import type { Platform } from "../../platform.ts";
-import { readStored, writeStored } from "../../stored.ts";
-import { catalogue } from "./categories/catalogue.ts";
-import { categoryIcons, DEFAULT_ICON } from "./categories/icons.ts";
+import { stringEqTrig } from "../../../lib/similarity";
+import type { Platform } from "../../platform";
+import { readStored, writeStored } from "../../stored";
+import { catalogue } from "./categories/catalogue";
+import { categoryIcons, DEFAULT_ICON } from "./categories/icons";
 
 export interface Category {
   id: string;

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Comment } from "../../../../src/entities/platform/records/index.ts";
-import type { hComment } from "../../../display/index.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
-import { Comments } from "./comments.ts";
+import { Comment } from "#entities/platform/records/index";
+import type { hComment } from "../../../display/index";
+import { alice, answerOf, boris, openHost } from "../../testHost";
+import { Comments } from "./comments";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let postId: string;

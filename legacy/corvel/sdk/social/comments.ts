@@ -1,9 +1,9 @@
 /** Comments on posts: the chain's, with the signed-in user's own on their way there. */
-import type { Comment, CommentScore } from "../../../../src/entities/platform/records/index.ts";
-import type { hComment } from "../../../display/index.ts";
-import { errorFirst, type Done, type ErrorFirst } from "../../answer.ts";
-import { joinEntries } from "../../joining.ts";
-import type { Platform } from "../../platform.ts";
+import type { Comment, CommentScore } from "#entities/platform/records/index";
+import type { hComment } from "../../../display/index";
+import { errorFirst, type Done, type ErrorFirst } from "../../answer";
+import { joinEntries } from "../../joining";
+import type { Platform } from "../../platform";
 
 type Waiting = hComment & { temp?: boolean; relay?: boolean };
 

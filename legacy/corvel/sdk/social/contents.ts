@@ -1,7 +1,7 @@
 /** What an author has published, by kind. */
-import { clearStringXss } from "../../../lib/index.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
+import { clearStringXss } from "../../../lib/index";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
 
 interface ContentItem {
   caption: string;

@@ -1,8 +1,8 @@
 /** The keys of the account's chat, which its profile tells to others. */
-import { dialog } from "../../../toolkit/index.ts";
-import { markup } from "../../../toolkit/markup.ts";
-import type { hUserInfo } from "../../../display/index.ts";
-import type { Platform } from "../../platform.ts";
+import { dialog } from "../../../toolkit/index";
+import { markup } from "../../../toolkit/markup";
+import type { hUserInfo } from "../../../display/index";
+import type { Platform } from "../../platform";
 
 export class AccountKeys {
   readonly #platform: Platform;

@@ -1,9 +1,9 @@
 /** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { PROXIES_DISAGREE } from "../../../../src/entities/platform/node/quorum.ts";
-import { Share, Transaction, type ChainRecord } from "../../../../src/entities/platform/records/index.ts";
-import { postActions } from "../../api/postActions.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
+import { Share, Transaction, type ChainRecord } from "#entities/platform/records/index";
+import { postActions } from "../../api/postActions";
+import { alice, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 

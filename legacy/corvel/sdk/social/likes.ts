@@ -1,4 +1,4 @@
-import type { Platform } from "../../platform.ts";
+import type { Platform } from "../../platform";
 
 /** The signed-in user's own ratings. */
 export class Likes {

@@ -1,8 +1,8 @@
 /** Tags of the posts that the user has rated: the more and the later they were liked, the likelier they are drawn. */
-import { randomizerarray } from "../../../lib/random.ts";
-import { slowMade } from "../../../lib/index.ts";
-import { OwnRecord } from "../../ownRecord.ts";
-import type { Platform } from "../../platform.ts";
+import { randomizerarray } from "../../../lib/random";
+import { slowMade } from "../../../lib/index";
+import { OwnRecord } from "../../ownRecord";
+import type { Platform } from "../../platform";
 
 interface RememberedTag {
   /** Sum of the weights. */

@@ -1,7 +1,7 @@
 /** What the account has missed since a block. */
-import type { Platform } from "../../platform.ts";
-import type { BlockSummary } from "./newmaterials.ts";
-import type { Notice } from "./notifications.ts";
+import type { Platform } from "../../platform";
+import type { BlockSummary } from "./newmaterials";
+import type { Notice } from "./notifications";
 
 const MOST = 30;
 

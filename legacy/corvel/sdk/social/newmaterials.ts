@@ -1,5 +1,5 @@
 /** How much is new, by kind, for the badges of the page. */
-import type { Platform } from "../../platform.ts";
+import type { Platform } from "../../platform";
 
 type Counts = Record<string, number>;
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { hSettings } from "../../../display/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
-import { Notifications } from "./notifications.ts";
+import { hSettings } from "../../../display/index";
+import { alice, boris, openHost } from "../../testHost";
+import { Notifications } from "./notifications";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

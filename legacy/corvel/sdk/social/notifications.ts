@@ -1,10 +1,10 @@
 /** The notices that the user was shown. The newest ones outlive the page. */
-import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
-import { kits } from "../../../../src/entities/platform/records/index.ts";
-import { NOTICES_SUFFIX, withinRoom } from "../../../../src/shared/lib/storageRoom.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedKeys, storedText } from "../../stored.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { kits } from "#entities/platform/records/index";
+import { NOTICES_SUFFIX, withinRoom } from "#shared/lib/storageRoom";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, storedKeys, storedText } from "../../stored";
 
 /** As it came, and what its kind has loaded for it: people, posts and comments. */
 export interface Notice {

@@ -1,7 +1,7 @@
 /** Whether the signed-in user has paid what an author asks of readers, and until when that lasts. */
-import type { ErrorFirst } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { changeSettings } from "./user/settings.ts";
+import type { ErrorFirst } from "../../answer";
+import type { Platform } from "../../platform";
+import { changeSettings } from "./user/settings";
 
 interface PaidAmount {
   /** Unix seconds. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { UserState } from "../../../sdk/index.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
+import type { UserState } from "../../../sdk/index";
+import { alice, answerOf, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 const sdk = () => host.app.platform.sdk;

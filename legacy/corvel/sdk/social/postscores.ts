@@ -1,4 +1,4 @@
-import type { Platform } from "../../platform.ts";
+import type { Platform } from "../../platform";
 
 /** Who has rated a post, and how. */
 export class PostScores {

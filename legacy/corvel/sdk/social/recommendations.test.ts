@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { UpvoteShare } from "../../../../src/entities/platform/records/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
-import type { Task } from "./recommendations/tasks.ts";
+import type { UpvoteShare } from "#entities/platform/records/index";
+import { alice, boris, openHost } from "../../testHost";
+import type { Task } from "./recommendations/tasks";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let ids: string[];

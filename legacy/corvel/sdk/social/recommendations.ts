@@ -1,13 +1,13 @@
 /** Finds posts that the user has not been offered yet, by the tags and people that he likes. */
-import { withinRoom } from "../../../../src/shared/lib/storageRoom.ts";
-import type { hShare } from "../../../display/index.ts";
-import { slowMade } from "../../../lib/index.ts";
-import { randomizer } from "../../../lib/random.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import { OwnRecord } from "../../ownRecord.ts";
-import type { Platform } from "../../platform.ts";
-import { pointOf, ranked, welcome } from "./recommendations/ranking.ts";
-import { ask, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks.ts";
+import { withinRoom } from "#shared/lib/storageRoom";
+import type { hShare } from "../../../display/index";
+import { slowMade } from "../../../lib/index";
+import { randomizer } from "../../../lib/random";
+import { resultFirst, type Done } from "../../answer";
+import { OwnRecord } from "../../ownRecord";
+import type { Platform } from "../../platform";
+import { pointOf, ranked, welcome } from "./recommendations/ranking";
+import { ask, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks";
 
 interface WaitingPost {
   date: number;

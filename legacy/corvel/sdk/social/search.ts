@@ -1,6 +1,6 @@
 /** Searches of posts, videos, tags and people. What was found stays, page by page, for whoever pages back. */
-import type { hUserInfo } from "../../../display/index.ts";
-import type { Platform } from "../../platform.ts";
+import type { hUserInfo } from "../../../display/index";
+import type { Platform } from "../../platform";
 
 interface Found {
   data: unknown[];

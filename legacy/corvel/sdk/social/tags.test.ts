@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, boris, openHost } from "../../testHost.ts";
-import type { CloudTag } from "./tags.ts";
+import { alice, boris, openHost } from "../../testHost";
+import type { CloudTag } from "./tags";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

@@ -1,8 +1,8 @@
 /** Popular tags, language by language. */
-import { clearTagString } from "../../../lib/index.ts";
-import { resultFirst, type Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { commonTags } from "./commonTags.ts";
+import { clearTagString } from "../../../lib/index";
+import { resultFirst, type Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { commonTags } from "./commonTags";
 
 export interface CloudTag {
   tag: string;

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { Platform } from "../../platform.ts";
+import type { Platform } from "../../platform";
 
 Object.assign(globalThis, { desktopIpc: {} });
-const { syncStorage } = await import("../../../../src/entities/platform/syncStorage.ts");
-const { Theme } = await import("./theme.ts");
-const { UiScale } = await import("./uiScale.ts");
+const { syncStorage } = await import("#entities/platform/syncStorage");
+const { Theme } = await import("./theme");
+const { UiScale } = await import("./uiScale");
 
 const emit = vi.fn();
 const app = { localization: { e: (key: string) => key }, apps: { emit } };

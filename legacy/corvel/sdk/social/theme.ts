@@ -1,8 +1,8 @@
 /** The colours of the page. */
-import { syncStorage } from "../../../../src/entities/platform/syncStorage.ts";
-import type { Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedText } from "../../stored.ts";
+import { syncStorage } from "#entities/platform/syncStorage";
+import type { Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, storedText } from "../../stored";
 
 const KEY = "usertheme";
 /** Where browsers and phones read the colour that is to surround the page. */

@@ -1,8 +1,8 @@
 /** How large the page is in the older client's desktop shell. */
-import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
-import type { Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { keepText, storedText } from "../../stored.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import type { Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { keepText, storedText } from "../../stored";
 
 const KEY = "uiscale";
 /** In per cent, with the key of the name. */

@@ -1,4 +1,4 @@
-import type { Platform } from "../../platform.ts";
+import type { Platform } from "../../platform";
 
 export class Upvotes {
   storage = {};

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Subscribe, Unsubscribe } from "../../../../src/entities/platform/records/index.ts";
-import { dialog } from "../../../toolkit/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { Subscribe, Unsubscribe } from "#entities/platform/records/index";
+import { dialog } from "../../../toolkit/index";
+import { alice, boris, openHost } from "../../testHost";
 
-vi.mock("../../../toolkit/index.ts", async (original) => ({
+vi.mock("../../../toolkit/index", async (original) => ({
   ...(await original<object>()),
   dialog: vi.fn(() => ({})),
 }));

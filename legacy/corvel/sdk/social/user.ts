@@ -1,13 +1,13 @@
 /** The signed-in account: what it is, what it may do, and what it has set. */
-import type { ChainRecord } from "../../../../src/entities/platform/records/index.ts";
-import type { hUserInfo } from "../../../display/index.ts";
-import { formatInternalLink, linkScheme } from "../../../lib/links.ts";
-import { dialog, successCheck } from "../../../toolkit/index.ts";
-import { errorFirst, type Done, type ErrorFirst } from "../../answer.ts";
-import { deleteAccount, type Progress } from "./user/deletion.ts";
-import { offerReferral } from "./user/referral.ts";
-import { Reputation } from "./user/reputation.ts";
-import { publishSettings, type AccountSettings } from "./user/settings.ts";
+import type { ChainRecord } from "#entities/platform/records/index";
+import type { hUserInfo } from "../../../display/index";
+import { formatInternalLink, linkScheme } from "../../../lib/links";
+import { dialog, successCheck } from "../../../toolkit/index";
+import { errorFirst, type Done, type ErrorFirst } from "../../answer";
+import { deleteAccount, type Progress } from "./user/deletion";
+import { offerReferral } from "./user/referral";
+import { Reputation } from "./user/reputation";
+import { publishSettings, type AccountSettings } from "./user/settings";
 
 type Shown = Record<string, unknown>;
 /** Keys of the texts of the question. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { sitemessage } from "../../../toolkit/index.ts";
-import { alice, answerOf, boris, openHost } from "../../testHost.ts";
+import { sitemessage } from "../../../toolkit/index";
+import { alice, answerOf, boris, openHost } from "../../testHost";
 
-vi.mock("../../../toolkit/index.ts", async (original) => ({
+vi.mock("../../../toolkit/index", async (original) => ({
   ...(await original<object>()),
   sitemessage: vi.fn(),
 }));

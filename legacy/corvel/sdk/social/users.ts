@@ -1,11 +1,11 @@
 /** Other people: their profiles, names and covers. */
-import type { hUserInfo } from "../../../display/index.ts";
-import { superXSS } from "../../../lib/index.ts";
-import { resultFirst, type Done, type ErrorFirst } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { changeSettings } from "./user/settings.ts";
-import { mayHaveFreeCoins, requestFreeCoins, type ProxyOptions } from "./users/freeCoins.ts";
-import { findAddress, findOwner, replacePattern } from "./users/names.ts";
+import type { hUserInfo } from "../../../display/index";
+import { superXSS } from "../../../lib/index";
+import { resultFirst, type Done, type ErrorFirst } from "../../answer";
+import type { Platform } from "../../platform";
+import { changeSettings } from "./user/settings";
+import { mayHaveFreeCoins, requestFreeCoins, type ProxyOptions } from "./users/freeCoins";
+import { findAddress, findOwner, replacePattern } from "./users/names";
 
 type People = Record<string, hUserInfo>;
 

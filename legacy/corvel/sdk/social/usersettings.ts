@@ -1,10 +1,10 @@
 /** What the user has set, and the form for it. */
-import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
-import { boolnum } from "../../../lib/index.ts";
-import { Parameter } from "../../../toolkit/index.ts";
-import type { Done } from "../../answer.ts";
-import type { Platform } from "../../platform.ts";
-import { storedText } from "../../stored.ts";
+import { desktopIpc } from "#entities/platform/node/desktop/ipc";
+import { boolnum } from "../../../lib/index";
+import { Parameter } from "../../../toolkit/index";
+import type { Done } from "../../answer";
+import type { Platform } from "../../platform";
+import { storedText } from "../../stored";
 
 type Catalogue = ReturnType<Platform["__getSettingsMeta"]>;
 

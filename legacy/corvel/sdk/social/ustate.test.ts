@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, openHost } from "../../testHost.ts";
+import { alice, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 const ustate = () => host.app.platform.sdk.ustate;

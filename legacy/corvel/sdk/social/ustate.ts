@@ -1,7 +1,7 @@
 /** What the chain still lets an account publish in a period, and what it lacks for more. */
-import { isInOlderShell } from "../../../../src/entities/platform/lib/device.ts";
-import type { UserState } from "../../../sdk/index.ts";
-import type { Platform } from "../../platform.ts";
+import { isInOlderShell } from "#entities/platform/lib/device";
+import type { UserState } from "../../../sdk/index";
+import type { Platform } from "../../platform";
 
 type States = Record<string, UserState>;
 /** How much is left of each kind (`post_unspent`) and how much is used (`post_spent`), with other facts. */

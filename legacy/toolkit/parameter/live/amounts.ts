@@ -1,9 +1,9 @@
 /** Amounts of money, and ranges of numbers. */
-import { listen } from "../../selection.ts";
-import { plainAmount } from "../../amounts.ts";
-import { coins } from "../inputs.ts";
-import { maskOf } from "../masks.ts";
-import { mark, type Field } from "./field.ts";
+import { listen } from "../../selection";
+import { plainAmount } from "../../amounts";
+import { coins } from "../inputs";
+import { maskOf } from "../masks";
+import { mark, type Field } from "./field";
 
 export function bindAmounts(field: Field): void {
   const { parameter, block } = field;

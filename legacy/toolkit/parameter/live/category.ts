@@ -1,4 +1,4 @@
-import type { Field } from "./field.ts";
+import type { Field } from "./field";
 
 export function bindCategory({ parameter, block, redraw }: Field): void {
   const onSelectCategory = ({ path }: { path: string }) => {

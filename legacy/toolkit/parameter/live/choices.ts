@@ -1,6 +1,6 @@
 /** Choices that are ticked. */
-import { listen } from "../../selection.ts";
-import { choiceOf, mark, type Field } from "./field.ts";
+import { listen } from "../../selection";
+import { choiceOf, mark, type Field } from "./field";
 
 export function bindChoices(field: Field): void {
   const { parameter, block } = field;

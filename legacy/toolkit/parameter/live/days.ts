@@ -1,7 +1,7 @@
 /** From one day to another, and hours for each day. */
-import { listen } from "../../selection.ts";
-import { shownDay, storedDay } from "../days.ts";
-import { mark, type Field } from "./field.ts";
+import { listen } from "../../selection";
+import { shownDay, storedDay } from "../days";
+import { mark, type Field } from "./field";
 
 export function bindDays({ parameter, block }: Field): void {
   const inputs = block[0].querySelectorAll("input");

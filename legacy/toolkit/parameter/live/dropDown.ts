@@ -1,7 +1,7 @@
 /** A list of choices that opens under an input. */
-import { listen } from "../../selection.ts";
-import { labelOf, textOf } from "../inputs.ts";
-import { choiceOf, mark, type Field } from "./field.ts";
+import { listen } from "../../selection";
+import { labelOf, textOf } from "../inputs";
+import { choiceOf, mark, type Field } from "./field";
 
 const SEARCH_DELAY_MS = 200;
 const CHECK_DELAY_MS = 150;

@@ -1,4 +1,4 @@
-import type { Parameter } from "../model.ts";
+import type { Parameter } from "../model";
 
 /** A field on the page. */
 export interface Field {

@@ -1,7 +1,7 @@
 /** Fields as somebody fills them in: what a field shows at the end is what it holds. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { Parameter, ParametersLive, type ParameterOptions } from "../../index.ts";
+import { Parameter, ParametersLive, type ParameterOptions } from "../../index";
 
 const ATTACK = `"><img src=x onerror="window.attacked=true"></textarea><script>attacked=true</script>`;
 const form = document.createElement("form");

@@ -1,9 +1,9 @@
 /** Files that go to an upload server, with their previews. */
-import { deep } from "../../../lib/index.ts";
-import { elementFrom, Markup } from "../../markup.ts";
-import { forCaller } from "../../selection.ts";
-import { initUpload } from "../../upload.ts";
-import type { Field } from "./field.ts";
+import { deep } from "../../../lib/index";
+import { elementFrom, Markup } from "../../markup";
+import { forCaller } from "../../selection";
+import { initUpload } from "../../upload";
+import type { Field } from "./field";
 
 export function bindFiles({ parameter, block }: Field): void {
   const { upload, previewTemplate, previewPath, onLive } = parameter;

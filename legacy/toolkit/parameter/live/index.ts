@@ -1,20 +1,20 @@
 /** Follows what somebody does with fields that are on the page. */
-import { elementFrom, Markup } from "../../markup.ts";
-import { elementsOf, forCaller, type Elements } from "../../selection.ts";
-import { maskOf } from "../masks.ts";
-import type { Parameter } from "../model.ts";
-import { bindAmounts } from "./amounts.ts";
-import { bindCategory } from "./category.ts";
-import { bindChoices } from "./choices.ts";
-import { bindDays, bindHours } from "./days.ts";
-import { bindDropDown } from "./dropDown.ts";
-import { rewriteTyped, type Field } from "./field.ts";
-import { bindFiles } from "./files.ts";
-import { bindLocation } from "./location.ts";
-import { bindPlain } from "./plain.ts";
-import { bindRichText } from "./richText.ts";
-import { bindSuggestions } from "./suggestions.ts";
-import { bindTree } from "./tree.ts";
+import { elementFrom, Markup } from "../../markup";
+import { elementsOf, forCaller, type Elements } from "../../selection";
+import { maskOf } from "../masks";
+import type { Parameter } from "../model";
+import { bindAmounts } from "./amounts";
+import { bindCategory } from "./category";
+import { bindChoices } from "./choices";
+import { bindDays, bindHours } from "./days";
+import { bindDropDown } from "./dropDown";
+import { rewriteTyped, type Field } from "./field";
+import { bindFiles } from "./files";
+import { bindLocation } from "./location";
+import { bindPlain } from "./plain";
+import { bindRichText } from "./richText";
+import { bindSuggestions } from "./suggestions";
+import { bindTree } from "./tree";
 
 const page = globalThis as { _Node?: boolean };
 

@@ -1,7 +1,7 @@
 /** A place and how far around it. Pages may have a picker with a map; the text and the radius work without it. */
-import { listen } from "../../selection.ts";
-import type { Place } from "../types.ts";
-import type { Field } from "./field.ts";
+import { listen } from "../../selection";
+import type { Place } from "../types";
+import type { Field } from "./field";
 
 interface Picked {
   location: { addressComponents: { country: string; postalCode: string }; formattedAddress: string };

@@ -1,10 +1,10 @@
 /** Fields with one control whose text, or tick, is the value. */
-import { dround } from "../../../lib/index.ts";
-import { forCaller, listen } from "../../selection.ts";
-import { storedDay } from "../days.ts";
-import type { Parameter } from "../model.ts";
-import { pstranslit } from "../transliteration.ts";
-import { mark, rewrite, rewriteTyped, type Field } from "./field.ts";
+import { dround } from "../../../lib/index";
+import { forCaller, listen } from "../../selection";
+import { storedDay } from "../days";
+import type { Parameter } from "../model";
+import { pstranslit } from "../transliteration";
+import { mark, rewrite, rewriteTyped, type Field } from "./field";
 
 /** With the decimals that it may have, and within its limits; 0 stays, as it stands for no number. */
 function allowed({ format }: Parameter, text: string): number {

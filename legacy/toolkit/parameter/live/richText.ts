@@ -1,9 +1,9 @@
 /** A text with bold and italic letters and links. Markup that isn't allowed is a text, whoever wrote it. */
-import { superXSS } from "../../../lib/index.ts";
-import { icon } from "../../dialog.ts";
-import { inputDialogNew } from "../../inputDialog.ts";
-import { elementFrom, markup } from "../../markup.ts";
-import type { Field } from "./field.ts";
+import { superXSS } from "../../../lib/index";
+import { icon } from "../../dialog";
+import { inputDialogNew } from "../../inputDialog";
+import { elementFrom, markup } from "../../markup";
+import type { Field } from "./field";
 
 const TOOLS = { bold: "Bold", italic: "Italic", link: "Link" };
 

@@ -1,6 +1,6 @@
 /** The rest of a text, shown behind what is typed. The right arrow key takes it. */
-import { listen } from "../../selection.ts";
-import type { Field } from "./field.ts";
+import { listen } from "../../selection";
+import type { Field } from "./field";
 
 const NOTHING = "\u00A0";
 

@@ -1,8 +1,8 @@
 /** Choices in groups. What is shown follows the value: only open groups are on the page. */
-import { listen } from "../../selection.ts";
-import type { Nodes, TreeNode } from "../tree.ts";
-import { openAround } from "../treeInput.ts";
-import type { Field } from "./field.ts";
+import { listen } from "../../selection";
+import type { Nodes, TreeNode } from "../tree";
+import { openAround } from "../treeInput";
+import type { Field } from "./field";
 
 const nodesById = (nodes: TreeNode[]): Nodes => Object.fromEntries(nodes.map((node) => [node.id, node]));
 

@@ -1,6 +1,6 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
-import * as chain from "../../platform/chain/index.ts";
+import * as chain from "#entities/platform/chain/index";
 
 const PHRASE_OF_DIGITS = "high index simple patch flavor aim wrestle armor portion aisle hazard siren";
 const good = `${"abandon ".repeat(11)}about`;

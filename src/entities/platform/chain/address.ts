@@ -1,12 +1,12 @@
 /** Addresses in base58check and bech32, and the output scripts that they stand for. */
 import { bech32, createBase58check } from "@scure/base";
 import { concatBytes } from "@noble/hashes/utils.js";
-import { expectBytes } from "./checks.ts";
-import { sha256 } from "./crypto.ts";
-import { networks, type Network } from "./networks.ts";
-import { compile } from "./script.ts";
-import { opcodes as OPS } from "./opcodes.ts";
-import { isP2pkh, isP2sh, isP2wpkh, isP2wsh } from "./outputForms.ts";
+import { expectBytes } from "./checks";
+import { sha256 } from "./crypto";
+import { networks, type Network } from "./networks";
+import { compile } from "./script";
+import { opcodes as OPS } from "./opcodes";
+import { isP2pkh, isP2sh, isP2wpkh, isP2wsh } from "./outputForms";
 
 export const base58check = createBase58check(sha256);
 

@@ -2,12 +2,12 @@
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha512 } from "@noble/hashes/sha2.js";
 import { utf8ToBytes } from "@noble/hashes/utils.js";
-import { base58check } from "./address.ts";
-import { expectBytes, expectUint32, isUint32 } from "./checks.ts";
-import { hash160 } from "./crypto.ts";
-import * as ecc from "./ecc.ts";
-import { KeyPair, type Keys } from "./keyPair.ts";
-import { networks, type Network } from "./networks.ts";
+import { base58check } from "./address";
+import { expectBytes, expectUint32, isUint32 } from "./checks";
+import { hash160 } from "./crypto";
+import * as ecc from "./ecc";
+import { KeyPair, type Keys } from "./keyPair";
+import { networks, type Network } from "./networks";
 
 const HARDENED = 0x80000000;
 const PATH = /^(m\/)?(\d+'?\/)*\d+'?$/;

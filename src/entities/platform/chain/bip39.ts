@@ -2,8 +2,8 @@
 import { pbkdf2, pbkdf2Async } from "@noble/hashes/pbkdf2.js";
 import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { bytesToHex, hexToBytes, isBytes, randomBytes } from "@noble/hashes/utils.js";
-import { english } from "./words/english.ts";
-import { russian } from "./words/russian.ts";
+import { english } from "./words/english";
+import { russian } from "./words/russian";
 
 type Wordlist = readonly string[];
 

@@ -5,7 +5,7 @@
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { bytesToNumberBE, numberToBytesBE } from "@noble/curves/utils.js";
 import { isBytes } from "@noble/hashes/utils.js";
-import { expectBytes } from "./checks.ts";
+import { expectBytes } from "./checks";
 
 const { Point } = secp256k1;
 const ORDER = Point.Fn.ORDER;

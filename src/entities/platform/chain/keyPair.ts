@@ -1,9 +1,9 @@
 /** secp256k1 key pairs of the platform's chain. */
 import { randomBytes } from "@noble/hashes/utils.js";
-import { expectBytes } from "./checks.ts";
-import * as ecc from "./ecc.ts";
-import { networks, type Network } from "./networks.ts";
-import { decodeWif, encodeWif } from "./wif.ts";
+import { expectBytes } from "./checks";
+import * as ecc from "./ecc";
+import { networks, type Network } from "./networks";
+import { decodeWif, encodeWif } from "./wif";
 
 export interface KeyPairOptions {
   /** Whether the public key has 33 bytes (the default) or 65. */

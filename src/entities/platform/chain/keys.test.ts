@@ -1,7 +1,7 @@
 import { bytesToHex as hex, hexToBytes as bytes } from "@noble/hashes/utils.js";
 import { describe, expect, test, vi } from "vitest";
 import { inspect } from "node:util";
-import { address, bip32, bip39, crypto, ecc, ECPair, networks, payments, script } from "./index.ts";
+import { address, bip32, bip39, crypto, ecc, ECPair, networks, payments, script } from "./index";
 
 /** The published vectors name Bitcoin's main network. */
 const bitcoinKeys = { ...networks.bitcoin, wif: 0x80, bip32: { public: 0x0488b21e, private: 0x0488ade4 } };
@@ -197,7 +197,7 @@ describe("addresses and key pairs", () => {
   test("the flag for the test network counts when the library is loaded", async () => {
     vi.stubGlobal("testhalvora", true);
     vi.resetModules();
-    const library = await import("./index.ts");
+    const library = await import("./index");
     vi.unstubAllGlobals();
     expect(library.payments.p2pkh({ pubkey: pair.publicKey }).address).toMatch(/^T.{33}$/);
     expect(() => ECPair.fromWIF(library.ECPair.fromPrivateKey(pair.privateKey!).toWIF())).toThrow(

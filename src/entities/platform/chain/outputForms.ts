@@ -1,5 +1,5 @@
 /** The output scripts of a fixed form, recognised by their bytes. */
-import { opcodes as OPS } from "./opcodes.ts";
+import { opcodes as OPS } from "./opcodes";
 
 /** A script's bytes, with null where any byte may stand. */
 type Form = readonly (number | null)[];

@@ -1,12 +1,12 @@
 /** Scripts as bytes, as lists of opcodes and pushes ("chunks"), and as assembly text. */
 import { bytesToHex, concatBytes, hexToBytes, isBytes } from "@noble/hashes/utils.js";
-import { isPoint } from "./ecc.ts";
-import { opcodeNames, opcodes as OPS } from "./opcodes.ts";
-import * as number from "./scriptNumber.ts";
-import * as signature from "./scriptSignature.ts";
+import { isPoint } from "./ecc";
+import { opcodeNames, opcodes as OPS } from "./opcodes";
+import * as number from "./scriptNumber";
+import * as signature from "./scriptSignature";
 
 export { OPS, number, signature };
-export { isCanonicalScriptSignature, isDefinedHashType } from "./scriptSignature.ts";
+export { isCanonicalScriptSignature, isDefinedHashType } from "./scriptSignature";
 export const isCanonicalPubKey = isPoint;
 
 /** An opcode, or the bytes of a push. */

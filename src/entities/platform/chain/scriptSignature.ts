@@ -1,6 +1,6 @@
 /** Signatures as they stand in scripts: r and s in DER (BIP66), then one byte with the hash type. */
 import { concatBytes } from "@noble/hashes/utils.js";
-import { expectBytes } from "./checks.ts";
+import { expectBytes } from "./checks";
 
 /** ALL, NONE or SINGLE, each with or without ANYONECANPAY. */
 export function isDefinedHashType(hashType: number): boolean {

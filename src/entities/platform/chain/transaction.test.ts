@@ -1,6 +1,6 @@
 import { bytesToHex as hex, concatBytes, hexToBytes as bytes } from "@noble/hashes/utils.js";
 import { describe, expect, test } from "vitest";
-import { script, Transaction } from "./index.ts";
+import { script, Transaction } from "./index";
 
 const { OPS } = script;
 const id = (digit: string) => bytes(digit.repeat(64));

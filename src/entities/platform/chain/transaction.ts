@@ -3,10 +3,10 @@
  * version. The older signature hash covers `nTime`; that of segregated witness (BIP143) does not.
  */
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
-import { ByteReader, ByteWriter, varintSize, varSliceSize } from "./byteStream.ts";
-import { expectAmount, expectBytes, expectUint32, isUint32 } from "./checks.ts";
-import { hash256 } from "./crypto.ts";
-import { compile, decompile, OPS } from "./script.ts";
+import { ByteReader, ByteWriter, varintSize, varSliceSize } from "./byteStream";
+import { expectAmount, expectBytes, expectUint32, isUint32 } from "./checks";
+import { hash256 } from "./crypto";
+import { compile, decompile, OPS } from "./script";
 
 export interface TransactionInput {
   /** The spent transaction's hash in internal byte order: the reverse of the id that people see. */

@@ -1,10 +1,10 @@
 /** Runs the scripts of one input as a node does: for the local network, and for tests that build transactions. */
-import { sameBytes } from "./checks.ts";
-import { hash160, sha256 } from "./crypto.ts";
-import * as ecc from "./ecc.ts";
-import { isP2sh, isP2wpkh, isP2wsh } from "./outputForms.ts";
-import { compile, decompile, number, OPS, signature as scriptSignature, toStack } from "./script.ts";
-import { Transaction, type TransactionOutput } from "./transaction.ts";
+import { sameBytes } from "./checks";
+import { hash160, sha256 } from "./crypto";
+import * as ecc from "./ecc";
+import { isP2sh, isP2wpkh, isP2wsh } from "./outputForms";
+import { compile, decompile, number, OPS, signature as scriptSignature, toStack } from "./script";
+import { Transaction, type TransactionOutput } from "./transaction";
 
 type Stack = Uint8Array[];
 type HashOf = (script: Uint8Array, hashType: number) => Uint8Array;

@@ -1,6 +1,6 @@
 /** Private keys as text: a version byte, the key and, for a compressed public key, a flag, in base58check. */
 import { concatBytes } from "@noble/hashes/utils.js";
-import { base58check } from "./address.ts";
+import { base58check } from "./address";
 
 export interface Wif {
   version: number;

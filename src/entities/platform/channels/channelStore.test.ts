@@ -3,8 +3,8 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { watch } from "vue";
 import { sleep } from "#shared/lib/timeout";
-import { alice, boris, openPlatform, signIn } from "../testPlatform";
-import { loadPlatform } from "../appInitializer";
+import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { setChannelStorage, useChannelStore } from "./index";
 
 type Storage = NonNullable<Parameters<typeof setChannelStorage>[0]>;

@@ -1,10 +1,10 @@
 import { defineStore } from "pinia";
 import { computed, ref, shallowReactive, shallowRef } from "vue";
-import { onAccountChange } from "../accountChange";
-import { loadPlatform } from "../appInitializer";
-import { signedInAddress } from "../instance";
-import type { NodeRecord } from "../nodeFields";
-import { useUserStore } from "../profiles/index";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { signedInAddress } from "#entities/platform/instance";
+import type { NodeRecord } from "#entities/platform/nodeFields";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { createFeed, loadFeedPage, type Feed } from "./feed";
 import { JoinedList } from "./joinedList";
 import { findNewestPost } from "./newestPost";

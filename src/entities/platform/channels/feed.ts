@@ -1,6 +1,6 @@
 /** The posts of one channel, newest first, page by page. */
 import { shallowReactive } from "vue";
-import { asRecord, type NodeRecord } from "../nodeFields";
+import { asRecord, type NodeRecord } from "#entities/platform/nodeFields";
 import { JoinedList } from "./joinedList";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
@@ -44,7 +44,7 @@ export async function loadFeedPage(
   feed.postsError = null;
   if (reset) feed.askedAt = Date.now();
   // the first screen needs no posts
-  const loadingPosts = import("../posts/index");
+  const loadingPosts = import("#entities/platform/posts/index");
   const known = feed.posts;
   const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
   const createList = () => {

@@ -2,10 +2,10 @@
  * A list that all proxies tell, newest first and page by page. One alone could leave out whatever it likes, so each is asked for its
  * own pages, and what any of them has told is in the list. The first answer shows at once; the others add to it when they come.
  */
-import { loadPlatform } from "../appInitializer";
-import type { Api } from "../legacy";
-import { withGracePeriod } from "../node/quorum";
-import { asRecord, readNumber, type NodeRecord } from "../nodeFields";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import type { Api } from "#entities/platform/legacy";
+import { withGracePeriod } from "#entities/platform/node/quorum";
+import { asRecord, readNumber, type NodeRecord } from "#entities/platform/nodeFields";
 
 /** What one proxy has told. */
 interface Told {

@@ -1,10 +1,10 @@
-import { asRecord, readText, type NodeRecord } from "../nodeFields";
+import { asRecord, readText, type NodeRecord } from "#entities/platform/nodeFields";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
 /** The newest of the posts that proxies name as a channel's last, if it is its author's, and with their words. */
 export async function findNewestPost(versions: NodeRecord[]): Promise<FeedPost | null> {
-  const { cachePost, findTruePost, getCachedPost } = await import("../posts/index");
+  const { cachePost, findTruePost, getCachedPost } = await import("#entities/platform/posts/index");
   const named = new Map(versions.map(({ lastContent }) => [readText(asRecord(lastContent).txid), lastContent]));
   const read = async ([txid, entry]: [string, unknown]): Promise<FeedPost[]> => {
     cachePost(entry);

@@ -1,5 +1,5 @@
 /** Reads channels and the entries of their feeds where they come in. */
-import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "../nodeFields";
+import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "#entities/platform/nodeFields";
 import type { Channel, FeedPost } from "./types";
 
 /** The long name of a field goes before the short one. */

@@ -1,5 +1,5 @@
 /** Where the followed channels lie between two starts. Whoever opens the account's database hands it in. */
-import { onAccountChange } from "../accountChange";
+import { onAccountChange } from "#entities/platform/accountChange";
 import type { Channel } from "./types";
 
 export interface StoredChannel extends Channel {

@@ -1,6 +1,6 @@
 /** Cleans texts of other people before they are stored or shown. */
 import { filterXSS, type IFilterXSSOptions } from "xss";
-import { trim } from "./text.ts";
+import { trim } from "./text";
 
 /** Filters until nothing changes, so that markup assembled from removed parts is found as well. */
 export function superXSS(text?: string | null, options?: IFilterXSSOptions): string {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { accountFromKey, signRequest } from "../../../../devnet/accounts.ts";
-import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
-import { sleep } from "../../../shared/lib/timeout.ts";
-import { Api, ProxyRequest, txidnodestorage } from "./index.ts";
+import { accountFromKey, signRequest } from "../../../../devnet/accounts";
+import { startPlatform, type Platform } from "../../../../devnet/platform/index";
+import { sleep } from "#shared/lib/timeout";
+import { Api, ProxyRequest, txidnodestorage } from "./index";
 
 const alice = accountFromKey("a1".repeat(32));
 let platform: Platform;

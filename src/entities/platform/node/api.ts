@@ -2,17 +2,17 @@
  * The door to the platform: a list of proxies with one of them current. What that one can't or won't tell, another is asked, and is
  * current from then on if the first is silent; path requests go to one proxy and fail with it. The first call builds the list.
  */
-import { sleep, withTimeout } from "../../../shared/lib/timeout.ts";
-import { pretry } from "../lib/waiting.ts";
-import { rand } from "../lib/random.ts";
-import { desktopIpc } from "./desktop/ipc.ts";
-import { System16 } from "./desktop/system16.ts";
-import type { WssDummy } from "./desktop/wssDummy.ts";
-import { codeOf, isNetworkFailure, NETWORK_FAILURE, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
-import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
-import { Proxy16, proxyId } from "./proxy16.ts";
-import { PATIENCE_MS, type RequestOptions, type RpcOptions } from "./proxyRequest.ts";
-import { readAddedProxies, readChoice, writeAddedProxies, writeChoice } from "./storedChoices.ts";
+import { sleep, withTimeout } from "#shared/lib/timeout";
+import { pretry } from "#entities/platform/lib/waiting";
+import { rand } from "#entities/platform/lib/random";
+import { desktopIpc } from "./desktop/ipc";
+import { System16 } from "./desktop/system16";
+import type { WssDummy } from "./desktop/wssDummy";
+import { codeOf, isNetworkFailure, NETWORK_FAILURE, PINNED_NODE_FAILED, TIMED_OUT } from "./failures";
+import type { PlatformApp, ProxyMeta } from "./platformApp";
+import { Proxy16, proxyId } from "./proxy16";
+import { PATIENCE_MS, type RequestOptions, type RpcOptions } from "./proxyRequest";
+import { readAddedProxies, readChoice, writeAddedProxies, writeChoice } from "./storedChoices";
 
 export interface NodeCallOptions {
   /** The proxy to use, or its id; the current one when absent. */

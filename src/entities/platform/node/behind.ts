@@ -1,7 +1,7 @@
 /** A proxy whose node catches up with the chain denies what it can't know yet. Only its own word tells that it does. */
-import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { PATIENCE_MS } from "./proxyRequest.ts";
-import type { Proxies } from "./quorum.ts";
+import { withTimeout } from "#shared/lib/timeout";
+import { PATIENCE_MS } from "./proxyRequest";
+import type { Proxies } from "./quorum";
 
 export interface NodeInfo {
   /** Seconds, by the node's clock. */

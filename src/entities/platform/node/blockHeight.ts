@@ -2,8 +2,8 @@
  * The chain's height, which no proxy can make up alone: messages are sealed with it, coins locked, and news asked for since it. The
  * highest one counts that another is near, so a node that catches up holds nobody back.
  */
-import { heightIn, type NodeInfo } from "./behind.ts";
-import { askAll, type Proxies } from "./quorum.ts";
+import { heightIn, type NodeInfo } from "./behind";
+import { askAll, type Proxies } from "./quorum";
 
 /** A week of blocks: a node that catches up. */
 const MOST_BEHIND = 10_080;

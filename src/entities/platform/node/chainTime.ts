@@ -1,5 +1,5 @@
 /** The chain's clock stands in what is signed, so one proxy must not set it alone. The device's own clock is a witness too. */
-import { askAll, type Proxies } from "./quorum.ts";
+import { askAll, type Proxies } from "./quorum";
 
 /** Seconds that change nothing for anybody. */
 const CLOSE = 120;

@@ -1,9 +1,9 @@
 /** One proxy of the platform, and what the client knows of it. */
-import type { Api } from "./api.ts";
-import { System16 } from "./desktop/system16.ts";
-import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
-import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
-import { ProxyRequest, type RequestOptions, type RpcOptions } from "./proxyRequest.ts";
+import type { Api } from "./api";
+import { System16 } from "./desktop/system16";
+import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failures";
+import type { PlatformApp, ProxyMeta } from "./platformApp";
+import { ProxyRequest, type RequestOptions, type RpcOptions } from "./proxyRequest";
 
 export interface NodeRecord {
   key: string;

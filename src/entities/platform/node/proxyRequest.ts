@@ -1,8 +1,8 @@
 /** One proxy's HTTP exchanges: bodies, signatures, time limits, and what answers and failures mean. */
-import { isInStandaloneMode } from "../lib/device.ts";
-import { MD5 } from "../lib/digest.ts";
-import { codeOf, PROXY_REFUSES, TIMED_OUT } from "./failures.ts";
-import type { PlatformApp } from "./platformApp.ts";
+import { isInStandaloneMode } from "#entities/platform/lib/device";
+import { MD5 } from "#entities/platform/lib/digest";
+import { codeOf, PROXY_REFUSES, TIMED_OUT } from "./failures";
+import type { PlatformApp } from "./platformApp";
 
 /** Node that accepted each sent transaction, by transaction id; one for the page. */
 export const txidnodestorage: Record<string, string> = {};

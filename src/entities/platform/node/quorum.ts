@@ -3,11 +3,11 @@
  * chain. Data that its author has signed needs none of this, see `queue/provenOutputs.ts`. Anything else is trusted once two
  * proxies agree, or while only one answers, and then until two agree on something else.
  */
-import { withTimeout } from "../../../shared/lib/timeout.ts";
-import type { Api } from "./api.ts";
-import { withoutThoseBehind } from "./behind.ts";
-import { codeOf, TIMED_OUT } from "./failures.ts";
-import { PATIENCE_MS } from "./proxyRequest.ts";
+import { withTimeout } from "#shared/lib/timeout";
+import type { Api } from "./api";
+import { withoutThoseBehind } from "./behind";
+import { codeOf, TIMED_OUT } from "./failures";
+import { PATIENCE_MS } from "./proxyRequest";
 
 export type Proxies = Pick<Api, "rpc"> & { get: Pick<Api["get"], "proxies"> };
 

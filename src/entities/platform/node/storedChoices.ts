@@ -1,5 +1,5 @@
 /** Which proxies somebody has added and chosen, in the web view's storage. All clients of a page share it. */
-import type { ProxyMeta } from "./platformApp.ts";
+import type { ProxyMeta } from "./platformApp";
 
 type Choice = "currentproxy" | "fixednode" | "regproxy";
 

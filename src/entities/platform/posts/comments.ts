@@ -1,11 +1,11 @@
 /** The comments on a post: those on the chain, and the reader's own on their way there. */
 import { withTimeout } from "#shared/lib/timeout";
-import { onAccountChange } from "../accountChange";
-import { loadPlatform } from "../appInitializer";
-import { signedInAddress } from "../instance";
-import { legacy, type Action, type Api } from "../legacy";
-import { askAll } from "../node/quorum";
-import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { signedInAddress } from "#entities/platform/instance";
+import { legacy, type Action, type Api } from "#entities/platform/legacy";
+import { askAll } from "#entities/platform/node/quorum";
+import { asRecord, readNumber, readText, type NodeRecord } from "#entities/platform/nodeFields";
 import { commentOf, queuedActions } from "./queuedActions";
 import { submit } from "./submit";
 import type { Post, PostComment } from "./types";

@@ -1,12 +1,12 @@
 /** What the reader has rated, and rating itself. */
-import { onAccountChange } from "../accountChange";
-import { loadPlatform } from "../appInitializer";
-import { signedInAddress } from "../instance";
-import { legacy } from "../legacy";
-import { batched } from "../lib/batch.ts";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { signedInAddress } from "#entities/platform/instance";
+import { legacy } from "#entities/platform/legacy";
+import { batched } from "#entities/platform/lib/batch";
 import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
-import type { KnownRating } from "../sdk/index";
+import type { KnownRating } from "#entities/platform/sdk/index";
 
 const BATCH_MS = 50;
 

@@ -1,10 +1,10 @@
 /** Posts that the page has seen, and the way to those that it has not. */
 import { shallowReactive } from "vue";
-import { onAccountChange } from "../accountChange";
-import { loadPlatform } from "../appInitializer";
-import { askAll } from "../node/quorum";
-import { asRecord } from "../nodeFields";
-import { batched } from "../lib/batch.ts";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { askAll } from "#entities/platform/node/quorum";
+import { asRecord } from "#entities/platform/nodeFields";
+import { batched } from "#entities/platform/lib/batch";
 import { readPost } from "./readPost";
 import type { Post } from "./types";
 

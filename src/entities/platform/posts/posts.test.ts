@@ -1,11 +1,11 @@
 /** Posts against the local network's nodes, with the older client's real queue. */
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { sleep } from "#shared/lib/timeout";
-import { accountFromKey } from "../../../../devnet/accounts.ts";
-import { alice, boris, openPlatform, signIn } from "../testPlatform";
-import { loadPlatform } from "../appInitializer";
-import { bitcoin } from "../chain/index.ts";
-import { legacyAppConfig } from "../instance";
+import { accountFromKey } from "../../../../devnet/accounts";
+import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { bitcoin } from "#entities/platform/chain/index";
+import { legacyAppConfig } from "#entities/platform/instance";
 import * as posts from "./index";
 
 let platform: Awaited<ReturnType<typeof openPlatform>>;

@@ -1,8 +1,8 @@
 /** The reader's ratings and comments on their way to the chain: what the action queue has of them. */
-import { onAccountChange } from "../accountChange";
-import { loadedPlatform, loadPlatform } from "../appInitializer";
-import { signedInAddress } from "../instance";
-import type { Action, Comment, UpvoteShare } from "../legacy";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
+import { signedInAddress } from "#entities/platform/instance";
+import type { Action, Comment, UpvoteShare } from "#entities/platform/legacy";
 
 type PostActionKind = "upvoteShare" | "comment";
 

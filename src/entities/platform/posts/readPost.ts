@@ -1,5 +1,5 @@
 /** Reads posts where they come in: from the answer for a single post, and from the entries of a feed. */
-import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "../nodeFields";
+import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "#entities/platform/nodeFields";
 import type { Post } from "./types";
 
 const TRANSACTION_ID = /^[\da-f]{64}$/;

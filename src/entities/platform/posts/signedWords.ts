@@ -3,12 +3,12 @@
  * those that the author has signed with the post, else those of the only one that answers. No proxy tells which
  * transaction an edit was signed with, so one alone can still undo or hide an edit.
  */
-import { onAccountChange } from "../accountChange";
-import { loadPlatform } from "../appInitializer";
-import { signedInAddress } from "../instance";
-import type { Api } from "../legacy";
-import { quorumOf, askAll, PROXIES_DISAGREE } from "../node/quorum";
-import { batched } from "../lib/batch.ts";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { signedInAddress } from "#entities/platform/instance";
+import type { Api } from "#entities/platform/legacy";
+import { quorumOf, askAll, PROXIES_DISAGREE } from "#entities/platform/node/quorum";
+import { batched } from "#entities/platform/lib/batch";
 import { cachedPosts, POSTS_BY_ID, readAnswer } from "./postCache";
 import type { Post } from "./types";
 

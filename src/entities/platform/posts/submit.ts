@@ -1,7 +1,7 @@
 /** Hands a rating or comment to the action queue. */
-import { loadPlatform, type AppInitializer } from "../appInitializer";
-import { signedInAddress } from "../instance";
-import type { Actions } from "../legacy";
+import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
+import { signedInAddress } from "#entities/platform/instance";
+import type { Actions } from "#entities/platform/legacy";
 import { getCachedPost } from "./postCache";
 import { tellPostAction, type PostActionEvent } from "./queuedActions";
 import { requireTrueWords } from "./signedWords";

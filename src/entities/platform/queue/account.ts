@@ -1,13 +1,13 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
-import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { askAny } from "../node/quorum.ts";
-import type { ChainRecord } from "../records/index.ts";
-import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
-import { errorCodesAndActions, type Code } from "./failures.ts";
-import type { Interaction } from "./page.ts";
-import { handleRejection, requestUnspents } from "./rejections.ts";
-import { inFuture, isAhead, MINUTE, readTime, SECOND, type Time } from "./times.ts";
-import { Unspents, type UnspentState } from "./unspents.ts";
+import { withTimeout } from "#shared/lib/timeout";
+import { askAny } from "#entities/platform/node/quorum";
+import type { ChainRecord } from "#entities/platform/records/index";
+import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action";
+import { errorCodesAndActions, type Code } from "./failures";
+import type { Interaction } from "./page";
+import { handleRejection, requestUnspents } from "./rejections";
+import { inFuture, isAhead, MINUTE, readTime, SECOND, type Time } from "./times";
+import { Unspents, type UnspentState } from "./unspents";
 
 type UserState = { address?: string } | null | undefined;
 

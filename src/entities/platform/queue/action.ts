@@ -2,20 +2,20 @@
  * One chain record on its way into a block: what it is, how it is stored, and how views show it. `lifecycle.ts` has its
  * state, and `processing.ts` decides what to do with it next.
  */
-import { makeid } from "../lib/random.ts";
-import { kits, type ChainRecord } from "../records/index.ts";
-import type { Account } from "./account.ts";
-import { assemble, type Assembled } from "./assembly.ts";
-import { exclusively } from "./exclusively.ts";
-import { errorCodesAndActions, type Code } from "./failures.ts";
-import { Lifecycle } from "./lifecycle.ts";
-import { lookUpWide } from "./lookup.ts";
-import { ActionOptions, type KindRules } from "./options.ts";
-import { planPayment, type PaymentPlan } from "./payment.ts";
-import { processAndHandle, takeStep } from "./processing.ts";
-import { endConflicting, refund } from "./replacement.ts";
-import { isOvertaken } from "./sending.ts";
-import { DAY, HOUR, inFuture, readTime, type Time } from "./times.ts";
+import { makeid } from "#entities/platform/lib/random";
+import { kits, type ChainRecord } from "#entities/platform/records/index";
+import type { Account } from "./account";
+import { assemble, type Assembled } from "./assembly";
+import { exclusively } from "./exclusively";
+import { errorCodesAndActions, type Code } from "./failures";
+import { Lifecycle } from "./lifecycle";
+import { lookUpWide } from "./lookup";
+import { ActionOptions, type KindRules } from "./options";
+import { planPayment, type PaymentPlan } from "./payment";
+import { processAndHandle, takeStep } from "./processing";
+import { endConflicting, refund } from "./replacement";
+import { isOvertaken } from "./sending";
+import { DAY, HOUR, inFuture, readTime, type Time } from "./times";
 
 export interface TransferCard {
   /** The conversation with the receiver, if there is one. */

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { bitcoin } from "../chain/index.ts";
-import { Comment, ContentBoost, Transaction, UserInfo, type ChainRecord } from "../records/index.ts";
-import { getBestInputs } from "./candidates.ts";
-import type { NodeClient, QueueApp } from "./page.ts";
-import { Actions } from "./queue.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { Comment, ContentBoost, Transaction, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import { getBestInputs } from "./candidates";
+import type { NodeClient, QueueApp } from "./page";
+import { Actions } from "./queue";
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 

@@ -1,15 +1,15 @@
 /** Turns a record into a signed transaction: chooses the inputs, adds payments and change, signs. */
 import { hexToBytes } from "@noble/hashes/utils.js";
-import { bitcoin, type Transaction } from "../chain/index.ts";
-import type { Action } from "./action.ts";
-import { findCandidates, getBestInputs, sourceAddresses, usableOutputs } from "./candidates.ts";
-import { sumUnits, toCoins, toUnits } from "./coins.ts";
-import { ActionOptions, type Output } from "./options.ts";
-import { nodeCall, payloadOf, type NodeCall } from "./payload.ts";
-import { planPayment, type PaymentPlan } from "./payment.ts";
-import { doubtOf } from "./readiness.ts";
-import { sharedInputs } from "./replacement.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import { bitcoin, type Transaction } from "#entities/platform/chain/index";
+import type { Action } from "./action";
+import { findCandidates, getBestInputs, sourceAddresses, usableOutputs } from "./candidates";
+import { sumUnits, toCoins, toUnits } from "./coins";
+import { ActionOptions, type Output } from "./options";
+import { nodeCall, payloadOf, type NodeCall } from "./payload";
+import { planPayment, type PaymentPlan } from "./payment";
+import { doubtOf } from "./readiness";
+import { sharedInputs } from "./replacement";
+import type { UnspentOutput } from "./unspents";
 
 export interface Assembled extends NodeCall {
   tx: Transaction;

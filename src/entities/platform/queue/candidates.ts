@@ -1,9 +1,9 @@
 /** Which of the account's outputs an action may spend. */
-import { rand } from "../lib/random.ts";
-import type { Action } from "./action.ts";
-import { sumUnits, toUnits } from "./coins.ts";
-import { ActionOptions } from "./options.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import { rand } from "#entities/platform/lib/random";
+import type { Action } from "./action";
+import { sumUnits, toUnits } from "./coins";
+import { ActionOptions } from "./options";
+import type { UnspentOutput } from "./unspents";
 
 export const DUST = toUnits(ActionOptions.dustValue);
 const SMALL_AMOUNT = 10;

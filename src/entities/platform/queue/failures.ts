@@ -2,7 +2,7 @@
  * Everything in the queue fails with a code: a short text of the queue, or the number by which a node refuses. The
  * node's own table of codes tells what to do about them.
  */
-import type { Action } from "./action.ts";
+import type { Action } from "./action";
 
 export type Code = string | number;
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fateOf, type Attempt, type Fate, type Replies } from "./fate.ts";
+import { fateOf, type Attempt, type Fate, type Replies } from "./fate";
 
 const [WRONG, SPENT] = [64, -25];
 const record = { spendsCoins: false };

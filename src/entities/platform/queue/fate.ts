@@ -1,5 +1,5 @@
 /** What becomes of a signed transaction, given what the nodes reply. */
-import { MAY_BE_SPENT, type Code } from "./failures.ts";
+import { MAY_BE_SPENT, type Code } from "./failures";
 
 /** Numbers of nodes. */
 export interface Replies {

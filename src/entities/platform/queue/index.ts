@@ -3,10 +3,10 @@
  * to start reading: `lifecycle.ts` for the states of an action, `processing.ts` and `sending.ts` for its way into a
  * block, `replacement.ts` for why nothing is paid twice.
  */
-export { Account } from "./account.ts";
-export { Action, type ActionSettings, type ActionStatus, type TransferCard } from "./action.ts";
-export { errorCodesAndActions, errorCodesAndActionsExecutors, type Code } from "./failures.ts";
-export { ActionOptions } from "./options.ts";
-export type { NodeClient, QueueApp } from "./page.ts";
-export { Actions, type QueueEvents } from "./queue.ts";
-export type { UnspentOutput } from "./unspents.ts";
+export { Account } from "./account";
+export { Action, type ActionSettings, type ActionStatus, type TransferCard } from "./action";
+export { errorCodesAndActions, errorCodesAndActionsExecutors, type Code } from "./failures";
+export { ActionOptions } from "./options";
+export type { NodeClient, QueueApp } from "./page";
+export { Actions, type QueueEvents } from "./queue";
+export type { UnspentOutput } from "./unspents";

@@ -15,11 +15,11 @@
  *
  * A temporary rejection leads to "postponed", and `retry` back to where the action was.
  */
-import type { ActionExport, ActionSettings, ActionStatus } from "./action.ts";
-import type { Code } from "./failures.ts";
-import type { Output } from "./options.ts";
-import { ASK_EVERY, HOUR, inFuture, MINUTE, SECOND, type Time } from "./times.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import type { ActionExport, ActionSettings, ActionStatus } from "./action";
+import type { Code } from "./failures";
+import type { Output } from "./options";
+import { ASK_EVERY, HOUR, inFuture, MINUTE, SECOND, type Time } from "./times";
+import type { UnspentOutput } from "./unspents";
 
 /** Follows from the stored fields, and is not stored itself. */
 export type Stage =

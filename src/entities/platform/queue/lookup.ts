@@ -1,7 +1,7 @@
 /** Looks a transaction up at all nodes. */
-import { withoutThoseBehind } from "../node/behind.ts";
-import { askEach, type Proxies } from "../node/quorum.ts";
-import { codeOf } from "./failures.ts";
+import { withoutThoseBehind } from "#entities/platform/node/behind";
+import { askEach, type Proxies } from "#entities/platform/node/quorum";
+import { codeOf } from "./failures";
 
 export interface FullTransaction {
   txid: string;

@@ -1,9 +1,9 @@
 /** What a node says of an account's outputs costs nobody more than what was agreed. */
 import { beforeEach, describe, expect, test } from "vitest";
-import { bitcoin } from "../chain/index.ts";
-import { Comment, ContentBoost, UserInfo, type ChainRecord } from "../records/index.ts";
-import { address, calls, chain, disturb, fund, minutes, openPage, second } from "./testPages.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { Comment, ContentBoost, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import { address, calls, chain, disturb, fund, minutes, openPage, second } from "./testPages";
+import type { UnspentOutput } from "./unspents";
 
 const COIN = 1e8;
 const held = () => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);

@@ -9,11 +9,11 @@ import type {
   Share,
   Transaction,
   UpvoteShare,
-} from "../records/index.ts";
-import type { Field } from "../records/fields.ts";
-import type { Account } from "./account.ts";
-import type { Action } from "./action.ts";
-import { page } from "./page.ts";
+} from "#entities/platform/records/index";
+import type { Field } from "#entities/platform/records/fields";
+import type { Account } from "./account";
+import type { Action } from "./action";
+import { page } from "./page";
 
 /** An address and an amount in coins. */
 export type Output = Donation;

@@ -1,12 +1,12 @@
 /** The queue with the real node client, against the proxies of the local network. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { accountFromKey, signRequest } from "../../../../devnet/accounts.ts";
-import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
-import { bitcoin } from "../chain/index.ts";
-import { Api } from "../node/index.ts";
-import { UserInfo } from "../records/index.ts";
-import type { QueueApp } from "./page.ts";
-import { Actions } from "./queue.ts";
+import { accountFromKey, signRequest } from "../../../../devnet/accounts";
+import { startPlatform, type Platform } from "../../../../devnet/platform/index";
+import { bitcoin } from "#entities/platform/chain/index";
+import { Api } from "#entities/platform/node/index";
+import { UserInfo } from "#entities/platform/records/index";
+import type { QueueApp } from "./page";
+import { Actions } from "./queue";
 
 const alice = accountFromKey("a1".repeat(32));
 const keyPair = bitcoin.ECPair.fromPrivateKey(Buffer.from(alice.privateKey, "hex"));

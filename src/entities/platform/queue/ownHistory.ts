@@ -2,10 +2,10 @@
  * The recent transactions of an account, from its other devices too. Each spends the change of an earlier one, so its
  * unspent outputs lead back through all of them. Signatures prove them, so one node's word is enough.
  */
-import type { Transaction } from "../chain/index.ts";
-import { quorumOf, askAll, PROXIES_DISAGREE, type Verified } from "../node/quorum.ts";
-import { spentBy, type ProvenOutputs } from "./provenOutputs.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import type { Transaction } from "#entities/platform/chain/index";
+import { quorumOf, askAll, PROXIES_DISAGREE, type Verified } from "#entities/platform/node/quorum";
+import { spentBy, type ProvenOutputs } from "./provenOutputs";
+import type { UnspentOutput } from "./unspents";
 
 const MOST_TRANSACTIONS = 100;
 const PATIENCE_MS = 3000;

@@ -1,6 +1,6 @@
 /** What the action queue needs of the page: the platform's application object and the node client. */
-import type { KeyPair } from "../chain/index.ts";
-import type { Api } from "../node/index.ts";
+import type { KeyPair } from "#entities/platform/chain/index";
+import type { Api } from "#entities/platform/node/index";
 
 export interface Interaction {
   destroy?(): void;

@@ -1,8 +1,8 @@
 /** Two honest nodes in trouble: nobody pays twice, or hears that a payment failed which arrives. */
 import { beforeEach, expect, test } from "vitest";
-import { Comment, Transaction, UserInfo } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, second } from "./testPages.ts";
-import type { Actions } from "./queue.ts";
+import { Comment, Transaction, UserInfo } from "#entities/platform/records/index";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, second } from "./testPages";
+import type { Actions } from "./queue";
 
 const SEND = "sendrawtransaction";
 const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";

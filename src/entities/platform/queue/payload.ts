@@ -1,7 +1,7 @@
 /** The OP_RETURN payload of a transaction, and the call that hands transaction and record to a node. */
 import { utf8ToBytes } from "@noble/hashes/utils.js";
-import { bitcoin } from "../chain/index.ts";
-import type { Action } from "./action.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import type { Action } from "./action";
 
 export interface NodeCall {
   method: "sendrawtransaction" | "sendrawtransactionwithmessage";

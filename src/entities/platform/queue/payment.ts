@@ -1,13 +1,13 @@
 /** Chooses the inputs, outputs and fee of a transaction that pays more than a fee. Sums are in whole units. */
-import type { Action } from "./action.ts";
-import { DUST, findCandidates, RECENT, sourceAddresses } from "./candidates.ts";
-import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
-import { keyOf } from "./lookup.ts";
-import { ActionOptions, type Output } from "./options.ts";
-import { payloadOf } from "./payload.ts";
-import { surestFirst } from "./readiness.ts";
-import { sharedInputs, findExclusiveOutputs } from "./replacement.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import type { Action } from "./action";
+import { DUST, findCandidates, RECENT, sourceAddresses } from "./candidates";
+import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins";
+import { keyOf } from "./lookup";
+import { ActionOptions, type Output } from "./options";
+import { payloadOf } from "./payload";
+import { surestFirst } from "./readiness";
+import { sharedInputs, findExclusiveOutputs } from "./replacement";
+import type { UnspentOutput } from "./unspents";
 
 export interface PaymentPlan {
   inputs: UnspentOutput[];

@@ -1,9 +1,9 @@
 /** What the queue does with an action on each pass: one step towards a block, and what follows when that fails. */
-import type { Action } from "./action.ts";
-import { codeOf, type Code } from "./failures.ts";
-import { refund } from "./replacement.ts";
-import { isTooLate, send } from "./sending.ts";
-import { ASK_EVERY, inFuture, isAhead, SECOND } from "./times.ts";
+import type { Action } from "./action";
+import { codeOf, type Code } from "./failures";
+import { refund } from "./replacement";
+import { isTooLate, send } from "./sending";
+import { ASK_EVERY, inFuture, isAhead, SECOND } from "./times";
 
 const RECORD_CHECK_LIMIT = 45 * SECOND;
 /** With these an action stays queued. */

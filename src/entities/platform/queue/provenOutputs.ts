@@ -4,12 +4,12 @@
  * transaction that made it, whose id is its hash.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { askAny, type Proxies } from "../node/quorum.ts";
-import { bitcoin, type Transaction } from "../chain/index.ts";
-import { isP2wpkh } from "../chain/outputForms.ts";
-import type { TransactionInput } from "../chain/transaction.ts";
-import { toCoins } from "./coins.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import { askAny, type Proxies } from "#entities/platform/node/quorum";
+import { bitcoin, type Transaction } from "#entities/platform/chain/index";
+import { isP2wpkh } from "#entities/platform/chain/outputForms";
+import type { TransactionInput } from "#entities/platform/chain/transaction";
+import { toCoins } from "./coins";
+import type { UnspentOutput } from "./unspents";
 
 /** Compressed or not. */
 const KEY_LENGTHS = [33, 65];

@@ -1,10 +1,10 @@
 /** The whole way of a record, against a chain that checks payload, signatures and amounts as a node does. */
 import { describe, expect, test, vi } from "vitest";
-import { bitcoin } from "../chain/index.ts";
-import { sendProfile } from "../profileEdit.ts";
-import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "../records/index.ts";
-import type { Action } from "./action.ts";
-import type { Actions } from "./queue.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { sendProfile } from "#entities/platform/profileEdit";
+import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import type { Action } from "./action";
+import type { Actions } from "./queue";
 import {
   address,
   calls,
@@ -17,8 +17,8 @@ import {
   openPage,
   rejectWith,
   storage,
-} from "./testPages.ts";
-import type { UnspentOutput } from "./unspents.ts";
+} from "./testPages";
+import type { UnspentOutput } from "./unspents";
 
 const PROFILE = "sendrawtransactionwithmessage";
 

@@ -2,13 +2,13 @@
  * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain
  * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
-import { storeFirst } from "../../../shared/lib/storageRoom.ts";
-import { askAll } from "../node/quorum.ts";
-import type { ChainRecord } from "../records/index.ts";
-import { Account, type AccountExport } from "./account.ts";
-import type { Action, ActionExport, ActionSettings, ActionStatus } from "./action.ts";
-import type { NodeClient, QueueApp } from "./page.ts";
-import { ProvenOutputs } from "./provenOutputs.ts";
+import { storeFirst } from "#shared/lib/storageRoom";
+import { askAll } from "#entities/platform/node/quorum";
+import type { ChainRecord } from "#entities/platform/records/index";
+import { Account, type AccountExport } from "./account";
+import type { Action, ActionExport, ActionSettings, ActionStatus } from "./action";
+import type { NodeClient, QueueApp } from "./page";
+import { ProvenOutputs } from "./provenOutputs";
 
 export interface QueueEvents {
   change: { account: Account; action?: Action };

@@ -1,5 +1,5 @@
 /** Which outputs have enough confirmations, and which are spent first. */
-import type { UnspentOutput } from "./unspents.ts";
+import type { UnspentOutput } from "./unspents";
 
 /** With fewer confirmations, nodes refuse to have it spent, or a reorganisation may still remove it. */
 const RECORD_CONFIRMATIONS = 11;

@@ -1,7 +1,7 @@
 /** What follows a rejection: asking the user for another name, asking a faucet for coins, or waiting. */
-import type { Account } from "./account.ts";
-import type { Action } from "./action.ts";
-import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
+import type { Account } from "./account";
+import type { Action } from "./action";
+import { codeOf, errorCodesAndActions, type Code } from "./failures";
 
 const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 

@@ -5,15 +5,15 @@
  * - a payment that failed or was cancelled is double-spent back to its sender: its refund,
  * - and the next payment spends the refund, or whatever else descends from a conflict with the failed one.
  */
-import { bitcoin } from "../chain/index.ts";
-import { Transaction } from "../records/index.ts";
-import type { Action } from "./action.ts";
-import { ATTEMPTS_FOR_COINS } from "./fate.ts";
-import { keyOf, lookUpWide } from "./lookup.ts";
-import { followBack } from "./ownHistory.ts";
-import { spentBy } from "./provenOutputs.ts";
-import { doubtOf } from "./readiness.ts";
-import type { UnspentOutput } from "./unspents.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { Transaction } from "#entities/platform/records/index";
+import type { Action } from "./action";
+import { ATTEMPTS_FOR_COINS } from "./fate";
+import { keyOf, lookUpWide } from "./lookup";
+import { followBack } from "./ownHistory";
+import { spentBy } from "./provenOutputs";
+import { doubtOf } from "./readiness";
+import type { UnspentOutput } from "./unspents";
 
 const MOST_SEARCHED = 50;
 

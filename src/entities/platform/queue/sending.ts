@@ -2,18 +2,18 @@
  * Signs an action's transaction and broadcasts it. The signed transaction is stored, and broadcast to all nodes again
  * and again until it is in a block or fails. Another is signed in its place only when its inputs are spent.
  */
-import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { bitcoin } from "../chain/index.ts";
-import type { Action } from "./action.ts";
-import { assemble } from "./assembly.ts";
-import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
-import { fateOf } from "./fate.ts";
-import { lookUpWide } from "./lookup.ts";
-import { nodeCall } from "./payload.ts";
-import { historySince } from "./ownHistory.ts";
-import { isOfKind } from "./provenOutputs.ts";
-import { endRefund, spendsUnconfirmed } from "./replacement.ts";
-import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
+import { withTimeout } from "#shared/lib/timeout";
+import { bitcoin } from "#entities/platform/chain/index";
+import type { Action } from "./action";
+import { assemble } from "./assembly";
+import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures";
+import { fateOf } from "./fate";
+import { lookUpWide } from "./lookup";
+import { nodeCall } from "./payload";
+import { historySince } from "./ownHistory";
+import { isOfKind } from "./provenOutputs";
+import { endRefund, spendsUnconfirmed } from "./replacement";
+import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;

@@ -1,6 +1,6 @@
 /** What is signed arrives, once and in its order, though a node keeps it back, loses it or is late. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "../records/index.ts";
+import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "#entities/platform/records/index";
 import {
   address,
   chain,
@@ -12,7 +12,7 @@ import {
   rejectWith,
   second,
   storage,
-} from "./testPages.ts";
+} from "./testPages";
 
 const SEND = "sendrawtransactionwithmessage";
 const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";

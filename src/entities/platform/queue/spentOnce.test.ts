@@ -1,7 +1,7 @@
 /** A donation, a boost and a registration cost what they cost, whatever becomes of the nodes' answers. */
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages.ts";
+import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages";
 
 const COIN = 1e8;
 const SEND = "sendrawtransactionwithmessage";

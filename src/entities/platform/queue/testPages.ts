@@ -1,12 +1,12 @@
 /** For tests: pages with a queue each, over one storage, against a chain that checks transactions as a node does. */
 import { afterEach, beforeEach, vi } from "vitest";
-import { Chain } from "../../../../devnet/platform/chain.ts";
-import { NodeError } from "../../../../devnet/platform/errors.ts";
-import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
-import { bitcoin } from "../chain/index.ts";
-import type { Proxy16 } from "../node/index.ts";
-import type { NodeClient, QueueApp } from "./page.ts";
-import { Actions } from "./queue.ts";
+import { Chain } from "../../../../devnet/platform/chain";
+import { NodeError } from "../../../../devnet/platform/errors";
+import { callNode } from "../../../../devnet/platform/nodeMethods";
+import { bitcoin } from "#entities/platform/chain/index";
+import type { Proxy16 } from "#entities/platform/node/index";
+import type { NodeClient, QueueApp } from "./page";
+import { Actions } from "./queue";
 
 const keyPair = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(7));
 export const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;

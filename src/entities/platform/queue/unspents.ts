@@ -1,17 +1,17 @@
 /** The unspent outputs (UTXOs) of one signing address: loading, what may be spent now, the balance, and signing. */
-import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
-import { askAll } from "../node/quorum.ts";
-import type { Action } from "./action.ts";
-import { sumUnits, toCoins, toUnits } from "./coins.ts";
-import { inTurnWithTabs } from "./exclusively.ts";
-import { keyOf } from "./lookup.ts";
-import type { Output } from "./options.ts";
-import { page } from "./page.ts";
-import { spentBy } from "./provenOutputs.ts";
-import type { Actions } from "./queue.ts";
-import { checkUnspentReadyBlockChain } from "./readiness.ts";
-import { isWithin, SECOND, type Time } from "./times.ts";
-import { listOutputs } from "./witnessedOutputs.ts";
+import { bitcoin, type KeyPair, type TransactionBuilder } from "#entities/platform/chain/index";
+import { askAll } from "#entities/platform/node/quorum";
+import type { Action } from "./action";
+import { sumUnits, toCoins, toUnits } from "./coins";
+import { inTurnWithTabs } from "./exclusively";
+import { keyOf } from "./lookup";
+import type { Output } from "./options";
+import { page } from "./page";
+import { spentBy } from "./provenOutputs";
+import type { Actions } from "./queue";
+import { checkUnspentReadyBlockChain } from "./readiness";
+import { isWithin, SECOND, type Time } from "./times";
+import { listOutputs } from "./witnessedOutputs";
 
 /** As the node lists it. */
 export interface UnspentOutput {

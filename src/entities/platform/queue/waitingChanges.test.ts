@@ -1,9 +1,9 @@
 /** What becomes of a change whose coins wait for a block. */
 import { beforeEach, expect, test } from "vitest";
-import { sendProfile } from "../profileEdit.ts";
-import { Subscribe, Unsubscribe, UserInfo } from "../records/index.ts";
-import type { Actions } from "./queue.ts";
-import { address, chain, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages.ts";
+import { sendProfile } from "#entities/platform/profileEdit";
+import { Subscribe, Unsubscribe, UserInfo } from "#entities/platform/records/index";
+import type { Actions } from "./queue";
+import { address, chain, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages";
 
 function profile(name: string): UserInfo {
   const record = new UserInfo();

@@ -1,9 +1,9 @@
 /** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
 import { randomBytes } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
-import { Chain } from "../../../../devnet/platform/chain.ts";
-import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
-import { Comment, Transaction, UserInfo } from "../records/index.ts";
+import { Chain } from "../../../../devnet/platform/chain";
+import { callNode } from "../../../../devnet/platform/nodeMethods";
+import { Comment, Transaction, UserInfo } from "#entities/platform/records/index";
 import {
   address,
   calls,
@@ -16,10 +16,10 @@ import {
   rejectWith,
   second,
   storage,
-} from "./testPages.ts";
-import type { FullTransaction } from "./lookup.ts";
-import type { Actions } from "./queue.ts";
-import type { UnspentOutput } from "./unspents.ts";
+} from "./testPages";
+import type { FullTransaction } from "./lookup";
+import type { Actions } from "./queue";
+import type { UnspentOutput } from "./unspents";
 
 type List = UnspentOutput[];
 

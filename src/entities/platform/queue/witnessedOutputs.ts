@@ -3,12 +3,12 @@
  * the balance once two nodes have listed it, until two leave it out or a transaction signed by the account spends it. A
  * node that is the only one to reply is believed. Before an output is spent, `provenOutputs.ts` checks it in any case.
  */
-import { askAll } from "../node/quorum.ts";
-import { keyOf } from "./lookup.ts";
-import { followBack } from "./ownHistory.ts";
-import { spentBy, type ProvenOutputs } from "./provenOutputs.ts";
-import { checkUnspentReadyBlockChain } from "./readiness.ts";
-import type { UnspentOutput, Unspents } from "./unspents.ts";
+import { askAll } from "#entities/platform/node/quorum";
+import { keyOf } from "./lookup";
+import { followBack } from "./ownHistory";
+import { spentBy, type ProvenOutputs } from "./provenOutputs";
+import { checkUnspentReadyBlockChain } from "./readiness";
+import type { UnspentOutput, Unspents } from "./unspents";
 
 /** For each node's list, so that a long one can't keep the page busy. */
 const MOST_PROVED = 50;

@@ -1,10 +1,10 @@
-import { makeid } from "../lib/random.ts";
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
-import { listField, textField } from "./fields.ts";
-import { fingerprint } from "./fingerprint.ts";
-import { Followed } from "./followed.ts";
-import { isInline, uploadOne, type UploadingApp } from "./images.ts";
+import { makeid } from "#entities/platform/lib/random";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
+import { listField, textField } from "./fields";
+import { fingerprint } from "./fingerprint";
+import { Followed } from "./followed";
+import { isInline, uploadOne, type UploadingApp } from "./images";
 
 /** A titled list of posts; with `aliasid` the edit of an earlier one. */
 export class Collection extends Followed implements ChainRecord {

@@ -1,7 +1,7 @@
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
-import { listField, textField, valueField, type OnChange } from "./fields.ts";
-import { isInline, uploadAll, type UploadingApp } from "./images.ts";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
+import { listField, textField, valueField, type OnChange } from "./fields";
+import { isInline, uploadAll, type UploadingApp } from "./images";
 
 const MESSAGE_LENGTH = 915;
 const IMAGES = 10;

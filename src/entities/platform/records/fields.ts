@@ -1,5 +1,5 @@
 /** The values of a record. Each stands in an object of its own, so that an editing view can hold on to it. */
-import { removeEqual } from "../lib/matching.ts";
+import { removeEqual } from "#entities/platform/lib/matching";
 
 export interface Field<T> {
   v: T;

@@ -1,4 +1,4 @@
-import type { OnChange } from "./fields.ts";
+import type { OnChange } from "./fields";
 
 /** Content that several views may follow: each sets a callback under a name of its own in `on.change`. */
 export abstract class Followed {

@@ -1,21 +1,21 @@
 /** The kinds of chain records, and the registry by which the queue restores them. */
-import type { ChainRecord } from "./chainRecord.ts";
-import { Collection } from "./collection.ts";
-import { Comment } from "./comment.ts";
-import { displays } from "./displays.ts";
-import { vdlAccount, vdlOffer } from "./marketplace.ts";
-import { Miniapp } from "./miniapp.ts";
-import { Remove } from "./remove.ts";
-import { Settings } from "./settings.ts";
-import { Share } from "./share.ts";
-import * as small from "./smallRecords.ts";
-import { Transaction } from "./transfer.ts";
-import { UserInfo } from "./userInfo.ts";
+import type { ChainRecord } from "./chainRecord";
+import { Collection } from "./collection";
+import { Comment } from "./comment";
+import { displays } from "./displays";
+import { vdlAccount, vdlOffer } from "./marketplace";
+import { Miniapp } from "./miniapp";
+import { Remove } from "./remove";
+import { Settings } from "./settings";
+import { Share } from "./share";
+import * as small from "./smallRecords";
+import { Transaction } from "./transfer";
+import { UserInfo } from "./userInfo";
 
-export type { ChainRecord } from "./chainRecord.ts";
-export type { Donation } from "./comment.ts";
+export type { ChainRecord } from "./chainRecord";
+export type { Donation } from "./comment";
 export { Collection, Comment, Miniapp, Remove, Settings, Share, Transaction, UserInfo, vdlAccount, vdlOffer };
-export * from "./smallRecords.ts";
+export * from "./smallRecords";
 
 export interface Kits {
   /** Record classes by type. */

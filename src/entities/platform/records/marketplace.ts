@@ -1,6 +1,6 @@
 /** The barter marketplace that runs on the same chain: its accounts and their offers. */
-import type { ChainRecord } from "./chainRecord.ts";
-import { signedInAddress } from "./page.ts";
+import type { ChainRecord } from "./chainRecord";
+import { signedInAddress } from "./page";
 
 abstract class MarketRecord {
   /** Whose it is. */

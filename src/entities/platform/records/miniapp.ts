@@ -1,5 +1,5 @@
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
 
 const REQUIRED = ["id", "address", "description", "name", "scope"] as const;
 

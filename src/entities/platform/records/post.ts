@@ -1,5 +1,5 @@
-import { parseVideo } from "../lib/video.ts";
-import { Followed } from "./followed.ts";
+import { parseVideo } from "#entities/platform/lib/video";
+import { Followed } from "./followed";
 
 /** Sent with a post. */
 export interface PostSettings {

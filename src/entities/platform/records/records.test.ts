@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
-import { Comment, kits, Transaction, UserInfo, type ChainRecord } from "./index.ts";
-import { sampleOf } from "./testRecords.ts";
+import { Comment, kits, Transaction, UserInfo, type ChainRecord } from "./index";
+import { sampleOf } from "./testRecords";
 
 afterEach(() => vi.unstubAllGlobals());
 

@@ -1,8 +1,8 @@
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
-import { plainField } from "./fields.ts";
-import { fingerprint } from "./fingerprint.ts";
-import { Followed } from "./followed.ts";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
+import { plainField } from "./fields";
+import { fingerprint } from "./fingerprint";
+import { Followed } from "./followed";
 
 /** Deletes a post or other content of the user. */
 export class Remove extends Followed implements ChainRecord {

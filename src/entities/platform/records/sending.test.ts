@@ -1,9 +1,9 @@
 /** Every kind of record, through the queue and a reload to the chain, which checks it as a node does. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { ProvenOutputs } from "../queue/provenOutputs.ts";
-import { address, chain, fund, minutes, openPage } from "../queue/testPages.ts";
-import { kits } from "./index.ts";
-import { address as author, sampleOf } from "./testRecords.ts";
+import { ProvenOutputs } from "#entities/platform/queue/provenOutputs";
+import { address, chain, fund, minutes, openPage } from "#entities/platform/queue/testPages";
+import { kits } from "./index";
+import { address as author, sampleOf } from "./testRecords";
 
 const kinds = Object.keys(kits.c).filter((type) => type !== "deleteAccount"); // the old name of "accDel"
 

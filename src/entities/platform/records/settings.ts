@@ -1,9 +1,9 @@
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
-import { textField, valueField } from "./fields.ts";
-import { fingerprint } from "./fingerprint.ts";
-import { Followed } from "./followed.ts";
-import { isInline, uploadOne, type UploadingApp } from "./images.ts";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
+import { textField, valueField } from "./fields";
+import { fingerprint } from "./fingerprint";
+import { Followed } from "./followed";
+import { isInline, uploadOne, type UploadingApp } from "./images";
 
 /** Empty while the user has not chosen. */
 export type Switch = boolean | "";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { Share } from "./index.ts";
-import { sampleOf } from "./testRecords.ts";
+import { Share } from "./index";
+import { sampleOf } from "./testRecords";
 
 const url = "https://news.example/a";
 const video = "peertube://video.example/abc";

@@ -1,13 +1,13 @@
-import { trim } from "../lib/text.ts";
-import { withTimeout } from "../../../shared/lib/timeout.ts";
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
-import { listField, textField, valueField } from "./fields.ts";
-import { fingerprint } from "./fingerprint.ts";
-import { isInline, uploadAll, type UploadingApp } from "./images.ts";
-import { page } from "./page.ts";
-import { EXCHANGE_TAG, plannedTime, Post, type Article, type PostSettings } from "./post.ts";
-import { tagsField } from "./tags.ts";
+import { trim } from "#entities/platform/lib/text";
+import { withTimeout } from "#shared/lib/timeout";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
+import { listField, textField, valueField } from "./fields";
+import { fingerprint } from "./fingerprint";
+import { isInline, uploadAll, type UploadingApp } from "./images";
+import { page } from "./page";
+import { EXCHANGE_TAG, plannedTime, Post, type Article, type PostSettings } from "./post";
+import { tagsField } from "./tags";
 
 interface VideoApp {
   /** Knows the video servers. */

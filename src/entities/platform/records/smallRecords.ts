@@ -1,6 +1,6 @@
 /** The small actions of the social network: following, blocking, rating, complaining, voting, boosting, leaving. */
-import type { ChainRecord } from "./chainRecord.ts";
-import { plainField, type Field } from "./fields.ts";
+import type { ChainRecord } from "./chainRecord";
+import { plainField, type Field } from "./fields";
 
 /** Sets only what the form holds. */
 function read(field: Field<any>, value: unknown): void {

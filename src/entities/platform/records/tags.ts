@@ -1,6 +1,6 @@
-import { clearTagString } from "../lib/cleaning.ts";
-import { listField, type OnChange } from "./fields.ts";
-import { page } from "./page.ts";
+import { clearTagString } from "#entities/platform/lib/cleaning";
+import { listField, type OnChange } from "./fields";
+import { page } from "./page";
 
 const TAGS = 15;
 /** Beside the site's preferred tags. */

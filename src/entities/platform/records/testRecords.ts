@@ -1,5 +1,5 @@
-import { accountFromKey } from "../../../../devnet/accounts.ts";
-import { kits, type ChainRecord } from "./index.ts";
+import { accountFromKey } from "../../../../devnet/accounts";
+import { kits, type ChainRecord } from "./index";
 
 const txid = "a".repeat(64);
 /** Wrote what is rated, gets what is paid. */

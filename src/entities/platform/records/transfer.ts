@@ -1,6 +1,6 @@
-import type { ChainRecord } from "./chainRecord.ts";
-import type { Donation } from "./comment.ts";
-import { plainField } from "./fields.ts";
+import type { ChainRecord } from "./chainRecord";
+import type { Donation } from "./comment";
+import { plainField } from "./fields";
 
 /** A plain transfer of coins. It has no hash text, so it is no record for the node. */
 export class Transaction implements ChainRecord {

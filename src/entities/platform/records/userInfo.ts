@@ -1,8 +1,8 @@
-import type { ChainRecord } from "./chainRecord.ts";
-import { display, type Display } from "./displays.ts";
-import { growingList, textField, type OnChange } from "./fields.ts";
-import { isInline, uploadOne, type UploadingApp } from "./images.ts";
-import { page, signedInAddress } from "./page.ts";
+import type { ChainRecord } from "./chainRecord";
+import { display, type Display } from "./displays";
+import { growingList, textField, type OnChange } from "./fields";
+import { isInline, uploadOne, type UploadingApp } from "./images";
+import { page, signedInAddress } from "./page";
 
 const NAME_LENGTH = 20;
 /** Kept for the platform's own voice. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { believe, type RawProfile } from "./believe.ts";
+import { believe, type RawProfile } from "./believe";
 
 const boris: RawProfile = { address: "PBoris", id: 2, n: "Boris", a: "Hello", b: "[]", k: "true" };
 const robert = { ...boris, n: "Robert" };

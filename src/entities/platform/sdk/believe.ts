@@ -1,7 +1,7 @@
 /** What this device believes about a person, after all that it has known and been told. */
-import { quorumOf, trustedAnswer } from "../node/quorum.ts";
-import { isOfKind, type ProvenOutputs } from "../queue/provenOutputs.ts";
-import { UserInfo } from "../records/userInfo.ts";
+import { quorumOf, trustedAnswer } from "#entities/platform/node/quorum";
+import { isOfKind, type ProvenOutputs } from "#entities/platform/queue/provenOutputs";
+import { UserInfo } from "#entities/platform/records/userInfo";
 
 /** A profile with the short names of its chain record. */
 export interface RawProfile {

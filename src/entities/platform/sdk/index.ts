@@ -1,11 +1,11 @@
 /** The client SDK: profiles and own ratings, loaded through the node client. */
-import type { Api } from "../node/index.ts";
-import type { Actions } from "../queue/index.ts";
-import { Profiles } from "./profiles.ts";
-import { ownRatings } from "./ratings.ts";
+import type { Api } from "#entities/platform/node/index";
+import type { Actions } from "#entities/platform/queue/index";
+import { Profiles } from "./profiles";
+import { ownRatings } from "./ratings";
 
-export type { RawProfile } from "./profiles.ts";
-export type { KnownRating } from "./ratings.ts";
+export type { RawProfile } from "./profiles";
+export type { KnownRating } from "./ratings";
 
 interface SdkApp {
   user: { address: { value: string | null } };

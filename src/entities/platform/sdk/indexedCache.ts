@@ -1,6 +1,6 @@
 /** A cache in the browser's object database whose records expire. Each store holds records by their `id`. */
-import { rand } from "../lib/random.ts";
-import { apptimeCorrection, unixTime, useapptimeCorrection } from "./shell.ts";
+import { rand } from "#entities/platform/lib/random";
+import { apptimeCorrection, unixTime, useapptimeCorrection } from "./shell";
 
 interface ExpiringCacheRecord {
   id: IDBValidKey;

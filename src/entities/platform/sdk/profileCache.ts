@@ -2,10 +2,10 @@
  * Profiles as an account of this device knows them, in memory and beyond a reload. A copy counts as fresh for some minutes; an
  * older one still serves while no node can be asked, and tells what has changed.
  */
-import { page } from "../queue/page.ts";
-import type { RawProfile } from "./believe.ts";
-import { ResoursesDB } from "./indexedCache.ts";
-import { unixTime } from "./shell.ts";
+import { page } from "#entities/platform/queue/page";
+import type { RawProfile } from "./believe";
+import { ResoursesDB } from "./indexedCache";
+import { unixTime } from "./shell";
 
 interface Copy {
   profile: RawProfile;

@@ -1,14 +1,21 @@
 /** Loads profiles, many with one call, and hands them out. */
-import { batched } from "../lib/batch.ts";
-import { InflightDeduper } from "../profiles/inflightDeduper.ts";
-import { quorumOf, askAll, askAny, PROXIES_DISAGREE, type Verified, type Proxies } from "../node/quorum.ts";
-import type { Action, Actions } from "../queue/index.ts";
-import { lookUpWide } from "../queue/lookup.ts";
-import { historySince } from "../queue/ownHistory.ts";
-import { carries, isOfKind, ProvenOutputs } from "../queue/provenOutputs.ts";
-import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe.ts";
-import { ProfileCache } from "./profileCache.ts";
-import { unixTime } from "./shell.ts";
+import { batched } from "#entities/platform/lib/batch";
+import { InflightDeduper } from "#entities/platform/profiles/inflightDeduper";
+import {
+  quorumOf,
+  askAll,
+  askAny,
+  PROXIES_DISAGREE,
+  type Verified,
+  type Proxies,
+} from "#entities/platform/node/quorum";
+import type { Action, Actions } from "#entities/platform/queue/index";
+import { lookUpWide } from "#entities/platform/queue/lookup";
+import { historySince } from "#entities/platform/queue/ownHistory";
+import { carries, isOfKind, ProvenOutputs } from "#entities/platform/queue/provenOutputs";
+import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe";
+import { ProfileCache } from "./profileCache";
+import { unixTime } from "./shell";
 
 export type { RawProfile };
 

@@ -1,5 +1,5 @@
 /** The user's own ratings. */
-import { askAll, askAny, trustedAnswer, type Proxies } from "../node/quorum.ts";
+import { askAll, askAny, trustedAnswer, type Proxies } from "#entities/platform/node/quorum";
 
 export interface KnownRating {
   value: number;

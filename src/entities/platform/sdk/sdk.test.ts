@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
-import { Api } from "../node/index.ts";
-import { hSDK } from "./index.ts";
+import { startPlatform, type Platform } from "../../../../devnet/platform/index";
+import { Api } from "#entities/platform/node/index";
+import { hSDK } from "./index";
 
 let platform: Platform;
 let api: Api;

@@ -1,12 +1,21 @@
 /** One node can neither make a payment up nor deny one, and what a payment says is read from what was signed. */
 import { expect, test, vi } from "vitest";
-import { bitcoin } from "../chain/index.ts";
-import { address as from, chain, disconnected, disturb, fund, minutes, openPage, second } from "../queue/testPages.ts";
-import { Transaction } from "../records/index.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import {
+  address as from,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  minutes,
+  openPage,
+  second,
+} from "#entities/platform/queue/testPages";
+import { Transaction } from "#entities/platform/records/index";
 import { findTransaction } from "./paidTransaction";
 import { reckonTransfer, sendTransfer, untoldTransfers } from "./transfers";
 
-vi.mock("../appInitializer", () => ({}));
+vi.mock("#entities/platform/appInitializer", () => ({}));
 Object.assign(globalThis, { bitcoin, Transaction });
 
 const COIN = 1e8;

@@ -1,7 +1,7 @@
 /** Whether the nodes have a transaction that somebody tells of, and what it pays. */
-import { loadPlatform } from "../appInitializer";
-import type { Actions } from "../legacy";
-import { lookUpWide } from "../queue/lookup";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import type { Actions } from "#entities/platform/legacy";
+import { lookUpWide } from "#entities/platform/queue/lookup";
 
 export interface PaidTransaction {
   /** All nodes that answer have it in a block. */

@@ -1,10 +1,10 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, expect, test, vi } from "vitest";
-import { legacyAppConfig } from "../instance";
+import { legacyAppConfig } from "#entities/platform/instance";
 import { useWalletStore } from "./index";
 
 const loadUnspents = vi.hoisted(() => vi.fn(async () => []));
-vi.mock("../appInitializer", () => {
+vi.mock("#entities/platform/appInitializer", () => {
   const actions = { on() {}, getAccounts: () => ({}), addAccount: () => ({ loadUnspents }) };
   return { loadPlatform: async () => ({ actions, readyApi: async () => {} }) };
 });

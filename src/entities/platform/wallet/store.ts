@@ -4,10 +4,10 @@ import { computed, ref, shallowRef, watch } from "vue";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { Timers } from "#shared/lib/timers";
-import { onAccountChange } from "../accountChange";
-import { loadPlatform } from "../appInitializer";
-import { legacyAppConfig } from "../instance";
-import type { Actions, TransferCard } from "../legacy";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { legacyAppConfig } from "#entities/platform/instance";
+import type { Actions, TransferCard } from "#entities/platform/legacy";
 import { toUnits } from "./amounts";
 import * as transfers from "./transfers";
 

@@ -1,6 +1,6 @@
 /** Money, against a chain that checks transactions as a node does. */
 import { describe, expect, test, vi } from "vitest";
-import { bitcoin } from "../chain/index.ts";
+import { bitcoin } from "#entities/platform/chain/index";
 import {
   address as from,
   chain,
@@ -13,9 +13,9 @@ import {
   rejectWith,
   second,
   storage,
-} from "../queue/testPages.ts";
-import { Transaction } from "../records/index.ts";
-import type { Actions } from "../legacy";
+} from "#entities/platform/queue/testPages";
+import { Transaction } from "#entities/platform/records/index";
+import type { Actions } from "#entities/platform/legacy";
 import { lostTransfer, openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
 
 Object.assign(globalThis, { bitcoin, Transaction });

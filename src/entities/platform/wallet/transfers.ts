@@ -1,7 +1,7 @@
 /** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
 import { withTimeout } from "#shared/lib/timeout";
-import { legacy, type Action, type Actions, type TransferCard } from "../legacy";
-import { exclusively } from "../queue/exclusively";
+import { legacy, type Action, type Actions, type TransferCard } from "#entities/platform/legacy";
+import { exclusively } from "#entities/platform/queue/exclusively";
 import { toUnits, UNITS_PER_COIN } from "./amounts";
 
 /** Who pays the network's fee: the sender on top of the amount, or the receiver out of it. */

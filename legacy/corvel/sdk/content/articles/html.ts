@@ -1,5 +1,5 @@
 /** Articles of the first editor, which are HTML. It is read in a document of its own, where nothing runs or loads. */
-import type { OldContent } from "./types.ts";
+import type { OldContent } from "./types";
 
 const LONGEST_ADDRESS = 1000;
 

@@ -1,4 +1,4 @@
-import type { Article } from "../../../../article/types.ts";
+import type { Article } from "../../../../article/types";
 
 /** Of the first editor: pieces of HTML, in a list or a table. */
 export type OldContent = Record<string, { value: string }>;

@@ -1,8 +1,8 @@
 /** Brings a draft's pictures to the image host. What is there already stays, so that a second try goes on from the first. */
-import type { Article, Block } from "../../../../article/types.ts";
-import { resize } from "../../../../lib/pictures.ts";
-import type { Host } from "../../../host.ts";
-import type { ArticleDraft } from "./types.ts";
+import type { Article, Block } from "../../../../article/types";
+import { resize } from "../../../../lib/pictures";
+import type { Host } from "../../../host";
+import type { ArticleDraft } from "./types";
 
 const WIDTH = 1920;
 const HEIGHT = 1080;

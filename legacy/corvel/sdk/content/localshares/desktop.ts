@@ -1,7 +1,7 @@
 /** Saved posts of the desktop shell, which keeps them itself and downloads their videos. */
-import { IpcBridge } from "../../../../desktop/ipcBridge.ts";
-import type { LocalShares } from "../localshares.ts";
-import type { Place, SavedShare } from "./types.ts";
+import { IpcBridge } from "../../../../desktop/ipcBridge";
+import type { LocalShares } from "../localshares";
+import type { Place, SavedShare } from "./types";
 
 interface ShareList {
   savedShares?: string[];

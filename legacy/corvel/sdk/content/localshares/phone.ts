@@ -9,10 +9,10 @@ import {
   rootFolder,
   shownAt,
   writeJson,
-} from "../../../../lib/phoneFiles.ts";
-import type { LocalShares } from "../localshares.ts";
-import { addressOn } from "../videos/services.ts";
-import type { Place, SavedShare, SavedVideo } from "./types.ts";
+} from "../../../../lib/phoneFiles";
+import type { LocalShares } from "../localshares";
+import { addressOn } from "../videos/services";
+import type { Place, SavedShare, SavedVideo } from "./types";
 
 const PREVIEW = "preview.jpg";
 /** Written once the video is complete. */

@@ -1,5 +1,5 @@
 /** What is kept of a saved post, and what each place to keep it must be able to do. */
-import type { ServerRecord, VideoInformation } from "../videos/services.ts";
+import type { ServerRecord, VideoInformation } from "../videos/services";
 
 export interface StoredShare {
   id: string;

@@ -1,7 +1,7 @@
 /** Saved posts in the storage of a browser, which has no room for videos. */
-import { storedKeys, storedText } from "../../../stored.ts";
-import type { LocalShares } from "../localshares.ts";
-import { NO_ROOM, type Place, type SavedShare } from "./types.ts";
+import { storedKeys, storedText } from "../../../stored";
+import type { LocalShares } from "../localshares";
+import { NO_ROOM, type Place, type SavedShare } from "./types";
 
 const KEY = /^saved2_share_([A-Za-z\d]+)$/;
 /** Characters in all saved posts. Their authors decide how long each is, and payments need the storage too. */

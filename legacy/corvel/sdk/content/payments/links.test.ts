@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { hexEncode } from "../../../../lib/index.ts";
-import { alice, boris, openHost } from "../../../testHost.ts";
+import { hexEncode } from "../../../../lib/index";
+import { alice, boris, openHost } from "../../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {

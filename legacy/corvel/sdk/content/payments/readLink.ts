@@ -1,7 +1,7 @@
 /** Links by which other sites ask the user for a payment, a sign-in or a post. Each field is checked here. */
-import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
-import { clearStringXss, hexDecode } from "../../../../lib/index.ts";
-import { isScript } from "../../../../lib/links.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import { clearStringXss, hexDecode } from "../../../../lib/index";
+import { isScript } from "../../../../lib/links";
 
 interface LinkItem {
   name: string;

@@ -1,8 +1,8 @@
 /** How far the signed-in user has watched which videos, on this device. */
-import type { hShare } from "../../../../display/index.ts";
-import { withinRoom } from "../../../../../src/shared/lib/storageRoom.ts";
-import type { Platform } from "../../../platform.ts";
-import { storedKeys, storedText } from "../../../stored.ts";
+import type { hShare } from "../../../../display/index";
+import { withinRoom } from "#shared/lib/storageRoom";
+import type { Platform } from "../../../platform";
+import { storedKeys, storedText } from "../../../stored";
 
 /** What a player tells. */
 export interface Watched {

@@ -1,6 +1,6 @@
 /** What the services of videos tell, each in its own way. */
-import { parseVideo, videoImage } from "../../../../lib/index.ts";
-import type { Platform } from "../../../platform.ts";
+import { parseVideo, videoImage } from "../../../../lib/index";
+import type { Platform } from "../../../platform";
 
 /** As a video server describes a video, by way of the platform's proxy. */
 export interface ServerRecord {

@@ -1,6 +1,6 @@
 /** Which of the recommended posts the user gets first. */
-import type { hShare } from "../../../../display/index.ts";
-import type { Platform } from "../../../platform.ts";
+import type { hShare } from "../../../../display/index";
+import type { Platform } from "../../../platform";
 
 const KEPT = 12;
 /** Percent of a video: from here on it counts as seen, and as begun. */

@@ -1,9 +1,9 @@
 /** What is asked of the nodes to find posts that the user may like. */
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
-import type { hShare } from "../../../../display/index.ts";
-import { makeid } from "../../../../lib/index.ts";
-import type { Platform } from "../../../platform.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import type { hShare } from "../../../../display/index";
+import { makeid } from "../../../../lib/index";
+import type { Platform } from "../../../platform";
 
 export type TaskType = "users" | "tags";
 

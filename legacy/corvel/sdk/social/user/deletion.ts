@@ -1,6 +1,6 @@
 /** Takes an account off the chain, and then from the servers that keep something of it. */
-import { DeleteAccount } from "../../../../../src/entities/platform/records/smallRecords.ts";
-import type { Platform } from "../../../platform.ts";
+import { DeleteAccount } from "#entities/platform/records/smallRecords";
+import type { Platform } from "../../../platform";
 
 type Stage = "prepare" | "removeMC" | "removePeertube" | "removeMatrix";
 export type Progress = (stage?: Stage) => void;

@@ -1,5 +1,5 @@
 /** Which names profiles may have, and how the others are shown. */
-import type { Platform } from "../../../platform.ts";
+import type { Platform } from "../../../platform";
 
 interface Named {
   name?: string;

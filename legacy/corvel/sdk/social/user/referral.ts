@@ -1,8 +1,8 @@
 /** Offers a newcomer, once, to follow whoever has brought him. */
-import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "../../../../../src/shared/lib/avatarName.ts";
-import { dialog } from "../../../../toolkit/index.ts";
-import { markup } from "../../../../toolkit/markup.ts";
-import type { Platform } from "../../../platform.ts";
+import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "#shared/lib/avatarName";
+import { dialog } from "../../../../toolkit/index";
+import { markup } from "../../../../toolkit/markup";
+import type { Platform } from "../../../platform";
 
 /** The name stays a text, whatever stands in it. */
 function question(text: string, name: string, picture: string) {

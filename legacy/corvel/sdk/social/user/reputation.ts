@@ -1,7 +1,7 @@
 /** Whose profile, posts and comments are hidden, as far as the SDK knows the people already. */
-import { isInOlderShell } from "../../../../../src/entities/platform/lib/device.ts";
-import { thislink } from "../../../../lib/links.ts";
-import { NameRules } from "./names.ts";
+import { isInOlderShell } from "#entities/platform/lib/device";
+import { thislink } from "../../../../lib/links";
+import { NameRules } from "./names";
 
 /** What a state and a profile have in common. */
 interface Standing {

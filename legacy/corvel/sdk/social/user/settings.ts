@@ -1,14 +1,14 @@
 /** What the account sets for its readers: a record on the chain that always holds all of it. */
-import type { Transaction } from "../../../../../src/entities/platform/chain/index.ts";
-import type { Action } from "../../../../../src/entities/platform/queue/index.ts";
-import { inTurnWithTabs } from "../../../../../src/entities/platform/queue/exclusively.ts";
-import { loadVerified } from "../../../../../src/entities/platform/queue/ownHistory.ts";
-import { carries, isOfKind } from "../../../../../src/entities/platform/queue/provenOutputs.ts";
-import { Settings } from "../../../../../src/entities/platform/records/index.ts";
-import { readSettings } from "../../../../../src/entities/platform/records/settings.ts";
-import type { ErrorFirst } from "../../../answer.ts";
-import { nodeMethods } from "../../../../sdk/nodeMethods.ts";
-import type { Platform } from "../../../platform.ts";
+import type { Transaction } from "#entities/platform/chain/index";
+import type { Action } from "#entities/platform/queue/index";
+import { inTurnWithTabs } from "#entities/platform/queue/exclusively";
+import { loadVerified } from "#entities/platform/queue/ownHistory";
+import { carries, isOfKind } from "#entities/platform/queue/provenOutputs";
+import { Settings } from "#entities/platform/records/index";
+import { readSettings } from "#entities/platform/records/settings";
+import type { ErrorFirst } from "../../../answer";
+import { nodeMethods } from "../../../../sdk/nodeMethods";
+import type { Platform } from "../../../platform";
 
 /** The settings travel as one text. */
 type Answer = { d?: string } | { d?: string }[];

@@ -1,5 +1,5 @@
 /** A newcomer's first coins: a proxy gives them once, for a solved captcha. */
-import type { Platform } from "../../../platform.ts";
+import type { Platform } from "../../../platform";
 
 export type ProxyOptions = Parameters<Platform["app"]["api"]["fetchauth"]>[2] & { proxy: string };
 

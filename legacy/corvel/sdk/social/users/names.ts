@@ -1,6 +1,6 @@
 /** Finds people by their names, in texts too. */
-import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
-import type { Platform } from "../../../platform.ts";
+import { bitcoin } from "#entities/platform/chain/index";
+import type { Platform } from "../../../platform";
 
 const MENTION = /(?:^|\s)@\w+/g;
 

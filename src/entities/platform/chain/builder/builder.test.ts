@@ -1,8 +1,8 @@
 import { bytesToHex as hex } from "@noble/hashes/utils.js";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { ECPair, payments, script, Transaction, TransactionBuilder, type HtlcRecord, type KeyPair } from "../index.ts";
-import { opcodes } from "../opcodes.ts";
-import { verifyInput } from "../verifyInput.ts";
+import { ECPair, payments, script, Transaction, TransactionBuilder, type HtlcRecord, type KeyPair } from "../index";
+import { opcodes } from "../opcodes";
+import { verifyInput } from "../verifyInput";
 
 const pairs = [1, 2, 3].map((seed) => ECPair.fromPrivateKey(new Uint8Array(32).fill(seed)));
 const [own, other] = pairs;
@@ -153,7 +153,7 @@ describe("refuses", () => {
 
 describe("HTLC outputs", () => {
   test("the secret or its hash gives the same script; only locks of three bytes make the known type", async () => {
-    const { classify, crypto } = await import("../index.ts");
+    const { classify, crypto } = await import("../index");
     const { secret, ...rest } = record;
     const hashed = payments.htlc({ htlc: { ...rest, secrethash: hex(crypto.sha256(secret!)) } }).output!;
     expect(hex(hashed)).toBe(hex(htlc));

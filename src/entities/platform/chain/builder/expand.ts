@@ -1,13 +1,13 @@
 /** Reads from existing scripts what the builder needs to know of an input. */
 import { isBytes } from "@noble/hashes/utils.js";
-import { sameBytes } from "../checks.ts";
-import * as classify from "../classify.ts";
-import { hash160 } from "../crypto.ts";
-import * as ecc from "../ecc.ts";
-import { p2pkh, p2sh, p2wpkh, p2wsh } from "../payments/index.ts";
-import { compile, decompile, OPS, signature as scriptSignature } from "../script.ts";
-import type { Transaction } from "../transaction.ts";
-import type { SigningRecord } from "./signingRecord.ts";
+import { sameBytes } from "../checks";
+import * as classify from "../classify";
+import { hash160 } from "../crypto";
+import * as ecc from "../ecc";
+import { p2pkh, p2sh, p2wpkh, p2wsh } from "../payments/index";
+import { compile, decompile, OPS, signature as scriptSignature } from "../script";
+import type { Transaction } from "../transaction";
+import type { SigningRecord } from "./signingRecord";
 
 const { types } = classify;
 

@@ -1,8 +1,8 @@
 /** Puts keys and signatures together into what spends an output. */
-import { types, type ScriptType } from "../classify.ts";
-import { htlc, p2ms } from "../payments/index.ts";
-import { compile, decompile, OPS, toStack } from "../script.ts";
-import { madeSignatures, type SigningRecord } from "./signingRecord.ts";
+import { types, type ScriptType } from "../classify";
+import { htlc, p2ms } from "../payments/index";
+import { compile, decompile, OPS, toStack } from "../script";
+import { madeSignatures, type SigningRecord } from "./signingRecord";
 
 export interface Spending {
   script: Uint8Array;

@@ -1,19 +1,19 @@
 /** Assembles a transaction step by step: outputs to spend, new outputs, a signature for each input, the whole. */
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
-import { toOutputScript } from "../address.ts";
-import { expectAmount, expectUint32, sameBytes } from "../checks.ts";
-import { types } from "../classify.ts";
-import { networks, type Network } from "../networks.ts";
-import type { HtlcRecord } from "../payments/index.ts";
-import { signature as scriptSignature } from "../script.ts";
-import { Transaction } from "../transaction.ts";
-import { expandInput, expandOutput, fixMultisigOrder } from "./expand.ts";
-import { finishInput } from "./finishInput.ts";
-import { prepareInput } from "./prepareInput.ts";
-import { checkSignArguments, type InputSigner, type TxbSignArg } from "./signArguments.ts";
-import { canSign, madeSignatures, type SigningRecord } from "./signingRecord.ts";
+import { toOutputScript } from "../address";
+import { expectAmount, expectUint32, sameBytes } from "../checks";
+import { types } from "../classify";
+import { networks, type Network } from "../networks";
+import type { HtlcRecord } from "../payments/index";
+import { signature as scriptSignature } from "../script";
+import { Transaction } from "../transaction";
+import { expandInput, expandOutput, fixMultisigOrder } from "./expand";
+import { finishInput } from "./finishInput";
+import { prepareInput } from "./prepareInput";
+import { checkSignArguments, type InputSigner, type TxbSignArg } from "./signArguments";
+import { canSign, madeSignatures, type SigningRecord } from "./signingRecord";
 
-export type { InputSigner, TxbSignArg } from "./signArguments.ts";
+export type { InputSigner, TxbSignArg } from "./signArguments";
 
 const INVALIDATES = "No, this would invalidate signatures";
 const POSITIONAL_WARNING =

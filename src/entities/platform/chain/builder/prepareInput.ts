@@ -1,10 +1,10 @@
 /** Works out from the given scripts what an input's signature must cover, and who can make it. */
-import { sameBytes } from "../checks.ts";
-import { types } from "../classify.ts";
-import { p2pkh, p2sh, p2wsh } from "../payments/index.ts";
-import { toASM } from "../script.ts";
-import { expandOutput, type Signers } from "./expand.ts";
-import type { SigningRecord } from "./signingRecord.ts";
+import { sameBytes } from "../checks";
+import { types } from "../classify";
+import { p2pkh, p2sh, p2wsh } from "../payments/index";
+import { toASM } from "../script";
+import { expandOutput, type Signers } from "./expand";
+import type { SigningRecord } from "./signingRecord";
 
 export function prepareInput(
   record: SigningRecord,

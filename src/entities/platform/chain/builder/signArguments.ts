@@ -1,8 +1,8 @@
 /** The arguments of `sign`, in their record form. */
-import { expectAmount, expectBytes } from "../checks.ts";
-import { types, type ScriptType } from "../classify.ts";
-import type { Network } from "../networks.ts";
-import type { SigningRecord } from "./signingRecord.ts";
+import { expectAmount, expectBytes } from "../checks";
+import { types, type ScriptType } from "../classify";
+import type { Network } from "../networks";
+import type { SigningRecord } from "./signingRecord";
 
 /** What signs: a key pair, or a device that shows its public key on request. */
 export interface InputSigner {

@@ -1,5 +1,5 @@
-import type { ScriptType } from "../classify.ts";
-import type { HtlcRecord } from "../payments/index.ts";
+import type { ScriptType } from "../classify";
+import type { HtlcRecord } from "../payments/index";
 
 /** What the builder knows of one input. Every field may be absent until it is known. */
 export interface SigningRecord {

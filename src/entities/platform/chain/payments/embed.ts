@@ -1,6 +1,6 @@
-import { expectBytes } from "../checks.ts";
-import { compile, decompile, OPS, toStack } from "../script.ts";
-import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment.ts";
+import { expectBytes } from "../checks";
+import { compile, decompile, OPS, toStack } from "../script";
+import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment";
 
 /** An output that holds data and can never be spent: OP_RETURN followed by one push for each item. */
 export function embed(given: PaymentFields, { validate = true }: PaymentOptions = {}): Payment {

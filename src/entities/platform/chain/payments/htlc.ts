@@ -4,13 +4,13 @@
  * before the sender's key and shuts that way. Who locks coins puts OP_IFDUP in the first place: then both are open.
  */
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
-import { fromBase58Check, toBase58Check } from "../address.ts";
-import { sha256 } from "../crypto.ts";
-import { isPoint } from "../ecc.ts";
-import type { Network } from "../networks.ts";
-import { isHtlc } from "../outputForms.ts";
-import { compile, decompile, isCanonicalScriptSignature, number, OPS, type Chunk } from "../script.ts";
-import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment.ts";
+import { fromBase58Check, toBase58Check } from "../address";
+import { sha256 } from "../crypto";
+import { isPoint } from "../ecc";
+import type { Network } from "../networks";
+import { isHtlc } from "../outputForms";
+import { compile, decompile, isCanonicalScriptSignature, number, OPS, type Chunk } from "../script";
+import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment";
 
 export interface HtlcRecord {
   sender: string;

@@ -1,10 +1,10 @@
 /** Outputs that one key, its hash, or several keys can spend. */
-import * as address from "../address.ts";
-import { hash160 } from "../crypto.ts";
-import { isPoint } from "../ecc.ts";
-import { isP2pkh, isP2wpkh } from "../outputForms.ts";
-import { compile, decompile, isCanonicalScriptSignature, OPS, type Chunk } from "../script.ts";
-import * as classify from "../classify.ts";
+import * as address from "../address";
+import { hash160 } from "../crypto";
+import { isPoint } from "../ecc";
+import { isP2pkh, isP2wpkh } from "../outputForms";
+import { compile, decompile, isCanonicalScriptSignature, OPS, type Chunk } from "../script";
+import * as classify from "../classify";
 import {
   checkFields,
   createPayment,
@@ -12,7 +12,7 @@ import {
   type Payment,
   type PaymentFields,
   type PaymentOptions,
-} from "./payment.ts";
+} from "./payment";
 
 const EMPTY = new Uint8Array();
 const bytesAt = (script: Uint8Array | undefined, position: number): Uint8Array | undefined => {

@@ -1,7 +1,7 @@
 /** What all kinds of payment share: fields that are given or computed from the others when first read. */
-import { expectBytes, sameBytes } from "../checks.ts";
-import { networks, type Network } from "../networks.ts";
-import type { HtlcRecord } from "./htlc.ts";
+import { expectBytes, sameBytes } from "../checks";
+import { networks, type Network } from "../networks";
+import type { HtlcRecord } from "./htlc";
 
 export interface PaymentFields {
   address?: string;

@@ -1,11 +1,11 @@
 /** Outputs that hold the hash of a script; the script itself is shown when they are spent. */
 import { isBytes } from "@noble/hashes/utils.js";
-import * as address from "../address.ts";
-import { hash160, sha256 } from "../crypto.ts";
-import { networks } from "../networks.ts";
-import { isP2sh, isP2wsh } from "../outputForms.ts";
-import { compile, decompile, OPS, toStack } from "../script.ts";
-import { hashOfAddress } from "./keys.ts";
+import * as address from "../address";
+import { hash160, sha256 } from "../crypto";
+import { networks } from "../networks";
+import { isP2sh, isP2wsh } from "../outputForms";
+import { compile, decompile, OPS, toStack } from "../script";
+import { hashOfAddress } from "./keys";
 import {
   checkFields,
   createPayment,
@@ -13,7 +13,7 @@ import {
   type Payment,
   type PaymentFields,
   type PaymentOptions,
-} from "./payment.ts";
+} from "./payment";
 
 const EMPTY = new Uint8Array();
 

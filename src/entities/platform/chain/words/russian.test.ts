@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { bip39 } from "../index.ts";
-import { russian } from "./russian.ts";
+import { bip39 } from "../index";
+import { russian } from "./russian";
 
 const words = russian.map((word) => word.normalize("NFC"));
 const unique = (list: string[]) => new Set(list).size;

@@ -1,7 +1,7 @@
 /** Messages to the older client's desktop shell, which runs a proxy of its own beside the page. */
-import { makeid } from "../../lib/random.ts";
-import { TIMED_OUT } from "../failures.ts";
-import { timeLimit } from "../proxyRequest.ts";
+import { makeid } from "#entities/platform/lib/random";
+import { TIMED_OUT } from "../failures";
+import { timeLimit } from "../proxyRequest";
 
 type Listener = (event: unknown, message: any) => void; // each channel has messages of its own
 

@@ -1,6 +1,6 @@
-import type { PlatformApp } from "../platformApp.ts";
-import { desktopIpc, IpcRequests } from "./ipc.ts";
-import { WssDummy } from "./wssDummy.ts";
+import type { PlatformApp } from "../platformApp";
+import { desktopIpc, IpcRequests } from "./ipc";
+import { WssDummy } from "./wssDummy";
 
 interface Proxy {
   fetchauth(path: string, data: object): Promise<any>;
