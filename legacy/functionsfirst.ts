@@ -1,4 +1,4 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import * as lib from "./lib/index";
 
 Object.assign(globalThis, lib);

@@ -1,7 +1,7 @@
 /** A day of two people who write to each other on the built page. */
 import { devices, type Page } from "playwright";
 import { expect, inject, test } from "vitest";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "./chromium";
 import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver";
 import { meet, newAccount, newGroup, readSettings, signIn } from "./people";

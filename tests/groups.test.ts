@@ -1,7 +1,7 @@
 /** A group from its first day to its last, on the built page. */
 import { devices, type Page } from "playwright";
 import { expect, test } from "vitest";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "./chromium";
 import { control, newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { button, openChat, said, say } from "./steps";

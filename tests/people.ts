@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import type { Settings } from "#shared/config/settings";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { openPage } from "./chromium";
 import { button, enterKey, findPerson, said, say } from "./steps";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts";

@@ -1,7 +1,7 @@
 /** Notices on a phone: what comes for an account, and what stays behind when it is left. */
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { phoneShell } from "./shells";

@@ -1,7 +1,7 @@
 /** The settings on the built page: what is chosen there holds in the conversation. */
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { notice, useChromium } from "./chromium";
 import { control, newAccount, readSettings, signIn } from "./people";
 import { button, openChat } from "./steps";

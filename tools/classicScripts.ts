@@ -19,7 +19,7 @@ const PUBLISHED = {
 const moduleId = (file: string) => normalizePath(resolve(file));
 
 /** All that is imported for what it does, not for what it exports. */
-const POLYFILLS = moduleId("src/shared/lib/polyfills.ts");
+const POLYFILLS = moduleId("src/shared/lib/loading/polyfills.ts");
 
 /** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */
 export function classicScripts(list: () => Record<string, string>): Plugin {

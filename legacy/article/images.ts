@@ -1,4 +1,4 @@
-import { currentImageUrl } from "#shared/lib/imageUrl";
+import { currentImageUrl } from "#shared/lib/media/imageUrl";
 import { checkIfAllowedImageApply } from "../lib/links";
 import { escapeHtml } from "./clean";
 import type { Block, BlockData } from "./types";

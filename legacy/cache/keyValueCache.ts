@@ -1,5 +1,5 @@
 /** The same cache as one text in the browser's key-value storage, for hosts without an object database. */
-import { withinRoom } from "#shared/lib/storageRoom";
+import { withinRoom } from "#shared/lib/storage/storageQuota";
 import { unixTime } from "#entities/platform/sdk/shell";
 
 interface CacheRecord {

@@ -1,5 +1,5 @@
 /** What is kept in local storage: texts, and tables and lists that several tabs change. */
-import { storeFirst } from "#shared/lib/storageRoom";
+import { storeFirst } from "#shared/lib/storage/storageQuota";
 import { joinEntries, type Join } from "./joining";
 
 /** Where a value was read, and as what. */

@@ -7,7 +7,7 @@ import { bitcoin } from "#entities/platform/chain/index";
 import { Api } from "#entities/platform/node/index";
 import { Actions } from "#entities/platform/queue/index";
 import { settings } from "#shared/config/settings";
-import { uploadImage } from "#shared/lib/imageUpload";
+import { uploadImage } from "#entities/platform/imageUpload";
 import { addDisplays } from "../display/index";
 import { hSDK } from "../sdk/index";
 import type { Host } from "./host";

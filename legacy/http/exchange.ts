@@ -1,4 +1,4 @@
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import type { Upload } from "./pictures";
 import type { AjaxRequest, Data } from "./types";
 

@@ -6,7 +6,7 @@ import type { AjaxPlatform, AjaxRequest, AjaxSettings } from "./types";
 import { AJAX } from "./index";
 
 const sleep = vi.hoisted(() => vi.fn(async (_ms: number) => {}));
-vi.mock("#shared/lib/timeout", () => ({ sleep }));
+vi.mock("#shared/lib/async/timeout", () => ({ sleep }));
 
 let server: Server;
 let base: string;

@@ -2,7 +2,7 @@
  * The older client's way to its services: forms out, JSON in, and callbacks for the outcome. Its host constructs `AJAX`;
  * the messenger has clients of its own.
  */
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { hexEncode } from "#entities/platform/lib/digest";
 import { toDeepKey } from "../lib/lookup";
 import { rand } from "#entities/platform/lib/random";

@@ -1,5 +1,5 @@
 /** Files that the user keeps: by the browser's download, or in the phone's own folder for them. */
-import { sanitizeFileName } from "#shared/lib/fileName";
+import { sanitizeFileName } from "#shared/lib/text/fileName";
 import { convertStringToArrayBuffer } from "./base64";
 import { fkit, getBase64 } from "./encodings";
 import { folderAt, folderIn, writeFile } from "./phoneFiles";

@@ -1,5 +1,5 @@
 /** Makes animated GIFs smaller, with the page's own reader and encoder. */
-import { loadScript } from "#shared/lib/loadScript";
+import { loadScript } from "#shared/lib/loading/loadScript";
 import { getBase64 } from "./encodings";
 
 interface Frame {

@@ -3,7 +3,7 @@
  * host counts, and its letter case is kept: profiles are named by addresses with capitals. And which pictures may be shown.
  */
 import { settings } from "#shared/config/settings";
-import { isKnownPicture } from "#shared/lib/imageUrl";
+import { isKnownPicture } from "#shared/lib/media/imageUrl";
 import { isInOlderShell } from "#entities/platform/lib/device";
 
 /** What a site of the platform may set. */

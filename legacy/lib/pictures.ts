@@ -1,6 +1,6 @@
 /** Pictures drawn anew: scaled, in another format or in grey, or with round corners. */
-import { isCanvasHidden } from "#shared/lib/hiddenCanvas";
-import { withTimeout } from "#shared/lib/timeout";
+import { isCanvasHidden } from "#shared/lib/media/hiddenCanvas";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { getBase64 } from "./encodings";
 import { makeid } from "./index";
 

@@ -1,5 +1,5 @@
 /** Plain requests, and what the device tells of its connection. */
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 
 interface Connection {
   downlinkMax?: number | null;

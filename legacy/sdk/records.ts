@@ -1,5 +1,5 @@
 /** Records of one kind as the nodes gave them, by their id, with the answers that they came in. */
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import type { Host } from "../corvel/host";
 
 export interface Shown {

@@ -3,8 +3,8 @@ import { LEGACY_SCRIPTS } from "#entities/platform/scriptNames";
 import { beforeStart as en } from "#shared/i18n/en/beforeStart";
 import { currentLocale, languageOf } from "#shared/i18n/language";
 import { beforeStart as ru } from "#shared/i18n/ru/beforeStart";
-import { replaceRefusedStorage } from "#shared/lib/memoryStorage";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { replaceRefusedStorage } from "#shared/lib/storage/memoryStorage";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
 
 replaceRefusedStorage();

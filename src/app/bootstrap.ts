@@ -5,11 +5,11 @@
 import { createPinia, type Pinia } from "pinia";
 import { createApp, type App } from "vue";
 import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
-import { bootStatus } from "#shared/lib/bootStatus";
-import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { keepDatabasesInMemory } from "#shared/lib/memoryStorage";
-import { isStorageFull, tellNothingIsSaved } from "#shared/lib/storageSpace";
-import { openVault, vaultIsPersistent } from "#shared/lib/vault";
+import { bootStatus } from "#shared/lib/loading/bootStatus";
+import { isDatabaseClosedError } from "#shared/lib/storage/closedDatabase";
+import { keepDatabasesInMemory } from "#shared/lib/storage/memoryStorage";
+import { isStorageFull, tellNothingIsSaved } from "#shared/lib/storage/fullStorage";
+import { openVault, vaultIsPersistent } from "#shared/lib/storage/vault";
 import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "#app/AppLoading.vue";

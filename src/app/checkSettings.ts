@@ -1,8 +1,8 @@
 /** Whether the page knows its own network: accounts sign in at no other home server. */
 import { isSetting } from "#shared/config/settings";
 import { translate } from "#shared/i18n/index";
-import { hostFromUrl } from "#shared/lib/chatIdentifiers";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { hostFromUrl } from "#entities/chat/identifiers";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 /** What is wrong with the settings, in the user's language. */
 export function settingsMistake(): string | undefined {

@@ -3,8 +3,8 @@
  * device, a running registration, what somebody has typed, and what waits to be sent.
  */
 import { accountDatabases, SessionManager } from "#entities/auth/sessions/index";
-import { storageKey } from "#shared/lib/storedValue";
-import { VAULT_DATABASE } from "#shared/lib/vault";
+import { storageKey } from "#shared/lib/storage/storedValue";
+import { VAULT_DATABASE } from "#shared/lib/storage/vault";
 
 const keptSettings = [
   "activeAccount",

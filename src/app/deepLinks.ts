@@ -4,7 +4,7 @@
  */
 import { isValidRoomId } from "#entities/chat/messages/text";
 import { serverUrl, settings } from "#shared/config/settings";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { isDesktopShell, isIOS, isNative } from "#shared/native/platform";
 

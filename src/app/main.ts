@@ -1,8 +1,8 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import "#app/style.css";
 import { leavers } from "#entities/auth/sessions/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
-import { endDatabaseWorkWhenLeft } from "#shared/lib/leftPage";
+import { endDatabaseWorkWhenLeft } from "#shared/lib/storage/backForwardCache";
 import { bootstrap } from "#app/bootstrap";
 import { wireDeepLinkSources } from "#app/deepLinks";
 import { refuseStrayFiles } from "#app/strayFiles";

@@ -1,6 +1,6 @@
 import { migrateSessions, SessionManager } from "#entities/auth/sessions/index";
 import { adoptOldDrafts } from "#entities/chat/drafts/index";
-import { vaultIsPersistent } from "#shared/lib/vault";
+import { vaultIsPersistent } from "#shared/lib/storage/vault";
 import { databaseNames, deleteDatabase } from "#app/clearCache";
 
 /** Brings what earlier versions stored on this device up to date. Must run before anything reads it. */

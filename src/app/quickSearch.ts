@@ -1,6 +1,6 @@
 import { ref } from "vue";
-import { followEvent } from "#shared/lib/followEvent";
-import { isShortcut } from "#shared/lib/shortcut";
+import { followEvent } from "#shared/lib/page/followEvent";
+import { isShortcut } from "#shared/lib/interaction/shortcut";
 
 export const isSearching = ref(false);
 

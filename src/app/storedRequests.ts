@@ -1,6 +1,6 @@
 /** What a link or a notice asked for before the chat was ready: it waits in local storage, over a sign-in if need be. */
 import { ref } from "vue";
-import { storeCommonRecord } from "#shared/lib/commonRecords";
+import { storeCommonRecord } from "#entities/auth/sharedRecords";
 
 /** Changes whenever something new is asked for. */
 export const requestCount = ref(0);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createApp, h, reactive, type App } from "vue";
-import { useBackButtonHandler } from "#shared/lib/backButton";
+import { useBackButtonHandler } from "#shared/lib/interaction/backButton";
 import { useClosing } from "#app/useClosing";
 
 const open = reactive({ chat: false, panel: false, dialog: false });

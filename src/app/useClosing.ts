@@ -5,9 +5,9 @@
  * and whatever closes by other means takes its step along.
  */
 import { watch } from "vue";
-import { handleBackButton, openCount } from "#shared/lib/backButton";
-import { isComposing } from "#shared/lib/composing";
-import { followEvent } from "#shared/lib/followEvent";
+import { handleBackButton, openCount } from "#shared/lib/interaction/backButton";
+import { isComposing } from "#shared/lib/interaction/composing";
+import { followEvent } from "#shared/lib/page/followEvent";
 
 interface Steps {
   address: string;

@@ -3,7 +3,7 @@
  * and neither do those without such a keyboard.
  */
 import { onMounted, onUnmounted } from "vue";
-import { isForFingers } from "#shared/lib/screen";
+import { isForFingers } from "#shared/lib/page/screen";
 import { isIOS } from "#shared/native/platform";
 
 /** In pixels. The browser's own bars come and go, too, and are lower. */

@@ -1,5 +1,5 @@
 import { onMounted } from "vue";
-import { followEvent } from "#shared/lib/followEvent";
+import { followEvent } from "#shared/lib/page/followEvent";
 import { isNative } from "#shared/native/platform";
 import { setDeepLinkHandlers } from "#app/deepLinks";
 import { storedRequests } from "#app/storedRequests";

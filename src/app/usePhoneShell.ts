@@ -1,6 +1,6 @@
 /** What the phone shells ask of the page as a whole. */
 import { onMounted, onUnmounted } from "vue";
-import { handleBackButton } from "#shared/lib/backButton";
+import { handleBackButton } from "#shared/lib/interaction/backButton";
 import { isAndroid, isIOS } from "#shared/native/platform";
 
 const FIELDS = "input:not([type=hidden], [type=file]), textarea, select, [contenteditable=true]";

@@ -1,5 +1,5 @@
 import { loadCurrentTexts, translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 
 const READING_TIME_MS = 8000;
 

@@ -1,5 +1,5 @@
 /** An account with many rooms, whose client has just learnt of them. */
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { createClient, MatrixEvent, Room } from "matrix-js-sdk";
 import { expect } from "vitest";
 import { effectScope } from "vue";
@@ -13,7 +13,7 @@ import { showChangedRows, watchSortedRooms } from "#entities/chat/store/rooms/so
 import { createChatState } from "#entities/chat/store/state";
 import { watchStoredRooms } from "#entities/chat/store/rooms/mirrorStoredRooms";
 import { countUnread } from "#entities/chat/store/reading/unreadCount";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 
 const MEMBERS = 10;
 const OWN_ID = "@me:localhost";

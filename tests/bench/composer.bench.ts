@@ -1,4 +1,4 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { createPinia } from "pinia";
 import { expect, it } from "vitest";
 import { page } from "vitest/browser";
@@ -8,7 +8,7 @@ import type { IncomingMessage } from "#entities/chat/db/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import ChatPage from "#pages/chat/ChatPage.vue";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { medianTime, withinBound } from "./measure";
 
 const ROOMS = 200;

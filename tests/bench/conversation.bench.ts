@@ -1,4 +1,4 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { it } from "vitest";
 import { effectScope, watch } from "vue";
 import { type IncomingMessage } from "#entities/chat/db/index";

@@ -2,7 +2,7 @@ import { aessiv } from "@noble/ciphers/aes.js";
 import { randomBytes } from "@noble/ciphers/utils.js";
 import { it } from "vitest";
 import { eventOf, TestRoom } from "#entities/chat/crypto/testParties";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { longestTask, medianTime, withinBound } from "./measure";
 
 const COUNT = 1000;

@@ -1,7 +1,7 @@
 import { it } from "vitest";
 import { measureWaveform } from "#features/playback/shownWaveform";
-import { sleep } from "#shared/lib/timeout";
-import { generateVideoPoster } from "#shared/lib/videoPoster";
+import { sleep } from "#shared/lib/async/timeout";
+import { generateVideoPoster } from "#shared/lib/media/videoPoster";
 import { longestTask, withinBound } from "./measure";
 
 const BOUND_MS = 50;

@@ -1,5 +1,5 @@
 import "#app/style.css";
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import "../texts";
 import { expect, it } from "vitest";
 import { MINUTE, openMessageList } from "#features/messages/list/testList";

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { accountFromPhrase, newPhrase } from "../../devnet/accounts";
 import { startDevnet, type Devnet } from "../../devnet/main";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, whenConnected } from "./person";
 import { storage } from "./storage";

@@ -1,6 +1,6 @@
 /** Somebody on the local network who speaks without a page: to the home server itself. */
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { newPhrase } from "../../devnet/accounts.ts";
 import type { Devnet } from "../../devnet/main.ts";
 

@@ -1,4 +1,4 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import {
   ClientEvent,
   createClient,

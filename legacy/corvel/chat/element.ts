@@ -1,6 +1,6 @@
 /** The chat component's script, and the element that it brings. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
-import { loadScript } from "#shared/lib/loadScript";
+import { loadScript } from "#shared/lib/loading/loadScript";
 import { isTablet } from "../../lib/device";
 import { isios, MD5, numfromreleasestring } from "../../lib/index";
 import { toHex } from "../cryptography/encodings";

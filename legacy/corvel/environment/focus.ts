@@ -1,7 +1,7 @@
 /** Knows whether the user looks at the page, and brings it up to date when he comes back. */
 import { isInStandaloneMode } from "#entities/platform/lib/device";
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import type { Platform } from "../platform";
 
 const LONG_AWAY_S = 120;

@@ -2,7 +2,7 @@
 import { pretry } from "#entities/platform/lib/waiting";
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { settings } from "#shared/config/settings";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { parameters } from "../../lib/index";
 import type { Platform } from "../platform";
 

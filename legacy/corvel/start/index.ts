@@ -1,6 +1,6 @@
 /** How the platform object starts: first the nodes, then what belongs to the signed-in user. */
 import { isInOlderShell } from "#entities/platform/lib/device";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 import { resultFirst } from "../answer";
 import { FocusListener } from "../environment/focus";
 import { initSounds } from "../environment/sounds";

@@ -1,4 +1,4 @@
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 
 /** `done` may get a result, and after it what went wrong. */
 type Loader = (done: (result?: any, error?: unknown) => void) => void;

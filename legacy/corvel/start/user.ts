@@ -1,5 +1,5 @@
 /** Loads what belongs to the signed-in user, and brings his account to the queue and to the chat. */
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 import { ricfbl } from "../../lib/index";
 import type { Platform } from "../platform";
 import { loadAll } from "./loadAll";

@@ -2,7 +2,7 @@
 import { edjsHTMLCnt } from "../../article/index";
 import type { Article } from "../../article/types";
 import type { hShare } from "../../display/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { decodeEntities } from "../../lib/format";
 import { bgImagesCl, carousel, pictureOf } from "../../toolkit/index";
 import { elementsOf, type Elements } from "../../toolkit/selection";

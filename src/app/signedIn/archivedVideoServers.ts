@@ -1,6 +1,6 @@
 import { toProxyUrls } from "#entities/platform/nodeFailover";
 import { settings } from "#shared/config/settings";
-import { archivedVideoServers } from "#shared/lib/imageUrl";
+import { archivedVideoServers } from "#shared/lib/media/imageUrl";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
 
 /** Asks the platform which video servers have closed: pictures that lie there are shown from their archive. */

@@ -1,6 +1,6 @@
 /** Who is signed in, without the chat engine that comes along once somebody is. */
 import { SessionManager } from "#entities/auth/sessions/index";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 const sessions = new SessionManager();
 

@@ -10,8 +10,8 @@ import { setNotificationClickHandler, useChatStore } from "#entities/chat/store/
 import { othersIn } from "#features/rooms/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { AppPages } from "#shared/config/pages";
-import { useSidebarTabs } from "#shared/lib/sidebarTabs";
-import { useToast } from "#shared/lib/toast";
+import { useSidebarTabs } from "#widgets/sidebar/sidebarTabs";
+import { useToast } from "#shared/lib/page/toast";
 import { requestCount, storedRequests } from "#app/storedRequests";
 
 export function useRequests() {

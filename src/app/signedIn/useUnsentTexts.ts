@@ -5,7 +5,7 @@
 import { watch } from "vue";
 import { sendText } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const RECORD = "merelin-chat:offline-queue";
 

@@ -2,8 +2,8 @@
 import { dropMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
-import { askToKeepStorage, vaultIsPersistent } from "#shared/lib/vault";
+import { useToast } from "#shared/lib/page/toast";
+import { askToKeepStorage, vaultIsPersistent } from "#shared/lib/storage/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";

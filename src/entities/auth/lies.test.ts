@@ -11,7 +11,7 @@ import { sendProfile } from "#entities/platform/profileEdit";
 import { profileRecord } from "#entities/platform/profileRecord";
 import { Actions, type Action } from "#entities/platform/queue/index";
 import { Profiles } from "#entities/platform/sdk/profiles";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { pushDisplayName } from "./chatStart/displayName";
 import { editUserData } from "./editProfile";

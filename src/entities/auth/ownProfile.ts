@@ -1,4 +1,4 @@
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
 import { KeyPairFactory, type AccountKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";

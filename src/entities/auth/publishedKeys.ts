@@ -1,5 +1,5 @@
 /** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
-import { logInterop } from "#shared/lib/interopLog";
+import { logInterop } from "./interopLog";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { textsOf } from "#entities/platform/profileRecord";

@@ -1,6 +1,6 @@
 import { keepDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { useAsyncAction } from "#shared/lib/asyncAction";
+import { useAsyncAction } from "./asyncAction";
 import { defineStore } from "pinia";
 import { watch } from "vue";
 import { addAccount, finishLogouts, followOtherTabs, login, logout, removeAccount, switchAccount } from "./accounts";

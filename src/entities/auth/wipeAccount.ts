@@ -1,8 +1,8 @@
 import { signOut } from "#entities/chat/matrix/index";
 import { removeFiles } from "#entities/chat/media/index";
-import { removeCommonRecords } from "#shared/lib/commonRecords";
-import { readOwnReports, writeOwnReports } from "#shared/lib/ownReports";
-import { withTimeout } from "#shared/lib/timeout";
+import { removeCommonRecords } from "./sharedRecords";
+import { readOwnReports, writeOwnReports } from "./ownReports";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { forgetPhraseOf } from "./registration/phrase";
 import { accountDatabases, leavers, whenTabsLeft } from "./sessions/index";

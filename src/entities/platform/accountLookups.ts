@@ -1,5 +1,5 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node first. */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./legacy";
 import { askAll, askAny } from "#entities/platform/node/quorum";
 

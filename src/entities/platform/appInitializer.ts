@@ -3,9 +3,9 @@
  * client SDK, adds time limits and fallbacks, and shares one of each across the page: two queues would send the stored
  * chain actions twice.
  */
-import { loadLater } from "#shared/lib/laterComponent";
-import { loadScript } from "#shared/lib/loadScript";
-import { withTimeout } from "#shared/lib/timeout";
+import { loadLater } from "#shared/lib/loading/lazyComponent";
+import { loadScript } from "#shared/lib/loading/loadScript";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { hasCoins, isRegistered, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";

@@ -3,7 +3,7 @@ import { sha256 } from "@noble/hashes/sha2.js";
 import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { expect, test } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "./hexName";
 import { onAccountChange } from "./accountChange";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy } from "./legacy";

@@ -3,7 +3,7 @@
  * request signature, and the few hooks of the old site that they call. `LegacyInstanceBridge` writes the user into it.
  */
 import { serverUrl, settings } from "#shared/config/settings";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "./hexName";
 import { announceAccountChange } from "./accountChange";
 import { chainLibrary, type KeyPair } from "./legacy";
 import { syncStorage } from "./syncStorage";

@@ -1,4 +1,4 @@
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { extractErrorCode } from "./errorCode";
 import type { Actions, Action, UserInfo } from "./legacy";
 import { DAY, inFuture } from "#entities/platform/queue/times";

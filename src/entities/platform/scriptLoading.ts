@@ -1,4 +1,4 @@
-import { loadScript } from "#shared/lib/loadScript";
+import { loadScript } from "#shared/lib/loading/loadScript";
 import { legacyAppConfig } from "./instance";
 import { LEGACY_SCRIPTS } from "./scriptNames";
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { alice, boris, openPlatform } from "./testPlatform";
 import { loadPlatform } from "./appInitializer";
 import { mapSearchUserRecords } from "./userSearch";

@@ -1,5 +1,5 @@
 /** Reports are public. Texts that the application wrote itself may name people, rooms and devices; these are taken out. */
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 
 const GONE = "…";
 const address = CHAIN_ADDRESS_PATTERN.source.slice(1, -1);

@@ -1,7 +1,7 @@
 /** The account's own reports and how they stand. Who wrote one can close it, or open it again. */
 import { readonly, ref, shallowRef } from "vue";
 import { settings } from "#shared/config/settings";
-import { readOwnReports, updateOwnReportState, type IssueState } from "#shared/lib/ownReports";
+import { readOwnReports, updateOwnReportState, type IssueState } from "#entities/auth/ownReports";
 import { askTracker } from "./issueTracker";
 
 export interface TrackedIssue {

@@ -1,7 +1,7 @@
 /** A report as it stands in the tracker. */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, randomBytes, utf8ToBytes } from "@noble/hashes/utils.js";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 import type { CallDiagnostics } from "#shared/native/callDiagnostics";
 import type { BugReportEnvironment } from "./environment";
 import type { ReportPicture } from "./pictures";

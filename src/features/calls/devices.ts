@@ -1,5 +1,5 @@
 /** The microphone, camera and speaker that the person has chosen, by the browser's device ids. */
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const KEYS = {
   microphone: "merelin_call_audio_device",

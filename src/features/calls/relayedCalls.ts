@@ -1,7 +1,7 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import { shallowRef } from "vue";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { torIsRequired } from "#shared/native/torChoice";
 
 /** Whether a relay may see the person's address. Whoever shows the question calls this with the answer. */

@@ -5,7 +5,7 @@ import { watch } from "vue";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
 import { notifyNewMessage, useChatStore } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
-import { sleep, withTimeout } from "#shared/lib/timeout";
+import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { isNative } from "#shared/native/platform";
 import { torIsRequired } from "#shared/native/torChoice";
 import { agreesToRelay } from "./relayedCalls";

@@ -1,7 +1,7 @@
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import { defineStore } from "pinia";
 import { computed, onScopeDispose, ref, shallowRef, triggerRef } from "vue";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 import { chosenDevice } from "./devices";
 
 export type CallStatus = "idle" | "ringing" | "incoming" | "connecting" | "connected" | "ended" | "failed";

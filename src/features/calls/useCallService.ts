@@ -1,6 +1,6 @@
 import { onChatStart } from "#entities/auth/index";
-import { loadLater } from "#shared/lib/laterComponent";
-import { offerNewStart, startAnewOrOffer } from "#shared/lib/missingCode";
+import { loadLater } from "#shared/lib/loading/lazyComponent";
+import { offerNewStart, startAnewOrOffer } from "#shared/lib/loading/chunkErrors";
 import { isNative } from "#shared/native/platform";
 import { useCallStore } from "./store";
 import type { CallService } from "./types";

@@ -2,7 +2,7 @@
 import { CallDirection, CallErrorCode, CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { type CallFeed, CallFeedEvent } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { isAndroid } from "#shared/native/platform";
 import { watchAudio } from "./diagnostics";
 import { holdOffers } from "./heldOffers";

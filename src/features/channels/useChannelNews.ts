@@ -2,7 +2,7 @@
 import { onScopeDispose } from "vue";
 import { useDocumentVisibility, useIntervalFn } from "@vueuse/core";
 import { useChannelStore } from "#entities/platform/channels/index";
-import { onNetworkChange } from "#shared/lib/connectivity";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
 
 const EVERY_MS = 5 * 60_000;

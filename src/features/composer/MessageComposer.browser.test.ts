@@ -11,8 +11,8 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
 import { settings } from "#shared/config/settings";
-import { handleBackButton } from "#shared/lib/backButton";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { handleBackButton } from "#shared/lib/interaction/backButton";
+import { hexEncodeName } from "#entities/platform/hexName";
 import MessageComposer from "./MessageComposer.vue";
 
 const ME = "PMe";

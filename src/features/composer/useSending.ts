@@ -2,8 +2,8 @@ import { editText, forward, sendText, type PreviewChoice } from "#entities/chat/
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import type { Forwardable } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/heldPage";
-import { useToast } from "#shared/lib/toast";
+import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { useToast } from "#shared/lib/page/toast";
 
 /** Words for a single picture, unless others stand under it already. */
 function withCaption([message, ...more]: readonly Forwardable[], caption: string): Forwardable[] | undefined {

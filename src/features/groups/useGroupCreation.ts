@@ -3,7 +3,7 @@ import { computed, ref, shallowRef } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { UserProfile } from "#entities/platform/profiles/index";
 import type { TextKey } from "#shared/i18n/index";
-import { ImageUploadError } from "#shared/lib/avatarImage";
+import { ImageUploadError } from "#shared/lib/media/avatarImage";
 
 export type GroupMember = Pick<UserProfile, "address" | "name" | "image">;
 

@@ -6,7 +6,7 @@ import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import Toast from "#shared/ui/Toast.vue";
 import { MessageRow } from "./row/index";
 

@@ -3,8 +3,8 @@
  * since browsers let an element that was started by a tap go on to the next message by itself.
  */
 import { readonly, shallowReactive } from "vue";
-import { soundStarts } from "#shared/lib/soloPlayback";
-import { Timers } from "#shared/lib/timers";
+import { soundStarts } from "#shared/lib/media/soloPlayback";
+import { Timers } from "#shared/lib/async/timers";
 import { playErrorOf, type PlayError } from "./playError";
 import { unlockSound } from "./unlockSound";
 

@@ -1,5 +1,5 @@
 /** The sound of a message as a row of bars. */
-import { workInTurns } from "#shared/lib/eventLoop";
+import { workInTurns } from "#shared/lib/async/eventLoop";
 
 const BARS = 40;
 const UNKNOWN = 0.15;

@@ -1,6 +1,6 @@
 /** Posts of the social network: as a card in a channel or message, and opened. What they need comes with the first one. */
 import { defineAsyncComponent } from "vue";
-import { laterComponent } from "#shared/lib/laterComponent";
+import { laterComponent } from "#shared/lib/loading/lazyComponent";
 import PostSkeleton from "./PostSkeleton.vue";
 
 export { controlsChangedKey } from "./controlsChanged";

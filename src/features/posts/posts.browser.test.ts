@@ -8,8 +8,8 @@ import { useChatStore } from "#entities/chat/store/index";
 import { legacyAppConfig } from "#entities/platform/index";
 import * as platform from "#entities/platform/posts/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { useToast } from "#shared/lib/toast";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { useToast } from "#shared/lib/page/toast";
 import PostCard from "./PostCard.vue";
 
 vi.mock("#entities/platform/posts/index", async (importOriginal) => {

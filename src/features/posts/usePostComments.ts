@@ -13,7 +13,7 @@ import {
 } from "#entities/platform/posts/index";
 import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 
 /** Until the queue has it, a comment is a draft, like the text of a message. */
 const placeOf = (txid: string) => `comment:${txid}`;

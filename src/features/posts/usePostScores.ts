@@ -11,8 +11,8 @@ import {
 } from "#entities/platform/posts/index";
 import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/heldPage";
-import { useToast } from "#shared/lib/toast";
+import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { useToast } from "#shared/lib/page/toast";
 
 interface Scores {
   /** As the chain has them. */

@@ -1,6 +1,6 @@
 import { computed, ref, type Ref } from "vue";
-import { fileToAvatarBase64 } from "#shared/lib/avatarImage";
-import { uploadImage } from "#shared/lib/imageUpload";
+import { fileToAvatarBase64 } from "#shared/lib/media/avatarImage";
+import { uploadImage } from "#entities/platform/imageUpload";
 
 /** Puts a chosen picture on the image host and its address into `image`. The picture shows at once. */
 export function useAvatarUpload(image: Ref<string>) {

@@ -2,7 +2,7 @@ import { computed, ref, watch, type Ref } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { checkUsername } from "#entities/auth/registration/index";
 import { useTranslator } from "#shared/i18n/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { validateProfileName } from "./profileName";
 
 const TYPING_PAUSE_MS = 500;

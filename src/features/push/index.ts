@@ -1,6 +1,6 @@
 /** Notices of the phone: of messages and calls, also while the application does not run. */
 import { onChatStart } from "#entities/auth/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { isNative } from "#shared/native/platform";
 
 /** The next account waits for it. */

@@ -3,7 +3,7 @@ import type { IEvent, MatrixEvent, Room, RoomEvent } from "matrix-js-sdk";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { translate, type TextKey } from "#shared/i18n/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { isIOS } from "#shared/native/platform";
 import { PushData } from "#shared/native/pushData";
 

@@ -2,11 +2,11 @@
 import type { IPusherRequest } from "matrix-js-sdk";
 import type { ChatStore } from "#entities/chat/store/index";
 import { serverUrl } from "#shared/config/settings";
-import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
-import { useStoredValue } from "#shared/lib/storedValue";
-import { sleep } from "#shared/lib/timeout";
+import { MATRIX_HOSTS } from "#entities/chat/identifiers";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
+import { sleep } from "#shared/lib/async/timeout";
 import { isIOS } from "#shared/native/platform";
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const PUSHER_REGISTER_RETRIES = 3;
 /** Of a phone that gets no pushes, since no server could be told of it. */

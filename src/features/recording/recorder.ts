@@ -1,6 +1,6 @@
 /** Microphone and camera: from the moment they are on until what they gave is a file. */
 import type { Recording, RecordingKind } from "#entities/chat/drafts/index";
-import { completeRecording } from "#shared/lib/firefoxRecording";
+import { completeRecording } from "#shared/lib/media/firefoxRecording";
 import { captureMedia } from "#shared/native/captureMedia";
 import { followLevels } from "./levels";
 

@@ -6,9 +6,9 @@ import { ref, shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
 import { type AccountDrafts, currentDrafts, type Recording, type RecordingKind } from "#entities/chat/drafts/index";
 import type { TextKey } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/heldPage";
-import { silence } from "#shared/lib/soloPlayback";
-import { Timers } from "#shared/lib/timers";
+import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { silence } from "#shared/lib/media/soloPlayback";
+import { Timers } from "#shared/lib/async/timers";
 import { openRecorder, type Recorder } from "./recorder";
 
 /** Why nothing is recorded any more, or nothing was sent. */

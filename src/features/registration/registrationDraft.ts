@@ -1,7 +1,7 @@
 /** What the newcomer has entered so far, and at which step he is. Kept with his phrase until he has an account. */
 import { reactive, watch } from "vue";
 import { isCaptchaSolved, loadMnemonic, recordName } from "#entities/auth/registration/index";
-import { sessionVault } from "#shared/lib/vault";
+import { sessionVault } from "#shared/lib/storage/vault";
 
 export interface RegistrationDraft {
   /** 1: the profile, 2: the captcha, 3: the recovery phrase. */

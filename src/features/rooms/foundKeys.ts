@@ -1,4 +1,4 @@
-import { isComposing } from "#shared/lib/composing";
+import { isComposing } from "#shared/lib/interaction/composing";
 
 /**
  * For whatever holds a search field and what it has found: arrows lead from the field through the rows, and Enter in the field

@@ -1,5 +1,5 @@
 /** What a room is called and looks like, wherever it is shown. */
-import { laterComponent } from "#shared/lib/laterComponent";
+import { laterComponent } from "#shared/lib/loading/lazyComponent";
 
 export { default as FoundRow } from "./FoundRow.vue";
 export { leadThroughFound } from "./foundKeys";

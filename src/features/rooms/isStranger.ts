@@ -1,5 +1,5 @@
 import { useChatStore } from "#entities/chat/store/index";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 
 /** Whether somebody is in none of the user's chats: where they come by themselves, their pictures are `unasked`. See Avatar. */
 export function isStranger(address: string): boolean {

@@ -6,7 +6,7 @@ import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useTranslator } from "#shared/i18n/index";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 
 /** Rooms whose title was asked for in vain. */
 const untitled = shallowReactive(new Set<string>());

@@ -6,7 +6,7 @@ import type { ChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { openConversation, roomOf } from "#features/messages/testConversation";
 import { leadThroughFound } from "#features/rooms/index";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import SearchField from "#shared/ui/SearchField.vue";
 import { ContactSearch } from "./index";
 import QuickSearchModal from "./QuickSearchModal.vue";

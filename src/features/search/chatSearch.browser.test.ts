@@ -4,7 +4,7 @@ import { h } from "vue";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import { openConversation, roomOf } from "#features/messages/testConversation";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { ChatSearch } from "./index";
 
 const go = vi.fn();

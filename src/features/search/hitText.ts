@@ -1,6 +1,6 @@
 import { searchText } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { fold } from "#shared/lib/format";
+import { fold } from "#shared/lib/text/format";
 
 /** Of a long text: the part that begins at most `lead` characters before what was found, so that one line shows it. */
 function excerpt(text: string, found: string, lead = 30): string {

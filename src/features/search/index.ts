@@ -1,5 +1,5 @@
 /** Finding conversations, people and messages. */
-import { laterComponent } from "#shared/lib/laterComponent";
+import { laterComponent } from "#shared/lib/loading/lazyComponent";
 import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 
 export const ContactSearch = laterComponent(() => import("./ContactSearch.vue"), ScreenLoading);

@@ -4,7 +4,7 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { othersIn, roomTitle } from "#features/rooms/index";
-import { fold } from "#shared/lib/format";
+import { fold } from "#shared/lib/text/format";
 
 /** Any few letters are in some address. */
 const ADDRESS_FROM = 5;

@@ -3,7 +3,7 @@ import { localToMessages, searchMessages, SHORTEST_QUERY, useLiveQuery } from "#
 import { searchText } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom, LocalMessage } from "#entities/chat/types";
-import { fold } from "#shared/lib/format";
+import { fold } from "#shared/lib/text/format";
 
 const MOST_FOUND = 20;
 const MOST_ARRIVED = 500;

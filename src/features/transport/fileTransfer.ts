@@ -10,7 +10,7 @@ import type {
   NativeUpload,
   UploadProgress,
 } from "#entities/chat/matrix/index";
-import { base64Of } from "#shared/lib/base64Blob";
+import { base64Of } from "#shared/lib/media/base64Blob";
 import { isAndroid } from "#shared/native/platform";
 import { TorFile } from "#shared/native/torPlugins";
 import { torService } from "./tor/torService";

@@ -6,7 +6,7 @@ import type { TransferInfo } from "#entities/chat/types";
 import type { PaidTransaction } from "#entities/platform/wallet/index";
 import { followTransfers, judgeTransfer } from "./followTransfers";
 
-vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
+vi.mock("#shared/lib/page/connectivity", () => ({ onNetworkChange: () => () => {} }));
 
 const HOUR = 3_600_000;
 const COIN = 1e8;

@@ -8,9 +8,9 @@ import type { ChatDbKit } from "#entities/chat/kit/index";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { LocalMessage, TransferInfo } from "#entities/chat/types";
 import { UNITS_PER_COIN, type PaidTransaction } from "#entities/platform/wallet/index";
-import { onNetworkChange } from "#shared/lib/connectivity";
-import { runAsLeader } from "#shared/lib/leaderElection";
-import { Timers } from "#shared/lib/timers";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
+import { runAsLeader } from "#shared/lib/async/leaderElection";
+import { Timers } from "#shared/lib/async/timers";
 
 type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
 

@@ -1,8 +1,8 @@
 import { computed, ref } from "vue";
 import { useWalletStore } from "#entities/platform/wallet/index";
 import { useTranslator } from "#shared/i18n/index";
-import { sleep } from "#shared/lib/timeout";
-import { useToast } from "#shared/lib/toast";
+import { sleep } from "#shared/lib/async/timeout";
+import { useToast } from "#shared/lib/page/toast";
 
 /** Most answers come too soon for anybody to see that the balance was asked for. */
 const VISIBLE_MS = 500;

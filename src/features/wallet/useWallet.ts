@@ -5,7 +5,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { findTransaction, formatUnits, useWalletStore, type SentTransfer } from "#entities/platform/wallet/index";
 import { useTranslator } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { followTransfers } from "./followTransfers";
 
 /** So long it is told that something has ended as its sender wished. */

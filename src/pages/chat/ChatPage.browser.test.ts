@@ -1,4 +1,4 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -8,7 +8,7 @@ import { incoming, ME } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import ChatPage from "./ChatPage.vue";
 
 let app: App;

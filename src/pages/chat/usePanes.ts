@@ -2,10 +2,10 @@
 import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
-import { useBackButtonHandler } from "#shared/lib/backButton";
-import { useIsMobile } from "#shared/lib/screen";
-import { useSidebarTabs } from "#shared/lib/sidebarTabs";
-import { Timers } from "#shared/lib/timers";
+import { useBackButtonHandler } from "#shared/lib/interaction/backButton";
+import { useIsMobile } from "#shared/lib/page/screen";
+import { useSidebarTabs } from "#widgets/sidebar/sidebarTabs";
+import { Timers } from "#shared/lib/async/timers";
 
 /** As long as a pane slides: `--time-page`. */
 const SLIDE_MS = 250;

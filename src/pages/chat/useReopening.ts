@@ -2,7 +2,7 @@ import { whenever } from "@vueuse/core";
 import { onScopeDispose, watch } from "vue";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
-import { storageKey } from "#shared/lib/storedValue";
+import { storageKey } from "#shared/lib/storage/storedValue";
 
 const KEY = storageKey("openChat");
 

@@ -6,8 +6,8 @@ import { defineStore } from "pinia";
 import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
-import { followEvent } from "#shared/lib/followEvent";
-import { storageKey, useStoredValue } from "#shared/lib/storedValue";
+import { followEvent } from "#shared/lib/page/followEvent";
+import { storageKey, useStoredValue } from "#shared/lib/storage/storedValue";
 import { addTexts, dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
 import { currentLocale, isSupportedLocale, languageOf, languages, type Language } from "./language";
 

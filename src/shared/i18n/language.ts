@@ -1,5 +1,5 @@
 /** Which language is in use. */
-import { useStoredValue } from "#shared/lib/storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 export const languages = ["en", "ru"] as const;
 export type Language = (typeof languages)[number];

@@ -1,6 +1,6 @@
 /** Where the sound of a call goes on a phone. */
 import { ref } from "vue";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { type AudioRoutes, type NativeAudioDeviceType, systemCalls } from "./systemCalls";
 
 /** Another application may need a moment to let go of the sound. */

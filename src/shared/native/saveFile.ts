@@ -1,7 +1,7 @@
 /** Hands a file to the device: its gallery or downloads, another application, or the browser's downloads. */
 import { registerPlugin } from "@capacitor/core";
-import { base64Of } from "#shared/lib/base64Blob";
-import { plainFileName, sanitizeFileName } from "#shared/lib/fileName";
+import { base64Of } from "#shared/lib/media/base64Blob";
+import { plainFileName, sanitizeFileName } from "#shared/lib/text/fileName";
 import { getDesktopBridge } from "./desktop";
 import { isAndroid, isNative } from "./platform";
 import { ShareSheet } from "./shareSheet";

@@ -1,7 +1,7 @@
 /** Whether anything may, or must, go through Tor. Whoever opens a way past the service worker asks here. */
 import { until } from "@vueuse/core";
 import { readonly, ref } from "vue";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 import { isTorCapable } from "./platform";
 
 export type TorMode = "neveruse" | "auto" | "always";

@@ -1,6 +1,6 @@
 /** Which requests go through Tor, and by which bridge: the constants and rules that the page shares with its shells. */
 import { settings } from "#shared/config/settings";
-import { isInDomains } from "#shared/lib/domains";
+import { isInDomains } from "#shared/lib/text/domains";
 import type { TorMode } from "./torChoice";
 import type { NativeBridgeType } from "./torPlugins";
 

@@ -2,7 +2,7 @@ import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, defineComponent, h, nextTick, ref, type App, type Component } from "vue";
-import { watchClicks } from "#shared/lib/doubleClick";
+import { watchClicks } from "#shared/lib/interaction/accidentalClicks";
 import Avatar from "./Avatar.vue";
 import BaseButton from "./BaseButton.vue";
 import DialogContent from "./DialogContent.vue";

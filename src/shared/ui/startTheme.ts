@@ -1,4 +1,4 @@
-import { useStoredValue } from "#shared/lib/storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 export const Theme = { dark: "black", light: "light" } as const;
 export type Theme = (typeof Theme)[keyof typeof Theme];

@@ -1,9 +1,9 @@
 /** The store "theme": how the application looks on this device. The tokens take what it sets on the root element. */
 import { defineStore } from "pinia";
 import { computed, ref, watch, type Ref } from "vue";
-import { followEvent } from "#shared/lib/followEvent";
-import { useMediaQuery } from "#shared/lib/screen";
-import { storageKey, useStoredValue } from "#shared/lib/storedValue";
+import { followEvent } from "#shared/lib/page/followEvent";
+import { useMediaQuery } from "#shared/lib/page/screen";
+import { storageKey, useStoredValue } from "#shared/lib/storage/storedValue";
 import { showTheme, storedTheme, systemTheme, Theme } from "./startTheme";
 
 export { Theme };

@@ -1,7 +1,7 @@
 import { computed } from "vue";
 import { useCallStore } from "#features/calls/index";
 import { useTranslator } from "#shared/i18n/index";
-import { formatLength } from "#shared/lib/format";
+import { formatLength } from "#shared/lib/text/format";
 
 /** How far the call has got, in words, and its length once the two are connected. */
 export function useCallState() {

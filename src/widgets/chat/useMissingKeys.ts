@@ -1,7 +1,7 @@
 /** Who keeps the open conversation from being encrypted, or can't read along. Asked for again every 30 seconds while somebody does. */
 import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 
 const RECHECK_MS = 30_000;
 /** On a slow line, the client hears of a new conversation only after it was opened. */

@@ -1,7 +1,7 @@
 import { useEventListener } from "@vueuse/core";
 import { computed, nextTick, ref, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
-import { isShortcut } from "#shared/lib/shortcut";
+import { isShortcut } from "#shared/lib/interaction/shortcut";
 
 /**
  * Whether the open room is being searched, and for what. The browser's own shortcut starts it. At its end the focus is back

@@ -1,5 +1,5 @@
 /** The panel beside a conversation. What stands in it comes when it is first opened. */
-import { laterComponent } from "#shared/lib/laterComponent";
+import { laterComponent } from "#shared/lib/loading/lazyComponent";
 import PanelLoading from "#shared/ui/PanelLoading.vue";
 
 export const ChatInfoPanel = laterComponent(() => import("./info/ChatInfoPanel.vue"), PanelLoading);

@@ -2,7 +2,7 @@
 import { Bell, HardDrive, Info, Monitor, Palette, Phone, Shield, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
-import { laterComponent } from "#shared/lib/laterComponent";
+import { laterComponent } from "#shared/lib/loading/lazyComponent";
 import { isDesktopShell, isTorCapable } from "#shared/native/platform";
 import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 

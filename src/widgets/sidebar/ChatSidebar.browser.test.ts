@@ -7,9 +7,9 @@ import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/in
 import type { DisplayRoom } from "#entities/chat/types";
 import { setChannelStorage, useChannelStore, type FeedPost } from "#entities/platform/channels/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { useSidebarTabs } from "#shared/lib/sidebarTabs";
-import { useToast } from "#shared/lib/toast";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { useSidebarTabs } from "./sidebarTabs";
+import { useToast } from "#shared/lib/page/toast";
 import ChatSidebar from "./ChatSidebar.vue";
 
 const ANNA = `PAnna${"a".repeat(29)}`;

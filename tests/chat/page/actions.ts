@@ -6,7 +6,7 @@ import { fileOf } from "#entities/chat/files/index";
 import { fetchMedia, getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 
 export * from "#entities/chat/actions/index";
 export { saveMessageFile } from "#entities/chat/files/index";

@@ -1,5 +1,5 @@
 /** The accounts and their chat without any screen: tests call here what a screen would. It starts as the application does. */
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { createPinia, setActivePinia } from "pinia";
 import { useAuthStore } from "#entities/auth/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
@@ -9,8 +9,8 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { followCalls, permissionDeniedInfo, relayQuestion, useCallService, useCallStore } from "#features/calls/index";
 import { loadCurrentTexts } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
-import { openVault } from "#shared/lib/vault";
+import { useToast } from "#shared/lib/page/toast";
+import { openVault } from "#shared/lib/storage/vault";
 import * as actions from "./actions";
 import * as calls from "./calls";
 

@@ -1,4 +1,4 @@
-import { loadScript } from "#shared/lib/loadScript";
+import { loadScript } from "#shared/lib/loading/loadScript";
 import type { Platform } from "../../platform";
 
 type Texts = Record<string, unknown>;

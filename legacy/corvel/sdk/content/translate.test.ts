@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { loadScript } from "#shared/lib/loadScript";
+import { loadScript } from "#shared/lib/loading/loadScript";
 import { boris, openHost } from "../../testHost";
 
-vi.mock("#shared/lib/loadScript", () => ({ loadScript: vi.fn(async () => {}) }));
+vi.mock("#shared/lib/loading/loadScript", () => ({ loadScript: vi.fn(async () => {}) }));
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let txid: string;

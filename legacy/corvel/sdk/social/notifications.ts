@@ -1,7 +1,7 @@
 /** The notices that the user was shown. The newest ones outlive the page. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { kits } from "#entities/platform/records/index";
-import { NOTICES_SUFFIX, withinRoom } from "#shared/lib/storageRoom";
+import { NOTICES_SUFFIX, withinRoom } from "#shared/lib/storage/storageQuota";
 import { resultFirst, type Done } from "../../answer";
 import type { Platform } from "../../platform";
 import { keepText, storedKeys, storedText } from "../../stored";

@@ -1,5 +1,5 @@
 /** Finds posts that the user has not been offered yet, by the tags and people that he likes. */
-import { withinRoom } from "#shared/lib/storageRoom";
+import { withinRoom } from "#shared/lib/storage/storageQuota";
 import type { hShare } from "../../../display/index";
 import { slowMade } from "../../../lib/index";
 import { randomizer } from "../../../lib/random";

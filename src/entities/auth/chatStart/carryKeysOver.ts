@@ -1,6 +1,6 @@
 import type { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { hexDecodeName } from "#shared/lib/hexName";
+import { hexDecodeName } from "#entities/platform/hexName";
 
 const PREFIX = "keys:";
 

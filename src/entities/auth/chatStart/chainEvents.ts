@@ -2,8 +2,8 @@ import type { Hcrypto } from "#entities/chat/crypto/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 import { BlockchainSocketClient } from "#entities/platform/chainNotifications";
-import { sleep } from "#shared/lib/timeout";
-import { Timers } from "#shared/lib/timers";
+import { sleep } from "#shared/lib/async/timeout";
+import { Timers } from "#shared/lib/async/timers";
 import { legacyAppConfig } from "#entities/platform/instance";
 import { allTexts } from "#entities/platform/profileRecord";
 

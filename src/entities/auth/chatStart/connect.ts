@@ -1,4 +1,4 @@
-import { sleep, withTimeout } from "#shared/lib/timeout";
+import { sleep, withTimeout } from "#shared/lib/async/timeout";
 
 const ATTEMPTS = 3;
 const ATTEMPT_TIMEOUT_MS = 45_000;

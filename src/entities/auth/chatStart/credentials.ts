@@ -1,5 +1,5 @@
 import type { HcryptoUser, MatrixCredentials } from "#entities/chat/types";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { deriveEncryptionKeys, type AccountKeys } from "../keys";

@@ -1,5 +1,5 @@
 import type { MatrixClientService } from "#entities/chat/matrix/index";
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 import type { OwnProfile } from "../state";
 
 /** What each start has told, or tried to. */

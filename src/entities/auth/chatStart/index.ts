@@ -1,7 +1,7 @@
 import { SignInRefusedError } from "#entities/chat/matrix/index";
 import { leaveChat } from "#entities/chat/store/index";
-import { bootStatus } from "#shared/lib/bootStatus";
-import { onNetworkChange } from "#shared/lib/connectivity";
+import { bootStatus } from "#shared/lib/loading/bootStatus";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
 import type { AccountKeys } from "../keys";
 import { activeKeys, type AuthState } from "../state";
 import { ChatRun } from "./chatRun";

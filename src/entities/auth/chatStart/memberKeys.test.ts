@@ -4,7 +4,7 @@ import { ResoursesDB } from "#entities/platform/sdk/indexedCache";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { carryKeysOver } from "./carryKeysOver";
 import { loadMemberKeys } from "./memberKeys";
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { fetchCaptcha, isCaptchaSolved, requestFreeCoins, submitCaptcha } from "./freeCoins";
 
 const stored = new Map<string, string>();
-vi.mock("#shared/lib/vault", () => ({
+vi.mock("#shared/lib/storage/vault", () => ({
   sessionVault: {
     get: (name: string) => stored.get(name),
     set: async (name: string, text: string) => void stored.set(name, text),

@@ -2,8 +2,8 @@
  * A new account has no coins to publish its profile with. A proxy gives it some, once for each account, after a captcha.
  * Where that stands is kept for the browsing session, so that a closed page costs nobody a second captcha.
  */
-import { sessionVault } from "#shared/lib/vault";
-import { withTimeout } from "#shared/lib/timeout";
+import { sessionVault } from "#shared/lib/storage/vault";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { recordName } from "./place";
 

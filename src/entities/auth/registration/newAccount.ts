@@ -1,4 +1,4 @@
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { accountFromSecret, type AccountKeys } from "../keys";
 import { actAs } from "../ownProfile";
 import { loadPlatform } from "#entities/platform/appInitializer";

@@ -1,5 +1,5 @@
 /** The recovery phrase of a registration under way. It survives a closed page, not the end of the browsing session. */
-import { sessionVault } from "#shared/lib/vault";
+import { sessionVault } from "#shared/lib/storage/vault";
 import { recordName } from "./place";
 
 const NAME = "mnemonic";

@@ -2,7 +2,7 @@
  * Each tab registers an account of its own: with common records, a reload would show one newcomer the words of another. Who
  * closed the tab and comes back takes over what it has left.
  */
-import { sessionVault } from "#shared/lib/vault";
+import { sessionVault } from "#shared/lib/storage/vault";
 
 const MARK = "kavro-chat-registration";
 const PATIENCE_MS = 500;

@@ -15,7 +15,7 @@ const platform = {
 };
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.mock("../keys", () => ({ ownPublicKeys: () => ["key"] }));
-vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
+vi.mock("#shared/lib/page/connectivity", () => ({ onNetworkChange: () => () => {} }));
 let tellOfBlock = () => {};
 vi.mock("../chatStart/chainEvents", () => ({
   getLastTransactionNode: () => undefined,

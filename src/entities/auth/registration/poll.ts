@@ -2,9 +2,9 @@
  * Takes a new account to the chain: waits for its coins, publishes its profile, and waits until the chain has it. It goes
  * on after a reload, and looks at once when the chain moves or the network comes back.
  */
-import { onNetworkChange } from "#shared/lib/connectivity";
-import { Timers } from "#shared/lib/timers";
-import { withTimeout } from "#shared/lib/timeout";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
+import { Timers } from "#shared/lib/async/timers";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
 import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";

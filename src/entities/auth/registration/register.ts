@@ -1,7 +1,7 @@
 /** From the newcomer's form to a signed-in account, and what can be done when the chain does not take it. */
 import { useChatStore } from "#entities/chat/store/index";
 import { loadedPlatform } from "#entities/platform/appInitializer";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
 import { accountFromSecret } from "../keys";

@@ -1,7 +1,7 @@
 import { StorageSerializers, useStorage } from "@vueuse/core";
 import { computed, ref } from "vue";
 import { settings } from "#shared/config/settings";
-import { storageKey } from "#shared/lib/storedValue";
+import { storageKey } from "#shared/lib/storage/storedValue";
 
 /** "init": waits for the coins; "broadcasting" and "confirming": the profile is on its way to the chain. */
 export type RegistrationPhase = "init" | "broadcasting" | "confirming" | "done" | "error";

@@ -1,4 +1,4 @@
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 
 /** Names of the databases that hold what an account has received, in clear or not. */
 export const accountDatabases = (address: string): string[] => [

@@ -1,5 +1,5 @@
-import { accessTokenName } from "#shared/lib/chatIdentifiers";
-import { vault } from "#shared/lib/vault";
+import { accessTokenName } from "#entities/chat/identifiers";
+import { vault } from "#shared/lib/storage/vault";
 import { shallowReactive } from "vue";
 
 interface Account {

@@ -1,5 +1,5 @@
 /** Accounts that are signing out. What a page that closes in the middle of it leaves on the device, the next one removes. */
-import { storageKey } from "#shared/lib/storedValue";
+import { storageKey } from "#shared/lib/storage/storedValue";
 
 const PREFIX = storageKey("leaving:");
 

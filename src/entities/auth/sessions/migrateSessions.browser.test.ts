@@ -1,4 +1,4 @@
-import { openVault } from "#shared/lib/vault";
+import { openVault } from "#shared/lib/storage/vault";
 import { expect, test, vi } from "vitest";
 import { migrateSessions, SessionManager } from "./index";
 

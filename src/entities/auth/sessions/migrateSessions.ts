@@ -1,4 +1,4 @@
-import { vaultIsPersistent } from "#shared/lib/vault";
+import { vaultIsPersistent } from "#shared/lib/storage/vault";
 import { parse, SessionManager, type AccountSession } from "./sessionManager";
 
 const CLEAR_LIST = "kavro-chat:sessions";

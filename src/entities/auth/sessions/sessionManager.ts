@@ -1,6 +1,6 @@
 /** The accounts of this device and which one is active. Their private keys lie in protected storage. */
-import { storeIfRoom } from "#shared/lib/storageRoom";
-import { onVaultChange, vault } from "#shared/lib/vault";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { onVaultChange, vault } from "#shared/lib/storage/vault";
 
 export interface AccountSession {
   address: string;

@@ -1,7 +1,7 @@
 import type { CallProvider } from "#entities/chat/db/index";
 import { buildCallLinkBody, callLinkLabel } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { useCallLinkAutoOpen } from "#shared/lib/callLinkSetting";
+import { useCallLinkAutoOpen } from "#entities/chat/messages/callLinkSetting";
 import { openExternalUrl } from "#shared/native/externalUrl";
 
 /** Invites the people of a room to a meeting at another service, and joins it if that is wished. False: nothing was stored. */

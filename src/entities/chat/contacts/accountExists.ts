@@ -2,7 +2,7 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { createBase58check } from "@scure/base";
 import { loadPlatform } from "#entities/platform/index";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 
 const base58check = createBase58check(sha256);
 

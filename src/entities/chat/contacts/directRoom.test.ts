@@ -3,8 +3,8 @@ import { endAll, newAddress, signIn } from "#entities/chat/store/testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { computed } from "vue";
 
-const { hexEncodeName } = await import("#shared/lib/hexName");
-const { directRoomAliasHash } = await import("#shared/lib/directRoomAlias");
+const { hexEncodeName } = await import("#entities/platform/hexName");
+const { directRoomAliasHash } = await import("#entities/chat/directRoomAlias");
 const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPeer");
 const { roomRights } = await import("#entities/chat/store/members/roomRights");
 const { shownRoom } = await import("#entities/chat/store/rooms/roomMirror");

@@ -5,10 +5,10 @@
  */
 import type { Room, RoomMember } from "matrix-js-sdk";
 import { getJoinRule, getRoomCreator, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
-import { DEFAULT_MATRIX_HOST, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { sleep } from "#shared/lib/timeout";
+import { DEFAULT_MATRIX_HOST, matrixId, matrixIdLocalPart } from "#entities/chat/identifiers";
+import { directRoomAliasHash } from "#entities/chat/directRoomAlias";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { sleep } from "#shared/lib/async/timeout";
 
 /** With all of these taken, the room is made without an alias. */
 const MAX_VERSION = 3;

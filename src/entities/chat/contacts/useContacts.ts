@@ -4,9 +4,9 @@ import { useUserStore, type UserProfile } from "#entities/platform/profiles/inde
 import { serverNow, whenConnected } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
+import { matrixIdLocalPart } from "#entities/chat/identifiers";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { accountExists } from "./accountExists";
 import { findOrCreateDirectRoom } from "./directRoom";
 import { cacheResults, mergeHits, searchCached, searchKnown, searchServers } from "./userSearch";

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
-import { DEFAULT_MATRIX_HOST } from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { DEFAULT_MATRIX_HOST } from "#entities/chat/identifiers";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { mergeHits, parseDirectoryUser, searchServers } from "./userSearch";
 
 const loadPlatform = vi.hoisted(() => vi.fn<() => Promise<unknown>>(() => new Promise(() => {})));

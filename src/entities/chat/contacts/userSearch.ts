@@ -2,12 +2,12 @@
 import { loadPlatform, type SearchUserRecord } from "#entities/platform/index";
 import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
-import { fold } from "#shared/lib/format";
-import { hexDecodeName } from "#shared/lib/hexName";
-import { LONGEST_NAME } from "#shared/lib/longestName";
-import { withTimeout } from "#shared/lib/timeout";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
+import { accountHexId } from "#entities/chat/identifiers";
+import { fold } from "#shared/lib/text/format";
+import { hexDecodeName } from "#entities/platform/hexName";
+import { LONGEST_NAME } from "#entities/platform/maxNameLength";
+import { withTimeout } from "#shared/lib/async/timeout";
 
 const DIRECTORY_LIMIT = 20;
 const MAX_HEX_NAME = 80;

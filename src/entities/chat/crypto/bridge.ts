@@ -6,7 +6,7 @@
  * anything, no other is tried.
  */
 import { settings } from "#shared/config/settings";
-import { loadLater } from "#shared/lib/laterComponent";
+import { loadLater } from "#shared/lib/loading/lazyComponent";
 import type { CryptoJob, CryptoJobOf, CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 

@@ -1,7 +1,7 @@
 import Dexie, { type Table } from "dexie";
-import { hourStampSeconds } from "#shared/lib/chatIdentifiers";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { sleep } from "#shared/lib/timeout";
+import { hourStampSeconds } from "#entities/chat/identifiers";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
+import { sleep } from "#shared/lib/async/timeout";
 
 interface ChatStorageRecord {
   id: string;

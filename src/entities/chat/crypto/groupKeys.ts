@@ -1,6 +1,6 @@
 import { md5 } from "@noble/hashes/legacy.js";
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
-import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
+import { accountHexId, matrixId } from "#entities/chat/identifiers";
 import { decryptBytes, deriveFileKey, numbersInKey } from "./fileCipher";
 import type { Recipients, RoomSealer } from "./sealer";
 import { ownSecret } from "./ownRecords";

@@ -3,7 +3,7 @@ import { base64 } from "@scure/base";
 import Dexie from "dexie";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { base64Text } from "#shared/lib/chatIdentifiers";
+import { base64Text } from "#entities/chat/identifiers";
 import { encryptedSize } from "./encryptedSize";
 import { encryptBytes } from "./fileCipher";
 import { computePairKeys } from "./pairKeys";

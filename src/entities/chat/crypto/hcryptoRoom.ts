@@ -1,7 +1,7 @@
 import type { Room } from "matrix-js-sdk";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileSecrets } from "#entities/chat/types";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { accountHexId } from "#entities/chat/identifiers";
 import { runCrypto } from "./bridge";
 import { decryptedFileType, encryptBytes, encryptFile, numbersInKey, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";

@@ -1,5 +1,5 @@
-import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
-import { withTimeout } from "#shared/lib/timeout";
+import { accountHexId, matrixId } from "#entities/chat/identifiers";
+import { withTimeout } from "#shared/lib/async/timeout";
 import type { Room } from "matrix-js-sdk";
 import { HCRYPTO_KEY_COUNT } from "./keyCount";
 import type { CryptoSession, MemberKeys, ParticipantOrder } from "./types";

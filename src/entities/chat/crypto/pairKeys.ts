@@ -9,8 +9,8 @@ import { pbkdf2 } from "@noble/hashes/pbkdf2.js";
 import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
-import { sha224Digest } from "#shared/lib/directRoomAlias";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { sha224Digest } from "#entities/chat/directRoomAlias";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { HCRYPTO_KEY_COUNT, NO_KEYS_OF } from "./keyCount";
 import type { MemberKeys } from "./types";
 

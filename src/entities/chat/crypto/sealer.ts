@@ -1,8 +1,8 @@
 import { randomBytes } from "@noble/hashes/utils.js";
 import { base64 } from "@scure/base";
 import type { Room } from "matrix-js-sdk";
-import { accountHexId, base64Text } from "#shared/lib/chatIdentifiers";
-import { workInTurns } from "#shared/lib/eventLoop";
+import { accountHexId, base64Text } from "#entities/chat/identifiers";
+import { workInTurns } from "#shared/lib/async/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
 import { NO_KEYS_OF } from "./keyCount";

@@ -1,10 +1,10 @@
 /** People with real key pairs who share one room, for the tests of encryption. */
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { IRoomEvent, Room } from "matrix-js-sdk";
-import { matrixId } from "#shared/lib/chatIdentifiers";
+import { matrixId } from "#entities/chat/identifiers";
 import { Hcrypto } from "./hcrypto";
 import type { HcryptoRoom } from "./hcryptoRoom";
 import type { EncryptedContent, MemberKeys, RawEvent, RoomService } from "./types";

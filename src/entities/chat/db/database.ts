@@ -9,8 +9,8 @@
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { StoredChannel } from "#entities/platform/channels/index";
-import { noticeLostDatabases } from "#shared/lib/lostDatabases";
-import { isQuotaError, noticeFullStorage } from "#shared/lib/storageSpace";
+import { noticeLostDatabases } from "#shared/lib/storage/lostDatabases";
+import { isQuotaError, noticeFullStorage } from "#shared/lib/storage/fullStorage";
 import type { EarlyChangesRow } from "./earlyChanges";
 import type {
   Attachment,

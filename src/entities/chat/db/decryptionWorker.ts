@@ -4,8 +4,8 @@
  */
 import { liveQuery, type Subscription } from "dexie";
 import { cryptoTrace } from "#entities/chat/crypto/index";
-import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { sleep } from "#shared/lib/timeout";
+import { isDatabaseClosedError } from "#shared/lib/storage/closedDatabase";
+import { sleep } from "#shared/lib/async/timeout";
 import type { ChatDatabase } from "./database";
 import { DECRYPT_RETRY_FAST_DELAYS_MS, addDecryptionJobs } from "./decryptionJobs";
 import { refreshLast } from "./lastMessage";

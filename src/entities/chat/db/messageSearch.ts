@@ -2,7 +2,7 @@
 import { Dexie } from "dexie";
 import { searchText, type ResolveName } from "#entities/chat/messages/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
-import { fold } from "#shared/lib/format";
+import { fold } from "#shared/lib/text/format";
 import type { ChatDatabase } from "./database";
 import { localToMessages } from "./displayMessage";
 

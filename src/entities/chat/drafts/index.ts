@@ -2,8 +2,8 @@
  * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
  * before the page can crash. Where it is full, the text lasts as long as the page.
  */
-import { holdPage } from "#shared/lib/heldPage";
-import { storeFirst } from "#shared/lib/storageRoom";
+import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { storeFirst } from "#shared/lib/storage/storageQuota";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 

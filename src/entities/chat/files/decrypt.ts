@@ -1,8 +1,8 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileSecrets } from "#entities/chat/types";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { sleep, withTimeout } from "#shared/lib/timeout";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { FileError } from "./fileError";
 
 const ROOM_WAIT_MS = 5000;

@@ -1,7 +1,7 @@
 import { effectScope, watch } from "vue";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { useConnectivity } from "#shared/lib/connectivity";
+import { useConnectivity } from "#shared/lib/page/connectivity";
 import { createMessageFile, type MessageFile } from "./messageFile";
 
 /** Names the file of a message. It stays the same when an own message is sent. */

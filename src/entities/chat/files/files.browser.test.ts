@@ -4,8 +4,8 @@ import { ChatDatabase } from "#entities/chat/db/index";
 import { dropMediaCache, openMediaCache } from "#entities/chat/media/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo, MessageType } from "#entities/chat/types";
-import { accessTokenName } from "#shared/lib/chatIdentifiers";
-import { vault } from "#shared/lib/vault";
+import { accessTokenName } from "#entities/chat/identifiers";
+import { vault } from "#shared/lib/storage/vault";
 import { settings } from "#shared/config/settings";
 import { fileOf, measurePicture } from "./index";
 

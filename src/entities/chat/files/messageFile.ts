@@ -2,7 +2,7 @@ import { shallowReactive } from "vue";
 import { getMediaCache, mediaCacheKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { completeRecording } from "#shared/lib/firefoxRecording";
+import { completeRecording } from "#shared/lib/media/firefoxRecording";
 import { FileError, type FileErrorKind } from "./fileError";
 import { Places } from "./places";
 import { fetchFile, isUnsent, readStored } from "./readFile";

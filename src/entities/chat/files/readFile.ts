@@ -10,7 +10,7 @@ import {
 } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo } from "#entities/chat/types";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { findKey } from "./decrypt";
 import { download } from "./download";
 import { FileError } from "./fileError";

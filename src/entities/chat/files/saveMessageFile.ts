@@ -1,7 +1,7 @@
 import { mimeTypeOf } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { saveFile } from "#shared/native/saveFile";
 import { fileOf } from "./fileOf";
 

@@ -1,4 +1,4 @@
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { isNative } from "#shared/native/platform";
 
 /** A small file can hold a picture that takes gigabytes once it is drawn. */

@@ -1,7 +1,7 @@
 import { Dexie, liveQuery } from "dexie";
 import { afterEach, expect, it, vi } from "vitest";
-import { markAppReady } from "#shared/lib/appReady";
-import { useToast } from "#shared/lib/toast";
+import { markAppReady } from "#shared/lib/loading/appReady";
+import { useToast } from "#shared/lib/page/toast";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { ChatDatabase, chatDatabaseName } from "#entities/chat/db/database";
 import { ChatDbKit, closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";

@@ -3,9 +3,9 @@ import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
 import { Outbox, withContent, type Submission } from "#entities/chat/outbox/index";
 import type { LocalMessage } from "#entities/chat/types";
-import { afterAppReady } from "#shared/lib/appReady";
-import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { replaceUnableLeader, runAsLeader } from "#shared/lib/leaderElection";
+import { afterAppReady } from "#shared/lib/loading/appReady";
+import { isDatabaseClosedError } from "#shared/lib/storage/closedDatabase";
+import { replaceUnableLeader, runAsLeader } from "#shared/lib/async/leaderElection";
 import {
   CallProvidersRepository,
   ChannelRepository,

@@ -4,8 +4,8 @@
  */
 import { Dexie, RangeSet, type Table } from "dexie";
 import type { ChatDatabase } from "#entities/chat/db/index";
-import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { sleep } from "#shared/lib/timeout";
+import { isDatabaseClosedError } from "#shared/lib/storage/closedDatabase";
+import { sleep } from "#shared/lib/async/timeout";
 
 type Change = (...args: any[]) => Promise<unknown>; // each has its own
 

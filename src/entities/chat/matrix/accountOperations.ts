@@ -9,7 +9,7 @@ import {
   type IPushRule,
   type IPushRules,
 } from "matrix-js-sdk";
-import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { matrixId, matrixIdLocalPart } from "#entities/chat/identifiers";
 import { MediaOperations } from "./mediaOperations";
 import { untyped, type Content } from "./runningClient";
 

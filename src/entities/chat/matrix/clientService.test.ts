@@ -12,8 +12,8 @@ vi.mock("./loadLibrary", async (original) => {
 const { loadLibrary } = await import("./loadLibrary");
 const { MatrixClientService } = await import("./clientService");
 const { Dexie } = await import("dexie");
-const { accessTokenName, learnServerName, matrixId } = await import("#shared/lib/chatIdentifiers");
-const { vault } = await import("#shared/lib/vault");
+const { accessTokenName, learnServerName, matrixId } = await import("#entities/chat/identifiers");
+const { vault } = await import("#shared/lib/storage/vault");
 type Service = InstanceType<typeof MatrixClientService>;
 
 const services: Service[] = [];
@@ -131,7 +131,7 @@ it("takes the server's name from who signs in, and keeps it", async () => {
   await connect(newCredentials());
   expect(matrixId("5a")).toBe("@5a:elsewhere.example");
   vi.resetModules();
-  const { matrixId: afterReload } = await import("#shared/lib/chatIdentifiers");
+  const { matrixId: afterReload } = await import("#entities/chat/identifiers");
   expect(afterReload("5a")).toBe("@5a:elsewhere.example");
   learnServerName(ownName);
 });

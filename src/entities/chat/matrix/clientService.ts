@@ -1,6 +1,6 @@
 import type { MatrixClient, MatrixEvent } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
-import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
+import { MATRIX_HOSTS } from "#entities/chat/identifiers";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";

@@ -1,6 +1,6 @@
 /** Calls that ring while the page starts or the line comes back: the news alone don't always tell of them, or of their end. */
 import { ClientEvent, Direction, Filter, type MatrixClient, type MatrixEvent, RoomEvent } from "matrix-js-sdk";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { inviteLifetime } from "./callInvitations";
 import { serverNow } from "./serverTime";
 

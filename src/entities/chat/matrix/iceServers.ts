@@ -2,7 +2,7 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { settings } from "#shared/config/settings";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { torIsRequired } from "#shared/native/torChoice";
 
 type Tier = "turn" | "stun" | "stunGlobal";

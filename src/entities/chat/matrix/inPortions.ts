@@ -4,7 +4,7 @@
  */
 import type { IJoinedRoom, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { SyncApi } from "matrix-js-sdk/lib/sync.js";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 
 const ROOMS_AT_ONCE = 20;
 

@@ -1,4 +1,4 @@
-import { startAnewOrOffer } from "#shared/lib/missingCode";
+import { startAnewOrOffer } from "#shared/lib/loading/chunkErrors";
 
 /** Browsers remember what they could not load: without it there is no chat until the page starts anew. */
 export const loadLibrary = () =>

@@ -3,7 +3,7 @@
  * ours are asked for it, whatever host stands there, so no other learns who looks at it.
  */
 import { serverUrl } from "#shared/config/settings";
-import { MATRIX_HOSTS, orderHostsFrom } from "#shared/lib/chatIdentifiers";
+import { MATRIX_HOSTS, orderHostsFrom } from "#entities/chat/identifiers";
 
 const MXC = /^mxc:\/\/([\w.:[\]-]+)\/([\w-]+)$/;
 const HTTP_PATH = /^\/_matrix\/(?:media\/\w+|client\/v1\/media)\/download\/([\w.:[\]-]+)\/([\w-]+)/;

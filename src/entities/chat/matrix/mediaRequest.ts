@@ -1,6 +1,6 @@
 import { serverUrl } from "#shared/config/settings";
-import { accessTokenName, MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
-import { vault } from "#shared/lib/vault";
+import { accessTokenName, MATRIX_HOSTS } from "#entities/chat/identifiers";
+import { vault } from "#shared/lib/storage/vault";
 
 export interface MediaRequest {
   url: string;

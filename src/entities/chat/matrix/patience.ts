@@ -1,5 +1,5 @@
 import { ConnectionError, HTTPError, safeGetRetryAfterMs } from "matrix-js-sdk";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 
 const PAUSE_MS = 5000;
 /** Who has to wait longer for a group or an invitation is told that it did not work. */

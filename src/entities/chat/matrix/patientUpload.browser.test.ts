@@ -1,6 +1,6 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import { afterEach, expect, test, vi } from "vitest";
-import { announceReconnection } from "#shared/lib/connectivity";
+import { announceReconnection } from "#shared/lib/page/connectivity";
 import { patientUpload } from "./patientUpload";
 
 afterEach(() => {

@@ -3,7 +3,7 @@
  * once: on a slow line that is still on its way while the browser sees no progress.
  */
 import { ConnectionError, MediaPrefix, parseErrorResponse, type MatrixClient } from "matrix-js-sdk";
-import { onNetworkChange } from "#shared/lib/connectivity";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
 import type { UploadProgress } from "./types";
 
 const STALL_MS = 30_000;

@@ -3,7 +3,7 @@
  * levels, the creator counts as administrator and everybody else as member.
  */
 import type { Room } from "matrix-js-sdk";
-import { DEFAULT_MATRIX_HOST } from "#shared/lib/chatIdentifiers";
+import { DEFAULT_MATRIX_HOST } from "#entities/chat/identifiers";
 
 type MaybeRoom = Room | null | undefined;
 

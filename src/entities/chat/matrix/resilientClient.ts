@@ -4,7 +4,7 @@
  */
 import type { MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
-import { hostFromUrl, MATRIX_HOSTS, orderHostsFrom } from "#shared/lib/chatIdentifiers";
+import { hostFromUrl, MATRIX_HOSTS, orderHostsFrom } from "#entities/chat/identifiers";
 import { ClientOperations } from "./clientOperations";
 import type { SyncStore } from "./syncStore";
 import { SyncWatchdog } from "./syncWatchdog";

@@ -1,8 +1,8 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import type { Room } from "matrix-js-sdk";
 import { expect, it } from "vitest";
-import { matrixId } from "#shared/lib/chatIdentifiers";
-import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
+import { matrixId } from "#entities/chat/identifiers";
+import { directRoomAliasHash } from "#entities/chat/directRoomAlias";
 import type { MatrixClientService } from "./clientService";
 import { getJoinRule, getMemberPowerLevel, getMemberPowerLevelExplicit, mayPerform } from "./powerLevels";
 import { MatrixKit } from "./roomKit";

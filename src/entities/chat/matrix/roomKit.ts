@@ -1,6 +1,6 @@
 import type { Room, RoomMember } from "matrix-js-sdk";
-import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
+import { matrixId, matrixIdLocalPart } from "#entities/chat/identifiers";
+import { directRoomAliasHash } from "#entities/chat/directRoomAlias";
 import type { MatrixClientService } from "./clientService";
 import { getJoinRule } from "./powerLevels";
 

@@ -3,7 +3,7 @@
  * refuse a transaction id that it has seen, and show an event twice: as its local echo and never as the server's.
  */
 import { EventType, type IRequestOpts, Method, type MatrixClient } from "matrix-js-sdk";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { pauseAfter } from "./patience";
 
 /** The server's limit is 65536 bytes for the whole event; the rest is for what it adds. */

@@ -7,11 +7,11 @@ import {
   MATRIX_HOSTS,
   matrixId,
   matrixIdLocalPart,
-} from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { storeIfRoom } from "#shared/lib/storageRoom";
-import { sleep } from "#shared/lib/timeout";
-import { openVault, vault, vaultIsPersistent } from "#shared/lib/vault";
+} from "#entities/chat/identifiers";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { sleep } from "#shared/lib/async/timeout";
+import { openVault, vault, vaultIsPersistent } from "#shared/lib/storage/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { loadLibrary } from "./loadLibrary";
 import { pauseAfter } from "./patience";

@@ -2,7 +2,7 @@
  * Names and descriptions are cut as they arrive: lists and dialogs show them, and the library stores them and reads
  * them at each start.
  */
-import { LONGEST_NAME } from "#shared/lib/longestName";
+import { LONGEST_NAME } from "#entities/platform/maxNameLength";
 
 /** Twice as long as a description can be written here. */
 const LONGEST = 1000;

@@ -1,7 +1,7 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import type { IStateEvent, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import type { QueryDict } from "matrix-js-sdk/lib/utils";
-import { sleep, withTimeout } from "#shared/lib/timeout";
+import { sleep, withTimeout } from "#shared/lib/async/timeout";
 
 /** Lost data causes one full sync in this time: a server that rejects every sync token would get one after the other. */
 const RECOVERY_INTERVAL_MS = 600_000;

@@ -5,9 +5,9 @@
 import { MemoryStore } from "matrix-js-sdk";
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
-import { loadLater } from "#shared/lib/laterComponent";
-import { databaseWork } from "#shared/lib/leftPage";
-import { withTimeout } from "#shared/lib/timeout";
+import { loadLater } from "#shared/lib/loading/lazyComponent";
+import { databaseWork } from "#shared/lib/storage/backForwardCache";
+import { withTimeout } from "#shared/lib/async/timeout";
 import type { StoredSync } from "./storedSync";
 
 /** A worker whose file hangs holds up the start no longer. */

@@ -1,4 +1,4 @@
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import type { MatrixClientService } from "./clientService";
 
 const LIMIT_MS = 20_000;

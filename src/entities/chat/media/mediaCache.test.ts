@@ -1,12 +1,12 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
-import { noticeFullStorage } from "#shared/lib/storageSpace";
+import { noticeFullStorage } from "#shared/lib/storage/fullStorage";
 import { MediaCache } from "./mediaCache";
 import { IndexedDbMediaStore, mediaCachePath } from "./mediaStore";
 
-vi.mock("#shared/lib/storageSpace", async (original) => ({
-  ...(await original<typeof import("#shared/lib/storageSpace")>()),
+vi.mock("#shared/lib/storage/fullStorage", async (original) => ({
+  ...(await original<typeof import("#shared/lib/storage/fullStorage")>()),
   noticeFullStorage: vi.fn(),
 }));
 

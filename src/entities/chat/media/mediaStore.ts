@@ -1,5 +1,5 @@
 import type { ChatDatabase } from "#entities/chat/db/index";
-import { base64Of } from "#shared/lib/base64Blob";
+import { base64Of } from "#shared/lib/media/base64Blob";
 import { removeOpenedFiles } from "#shared/native/saveFile";
 
 /** Where the cached files lie. */

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { DEFAULT_MATRIX_HOST } from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { DEFAULT_MATRIX_HOST } from "#entities/chat/identifiers";
+import { hexEncodeName } from "#entities/platform/hexName";
 import * as messages from "./index";
 
 const ADDRESS = "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu";

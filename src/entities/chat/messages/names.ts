@@ -1,7 +1,7 @@
 /** Telling names that people can read from ids and hashes. */
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
-import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
+import { accountHexId, matrixId } from "#entities/chat/identifiers";
+import { hexDecodeName, hexEncodeName } from "#entities/platform/hexName";
 
 /**
  * The chain address behind a hex name; nothing for other texts. Decoding passes over an odd digit and takes capitals,

@@ -4,7 +4,7 @@ import { describe, expect, it, vi } from "vitest";
 
 const { EventWriter, localToMessage, RoomRepository } = await import("#entities/chat/db/index");
 const { getMatrixClientService } = await import("#entities/chat/matrix/index");
-const { useToast } = await import("#shared/lib/toast");
+const { useToast } = await import("#shared/lib/page/toast");
 const { submitEdit, toggleReaction } = await import("./index");
 const { EncryptionUnavailableError } = await import("./chooseCrypto");
 

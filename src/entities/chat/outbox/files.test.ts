@@ -4,7 +4,7 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 
 const { fetchMedia, getMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
-const { useToast } = await import("#shared/lib/toast");
+const { useToast } = await import("#shared/lib/page/toast");
 const { submitEdit } = await import("./index");
 
 it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {

@@ -5,7 +5,7 @@
 import type { Room } from "matrix-js-sdk";
 import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { accountHexId } from "#entities/chat/identifiers";
 import { isAgreedTo, isSentInClear } from "./openRooms";
 
 export const EVERYBODY = "everybody";

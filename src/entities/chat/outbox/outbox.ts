@@ -19,10 +19,10 @@ import {
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
-import { toastFailure } from "#shared/lib/bugReportDialog";
-import { replaceUnableLeader, runAsLeader } from "#shared/lib/leaderElection";
-import { sleep } from "#shared/lib/timeout";
-import { useToast } from "#shared/lib/toast";
+import { toastFailure } from "#shared/lib/page/bugReportDialog";
+import { replaceUnableLeader, runAsLeader } from "#shared/lib/async/leaderElection";
+import { sleep } from "#shared/lib/async/timeout";
+import { useToast } from "#shared/lib/page/toast";
 import { isWanted, markEdit } from "./edits";
 import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";

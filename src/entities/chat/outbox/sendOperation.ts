@@ -10,7 +10,7 @@ import {
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import * as contents from "./eventContent";
 import { isWanted } from "./edits";
 import { MESSAGE_OP_TYPES, type OutboxData } from "./operationQueue";

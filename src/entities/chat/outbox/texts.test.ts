@@ -19,8 +19,8 @@ import type { RoomCrypto } from "./chooseCrypto";
 
 const { readMessageText } = await import("#entities/chat/db/index");
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
-const { sleep } = await import("#shared/lib/timeout");
-const { useToast } = await import("#shared/lib/toast");
+const { sleep } = await import("#shared/lib/async/timeout");
+const { useToast } = await import("#shared/lib/page/toast");
 const { OperationQueue } = await import("./operationQueue");
 const { submitEdit } = await import("./index");
 

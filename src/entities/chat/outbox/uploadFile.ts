@@ -2,7 +2,7 @@ import { ConnectionError } from "matrix-js-sdk";
 import type { Attachment, ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { throttleUploadProgress } from "#entities/chat/media/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import type { RoomCrypto } from "./chooseCrypto";
 import { FileRefusedError } from "./sendFailures";
 

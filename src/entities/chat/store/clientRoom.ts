@@ -3,7 +3,7 @@ import type { IContent, IEvent, MatrixEvent, Room, RoomMember, RoomState, RoomSt
 import { WITHOUT_TRACE } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { accountHexId } from "#entities/chat/identifiers";
 
 /** An event as the server sent it. */
 export type RawEvent = Partial<IEvent>;

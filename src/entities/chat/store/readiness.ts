@@ -1,7 +1,7 @@
 /** How far the first room list has come, and whether an empty list is really empty. */
 import { until } from "@vueuse/core";
 import { watch } from "vue";
-import { markAppReady } from "#shared/lib/appReady";
+import { markAppReady } from "#shared/lib/loading/appReady";
 import { forgetTyping } from "./people/typing";
 import type { ChatState } from "./state";
 

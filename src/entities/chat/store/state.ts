@@ -17,7 +17,7 @@ import { createMembersState } from "./members/state";
 import { createPeopleState } from "./people/state";
 import { createReadingState } from "./reading/state";
 import { createRoomsState } from "./rooms/state";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 
 /** What the chat needs of the store "user". */
 export type Profiles = Pick<UserStore, "getUser" | "hasNone" | "enqueueProfiles">;

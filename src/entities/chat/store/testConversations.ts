@@ -3,7 +3,7 @@ import { until } from "#entities/chat/matrix/testServer";
 import { signIn } from "./testAccounts";
 import { expect } from "vitest";
 
-const { hexEncodeName } = await import("#shared/lib/hexName");
+const { hexEncodeName } = await import("#entities/platform/hexName");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { ensureRoomCrypto } = await import("./ensureRoomCrypto");

@@ -17,7 +17,7 @@ const { refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
 const { declineInvite, deleteChat } = await import("./members/leavingRooms");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
-const { useToast } = await import("#shared/lib/toast");
+const { useToast } = await import("#shared/lib/page/toast");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

@@ -1,4 +1,4 @@
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 
 /**
  * Answers everybody who asks within a moment with one call, or more where it can't take so many. Whoever asks for an id that is waited

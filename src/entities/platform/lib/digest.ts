@@ -1,7 +1,7 @@
 import { md5 } from "@noble/hashes/legacy.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { trim } from "./text";
-import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+import { hexDecodeName, hexEncodeName } from "#entities/platform/hexName";
 
 /** One byte for each code unit of the text. */
 export const MD5 = (text: string): string =>

@@ -1,6 +1,6 @@
 /** Links to videos, by the service that shows them. */
 import { settings } from "#shared/config/settings";
-import { isInDomains } from "#shared/lib/domains";
+import { isInDomains } from "#shared/lib/text/domains";
 
 export interface VideoRecord {
   /** Null for a link to no known service. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { accountFromKey, signRequest } from "../../../../devnet/accounts";
 import { startPlatform, type Platform } from "../../../../devnet/platform/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { Api, ProxyRequest, txidnodestorage } from "./index";
 
 const alice = accountFromKey("a1".repeat(32));

@@ -2,7 +2,7 @@
  * The door to the platform: a list of proxies with one of them current. What that one can't or won't tell, another is asked, and is
  * current from then on if the first is silent; path requests go to one proxy and fail with it. The first call builds the list.
  */
-import { sleep, withTimeout } from "#shared/lib/timeout";
+import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { pretry } from "#entities/platform/lib/waiting";
 import { rand } from "#entities/platform/lib/random";
 import { desktopIpc } from "./desktop/ipc";

@@ -1,5 +1,5 @@
 /** A proxy whose node catches up with the chain denies what it can't know yet. Only its own word tells that it does. */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { PATIENCE_MS } from "./proxyRequest";
 import type { Proxies } from "./quorum";
 

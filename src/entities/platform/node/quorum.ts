@@ -3,7 +3,7 @@
  * chain. Data that its author has signed needs none of this, see `queue/provenOutputs.ts`. Anything else is trusted once two
  * proxies agree, or while only one answers, and then until two agree on something else.
  */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./api";
 import { withoutThoseBehind } from "./behind";
 import { codeOf, TIMED_OUT } from "./failures";

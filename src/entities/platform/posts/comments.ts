@@ -1,5 +1,5 @@
 /** The comments on a post: those on the chain, and the reader's own on their way there. */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { signedInAddress } from "#entities/platform/instance";

@@ -1,6 +1,6 @@
 /** Posts against the local network's nodes, with the older client's real queue. */
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { accountFromKey } from "../../../../devnet/accounts";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
 import { loadPlatform } from "#entities/platform/appInitializer";

@@ -1,6 +1,6 @@
 import { watch } from "vue";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { useConnectivity } from "#shared/lib/connectivity";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
+import { useConnectivity } from "#shared/lib/page/connectivity";
 import { useUserStore } from "./userStore";
 
 /** For what shows people by name: asks for profiles that are not here yet, and again once the network is back. */

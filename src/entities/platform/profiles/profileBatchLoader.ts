@@ -1,4 +1,4 @@
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 
 const CHUNK_SIZE = 30;
 const CHUNK_PAUSE_MS = 50;

@@ -1,4 +1,4 @@
-import { PROFILES_KEY, withinRoom } from "#shared/lib/storageRoom";
+import { PROFILES_KEY, withinRoom } from "#shared/lib/storage/storageQuota";
 
 /** A person as the chain describes them. Texts are empty when unknown. */
 export interface UserProfile {

@@ -1,9 +1,9 @@
 import { defineStore } from "pinia";
 import { onScopeDispose, shallowRef, triggerRef } from "vue";
 import { loadPlatform } from "#entities/platform/index";
-import { LONGEST_NAME } from "#shared/lib/longestName";
-import { sleep } from "#shared/lib/timeout";
-import { Timers } from "#shared/lib/timers";
+import { LONGEST_NAME } from "#entities/platform/maxNameLength";
+import { sleep } from "#shared/lib/async/timeout";
+import { Timers } from "#shared/lib/async/timers";
 import { InflightDeduper } from "./inflightDeduper";
 import { ProfileBatchLoader } from "./profileBatchLoader";
 import {

@@ -1,5 +1,5 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { askAny } from "#entities/platform/node/quorum";
 import type { ChainRecord } from "#entities/platform/records/index";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action";

@@ -2,7 +2,7 @@
  * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain
  * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
-import { storeFirst } from "#shared/lib/storageRoom";
+import { storeFirst } from "#shared/lib/storage/storageQuota";
 import { askAll } from "#entities/platform/node/quorum";
 import type { ChainRecord } from "#entities/platform/records/index";
 import { Account, type AccountExport } from "./account";

@@ -2,7 +2,7 @@
  * Signs an action's transaction and broadcasts it. The signed transaction is stored, and broadcast to all nodes again
  * and again until it is in a block or fails. Another is signed in its place only when its inputs are spent.
  */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { bitcoin } from "#entities/platform/chain/index";
 import type { Action } from "./action";
 import { assemble } from "./assembly";

@@ -1,5 +1,5 @@
 import { trim } from "#entities/platform/lib/text";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import type { ChainRecord } from "./chainRecord";
 import { display, type Display } from "./displays";
 import { listField, textField, valueField } from "./fields";

@@ -1,5 +1,5 @@
 /** Amounts of coins: reckoned in whole units of 10^-8 coin, typed and shown as decimals. */
-import { withDecimalSign } from "#shared/lib/format";
+import { withDecimalSign } from "#shared/lib/text/format";
 import { toUnits, UNITS_PER_COIN } from "#entities/platform/queue/coins";
 
 export { toUnits, UNITS_PER_COIN };

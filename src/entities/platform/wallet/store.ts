@@ -1,9 +1,9 @@
 import { useDocumentVisibility } from "@vueuse/core";
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef, watch } from "vue";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { onNetworkChange } from "#shared/lib/connectivity";
-import { Timers } from "#shared/lib/timers";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
+import { Timers } from "#shared/lib/async/timers";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { legacyAppConfig } from "#entities/platform/instance";

@@ -1,5 +1,5 @@
 /** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { legacy, type Action, type Actions, type TransferCard } from "#entities/platform/legacy";
 import { exclusively } from "#entities/platform/queue/exclusively";
 import { toUnits, UNITS_PER_COIN } from "./amounts";

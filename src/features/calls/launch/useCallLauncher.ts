@@ -7,7 +7,7 @@ import { sendCallLink } from "#entities/chat/actions/index";
 import type { CallProvider } from "#entities/chat/db/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { useCallService, useCallStore, type CallType } from "../index";
 import { useCallProviders } from "./useCallProviders";
 

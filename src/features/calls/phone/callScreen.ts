@@ -7,7 +7,7 @@ import { systemCalls } from "#shared/native/systemCalls";
 import { type ActiveCall, useCallStore } from "../store";
 import { ringForPage } from "./ringing";
 import { carryOut, takeChoice } from "./screenChoices";
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
 

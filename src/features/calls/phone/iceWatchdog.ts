@@ -1,5 +1,5 @@
 /** Helps a connection that has broken down, and gives it up when that does not help. */
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 
 const DISCONNECT_RESTART_DELAY_MS = 10_000;
 const DEAD_CONNECTION_TIMEOUT_MS = 20_000;

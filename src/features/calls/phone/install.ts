@@ -1,5 +1,5 @@
 /** On Android the shell's own WebRTC makes the calls: the web view's would not go on in the background. */
-import { onNetworkChange } from "#shared/lib/connectivity";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { replaceCallCapture } from "#shared/native/captureMedia";
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
 import { PermissionDeniedError } from "../permissions";

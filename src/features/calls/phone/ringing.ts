@@ -1,7 +1,7 @@
 /** The phone's own screen for a call that comes in: a push often brings it up before the page knows of the call. */
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import { getMatrixClientService, MAX_INVITE_LIFETIME_MS } from "#entities/chat/matrix/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { type IncomingCallReport, type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
 import { callEvents } from "../callEvents";
 import { othersIn } from "../session";

@@ -3,7 +3,7 @@
  * chosen there waits until the call is announced.
  */
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 import { type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
 import { callEvents } from "../callEvents";
 import { answerCall, hangup, rejectCall } from "../service";

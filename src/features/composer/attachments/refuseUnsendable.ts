@@ -1,6 +1,6 @@
 import { MAX_FILE_BYTES } from "#entities/chat/outbox/index";
 import type { ChatStore } from "#entities/chat/store/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { reportSendError } from "../sendError";
 
 const MB = 1024 * 1024;

@@ -3,7 +3,7 @@ import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
 import { currentDrafts } from "#entities/chat/drafts/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { holdPage } from "#shared/lib/heldPage";
+import { holdPage } from "#shared/lib/interaction/unloadWarning";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
 import { askLimit, refuseUnsendable } from "./refuseUnsendable";
 import { sendFiles, sendPicked } from "./sendPicked";

@@ -3,8 +3,8 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { fold } from "#shared/lib/format";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { fold } from "#shared/lib/text/format";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { moveMarks, readMentions, safeName, withMentions, type Mark } from "./marks";
 
 const LIST_LENGTH = 50;

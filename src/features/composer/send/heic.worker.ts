@@ -1,6 +1,6 @@
 /** Turns iPhone photos into JPEG, which every browser can show. The decoder is large, so it is loaded with this worker only. */
 import libheif from "libheif-js/libheif-wasm/libheif-bundle.mjs";
-import { isCanvasHidden } from "#shared/lib/hiddenCanvas";
+import { isCanvasHidden } from "#shared/lib/media/hiddenCanvas";
 
 const QUALITY = 0.85;
 

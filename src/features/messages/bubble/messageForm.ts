@@ -1,6 +1,6 @@
 import { useChatStore } from "#entities/chat/store/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type FileSecrets } from "#entities/chat/types";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 
 export type MessageForm = "deleted" | "sealed" | "media" | "poll" | "transfer" | "callLink" | "call" | "text";
 

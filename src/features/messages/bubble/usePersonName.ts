@@ -2,7 +2,7 @@ import { computed, type ComputedRef } from "vue";
 import { looksLikeHashName } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { askForProfiles } from "#entities/platform/profiles/index";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 
 /**
  * What a person is called: until the name is here by the short address, so that people are told apart. Nothing for who is no

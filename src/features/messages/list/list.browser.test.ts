@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
 import { nextTick } from "vue";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import { MINUTE, openMessageList } from "./testList";
 
 const START = Date.now() - 5000 * MINUTE;

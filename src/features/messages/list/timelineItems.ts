@@ -1,7 +1,7 @@
 /** What stands in the list: the messages, the days between them, and a line above what was unread when the chat opened. */
 import { isGroupedWithPrevious } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { isSameDay } from "#shared/lib/format";
+import { isSameDay } from "#shared/lib/text/format";
 import { isFromBefore, isSystemLine } from "../bubble/index";
 import type { MessageItem } from "../row/index";
 

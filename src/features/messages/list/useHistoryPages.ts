@@ -1,7 +1,7 @@
 /** Loads what lies beyond both ends of the list before the reader gets there. */
 import { onScopeDispose, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import type { Place } from "./holdPlace";
 
 const AHEAD = 2000;

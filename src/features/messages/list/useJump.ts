@@ -1,7 +1,7 @@
 import { onScopeDispose, ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 
 const SPINNER_MS = 300;
 const COLOUR_MS = 2000;

@@ -4,7 +4,7 @@ import { onScopeDispose, shallowRef, watch } from "vue";
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { isSystemLine } from "../bubble/index";
 import type { Place } from "./holdPlace";
 import { createReader, type Said } from "./reader";

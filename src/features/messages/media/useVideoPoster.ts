@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from "vue";
-import { generateVideoPoster } from "#shared/lib/videoPoster";
+import { generateVideoPoster } from "#shared/lib/media/videoPoster";
 
 /** A still picture of the video at the address, for as long as that is shown. */
 export function useVideoPoster(getUrl: () => string | undefined) {

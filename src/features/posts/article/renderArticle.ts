@@ -1,7 +1,7 @@
 import { h, type VNode } from "vue";
 import { segmentMessageText } from "#entities/chat/messages/index";
 import { settings } from "#shared/config/settings";
-import { normalizeImageUrl } from "#shared/lib/imageUrl";
+import { normalizeImageUrl } from "#shared/lib/media/imageUrl";
 import ForeignPicture from "../ForeignPicture.vue";
 import type { ArticleBlock, ArticleDocument, ListItem } from "./document";
 import { externalLink, sanitizeArticleHtml, type Inline } from "./inlineHtml";

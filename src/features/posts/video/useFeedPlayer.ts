@@ -1,6 +1,6 @@
 import { useElementVisibility, useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onScopeDispose, ref, watch, type Ref } from "vue";
-import { soundStarts } from "#shared/lib/soloPlayback";
+import { soundStarts } from "#shared/lib/media/soloPlayback";
 import { videoPositions } from "./videoPositions";
 
 /** "idle": no source is attached. "ready": its length is known. */

@@ -1,6 +1,6 @@
 /** Videos that posts link to, on services outside the platform. */
 import { settings } from "#shared/config/settings";
-import { isInDomains } from "#shared/lib/domains";
+import { isInDomains } from "#shared/lib/text/domains";
 
 export interface VideoLink {
   type: "youtube" | "vimeo" | "peertube";

@@ -1,5 +1,5 @@
 import { signedInAddress } from "#entities/platform/instance";
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const MAX = 50;
 /** So near to its start or end, a video begins anew. */

@@ -8,7 +8,7 @@ import { localToMessages, readNewestFirst, useLiveQuery } from "#entities/chat/d
 import { searchText } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { LocalMessage } from "#entities/chat/types";
-import { fold } from "#shared/lib/format";
+import { fold } from "#shared/lib/text/format";
 
 const PAUSE_MS = 250;
 const MOST_LISTED = 50;

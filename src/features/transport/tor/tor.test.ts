@@ -1,4 +1,4 @@
-import "#shared/lib/polyfills";
+import "#shared/lib/loading/polyfills";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TorMode } from "#shared/native/torChoice";
@@ -13,7 +13,7 @@ const daemon = vi.hoisted(() => ({
 }));
 vi.mock("@capacitor/core", async (original) => ({ ...(await original<object>()), registerPlugin: () => daemon }));
 const network = vi.hoisted(() => ({ onNetworkChange: vi.fn(() => () => {}) }));
-vi.mock("#shared/lib/connectivity", () => network);
+vi.mock("#shared/lib/page/connectivity", () => network);
 vi.mock("#shared/native/platform", () => ({ isAndroid: true, isTorCapable: true }));
 
 const stored = new Map<string, string>();
@@ -104,7 +104,7 @@ test("a choice that the shell refuses stays, says so, and is tried again once th
   await tor.setMode("always");
   expect([tor.mode, tor.status, tor.hintState, tor.isReady]).toEqual(["always", "failed", "failed", false]);
   expect(stored.get("kavro-chat:tor_mode")).toBe('"always"');
-  const { useToast } = await import("#shared/lib/toast");
+  const { useToast } = await import("#shared/lib/page/toast");
   expect(useToast().message.value).toMatch("Nothing is sent");
 
   daemon.configure.mockResolvedValue(undefined);

@@ -1,7 +1,7 @@
 /** Who runs Tor: the daemon of the Android shell, or the desktop shell itself. */
 import { useEventListener, useIntervalFn } from "@vueuse/core";
 import { watch } from "vue";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { getDesktopBridge, type DesktopTorStatus } from "#shared/native/desktop";
 import { isAndroid } from "#shared/native/platform";
 import type { TorMode, TorStatus } from "#shared/native/torChoice";

@@ -2,10 +2,10 @@
 import { defineStore } from "pinia";
 import { computed, effectScope, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { translate } from "#shared/i18n/index";
-import { onNetworkChange } from "#shared/lib/connectivity";
-import { useStoredValue } from "#shared/lib/storedValue";
-import { sleep } from "#shared/lib/timeout";
-import { useToast } from "#shared/lib/toast";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
+import { sleep } from "#shared/lib/async/timeout";
+import { useToast } from "#shared/lib/page/toast";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { isAndroid, isTorCapable } from "#shared/native/platform";
 import { storeTorMode, torMode, type TorMode, type TorStatus } from "#shared/native/torChoice";

@@ -1,6 +1,6 @@
 /** How much went through Tor and how much directly, as the service worker tells. */
 import { ref } from "vue";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 import { INITIAL_TRAFFIC_COUNTERS } from "#shared/native/torRules";
 import { Broadcaster } from "../worker/broadcaster";
 import { NETWORK_STATS, SERVICE_WORKER, type NetworkStatsMessage } from "../worker/messages";

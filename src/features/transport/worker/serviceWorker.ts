@@ -2,7 +2,7 @@
  * Stands between the page and the network in the Android and desktop shells, and sends through Tor what belongs there. The
  * mode decides alone: on "always" a request that can't go through Tor fails. Nothing is cached.
  */
-import { isInDomains } from "#shared/lib/domains";
+import { isInDomains } from "#shared/lib/text/domains";
 import { Broadcaster } from "./broadcaster";
 import { FetchReceiver } from "./fetchReceiver";
 import {

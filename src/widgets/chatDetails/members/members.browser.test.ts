@@ -4,7 +4,7 @@ import { page, userEvent } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#entities/platform/hexName";
 import DeleteGroupDialog from "./DeleteGroupDialog.vue";
 import MemberList from "./MemberList.vue";
 

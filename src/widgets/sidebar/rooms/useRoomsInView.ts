@@ -6,7 +6,7 @@ import type { DisplayRoom } from "#entities/chat/types";
 import type { Channel } from "#entities/platform/channels/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { roomTitle, stopWaitingForTitles } from "#features/rooms/index";
-import { Timers } from "#shared/lib/timers";
+import { Timers } from "#shared/lib/async/timers";
 
 const TITLE_RETRIES = 3;
 

@@ -1,6 +1,6 @@
 /** How far the signed-in user has watched which videos, on this device. */
 import type { hShare } from "../../../../display/index";
-import { withinRoom } from "#shared/lib/storageRoom";
+import { withinRoom } from "#shared/lib/storage/storageQuota";
 import type { Platform } from "../../../platform";
 import { storedKeys, storedText } from "../../../stored";
 

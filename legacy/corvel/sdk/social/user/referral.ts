@@ -1,5 +1,5 @@
 /** Offers a newcomer, once, to follow whoever has brought him. */
-import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "#shared/lib/avatarName";
+import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "#shared/lib/text/avatarName";
 import { dialog } from "../../../../toolkit/index";
 import { markup } from "../../../../toolkit/markup";
 import type { Platform } from "../../../platform";

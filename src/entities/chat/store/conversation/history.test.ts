@@ -4,7 +4,7 @@ import { group, open, readAll, sees, texts, write } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
-const { hexEncodeName } = await import("#shared/lib/hexName");
+const { hexEncodeName } = await import("#entities/platform/hexName");
 const { fetchRecentMessages, loadRoomMessages } = await import("./loadHistory");
 const { setActiveRoom } = await import("./openRoom");
 const { markRoomAsRead } = await import("../reading/readMarkers");

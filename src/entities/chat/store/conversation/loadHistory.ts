@@ -1,7 +1,7 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { sleep } from "#shared/lib/timeout";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
+import { sleep } from "#shared/lib/async/timeout";
 import { fetchAhead, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
 import { compareWithClient, doubtRoom, gapsOf, shownAfter } from "./findGaps";

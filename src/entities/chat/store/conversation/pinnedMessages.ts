@@ -2,7 +2,7 @@
 import { localToMessages } from "#entities/chat/db/index";
 import { isEncryptedPlaceholder } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { fetchMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { stateContent } from "../clientRoom";

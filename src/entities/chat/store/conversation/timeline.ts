@@ -8,7 +8,7 @@ import { localToMessages, oneRecordPerCall, useLiveQuery } from "#entities/chat/
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { clearedAtOf } from "./clearedHistory";
 import { wholeAround, type WholeStretch } from "./findGaps";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
-import { matrixId } from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
+import { matrixId } from "#entities/chat/identifiers";
+import { hexEncodeName } from "#entities/platform/hexName";
 import type { RawEvent } from "../clientRoom";
 import { readMessage } from "./eventMessage";
 import { createChatState } from "../state";

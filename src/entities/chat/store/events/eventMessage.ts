@@ -9,8 +9,8 @@ import {
   type MessageType,
   type PollInfo,
 } from "#entities/chat/types";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { LONGEST_NAME } from "#shared/lib/longestName";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
+import { LONGEST_NAME } from "#entities/platform/maxNameLength";
 import { isErased, type RawEvent } from "../clientRoom";
 import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";

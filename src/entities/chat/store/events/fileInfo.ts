@@ -1,7 +1,7 @@
 /** Reads the description of an attached file from a message's content, in every form that clients have written. */
 import { ensureFileExtension, isVideoNote } from "#entities/chat/messages/index";
 import type { FileInfo, FileSecrets } from "#entities/chat/types";
-import { plainFileName } from "#shared/lib/fileName";
+import { plainFileName } from "#shared/lib/text/fileName";
 
 /** More than any recorder gives. */
 const MOST_BARS = 1000;

@@ -5,7 +5,7 @@ import {
   PUSH_RULES_TYPE,
   type SyncStateName,
 } from "#entities/chat/matrix/index";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { rereadHistory } from "../conversation/findGaps";
 import { handleTimelineReset } from "../conversation/loadHistory";

@@ -3,7 +3,7 @@ import type { MatrixEvent, Room } from "matrix-js-sdk";
 import type { DisplayMessage } from "#entities/chat/types";
 import { looksLikeHashName } from "#entities/chat/messages/index";
 import { translate } from "#shared/i18n/index";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { isNative } from "#shared/native/platform";
 import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "../clientRoom";

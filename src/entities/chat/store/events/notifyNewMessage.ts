@@ -1,5 +1,5 @@
 /** A sound and a desktop notice for a new message while the window is in the background. */
-import { areNoticesOn, areNoticesWanted } from "#shared/lib/notices";
+import { areNoticesOn, areNoticesWanted } from "#entities/chat/notificationSetting";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { cancelRoomNotification } from "#shared/native/pushData";
 

@@ -1,6 +1,6 @@
 import { pauseAfter } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { matrixIdLocalPart } from "#entities/chat/identifiers";
 import { membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
 

@@ -1,6 +1,6 @@
 /** Whom the account does not want to hear from: their invitations and messages no longer come. */
 import { userIdOf } from "#entities/chat/messages/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { declineInvite } from "./leavingRooms";

@@ -3,7 +3,7 @@ import { removeDraft } from "#entities/chat/drafts/index";
 import { looksLikeHashName } from "#entities/chat/messages/index";
 import type { DeleteReason } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { isListed } from "../clientRoom";
 import { clearDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
 import { doubtRoom } from "../conversation/findGaps";

@@ -5,9 +5,9 @@
 import { ConnectionError, HTTPError } from "matrix-js-sdk";
 import { patiently, pauseAfter } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { sleep } from "#shared/lib/timeout";
+import { accountHexId } from "#entities/chat/identifiers";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { sleep } from "#shared/lib/async/timeout";
 import { membersOf } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";

@@ -2,8 +2,8 @@
 import { isOpenGroup } from "#entities/chat/crypto/index";
 import { addressFromMatrixId, isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
-import { sleep } from "#shared/lib/timeout";
-import { useToast } from "#shared/lib/toast";
+import { sleep } from "#shared/lib/async/timeout";
+import { useToast } from "#shared/lib/page/toast";
 import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
 import { clearProfileCache } from "../people/memberNames";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";

@@ -2,7 +2,7 @@
  * People whose invitation the server has taken, while the client's room does not show it yet: what is written next is for
  * them too.
  */
-import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { accountHexId } from "#entities/chat/identifiers";
 import type { ChatState } from "../state";
 
 /** Changes with the person's membership. */

@@ -2,7 +2,7 @@
 import { HTTPError } from "matrix-js-sdk";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
-import { useToast } from "#shared/lib/toast";
+import { useToast } from "#shared/lib/page/toast";
 import { newestTimeIn } from "../clientRoom";
 import { tellClearedAt, tellDeleted } from "../conversation/clearedHistory";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";

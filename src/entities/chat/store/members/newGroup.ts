@@ -1,6 +1,6 @@
 import { serverNow, whenConnected } from "#entities/chat/matrix/index";
-import { resizeAvatarImage } from "#shared/lib/avatarImage";
-import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { resizeAvatarImage } from "#shared/lib/media/avatarImage";
+import { matrixIdLocalPart } from "#entities/chat/identifiers";
 import { wishForRoom } from "../conversation/openRoom";
 import { addRoom } from "../rooms/writeRooms";
 import { refreshRooms } from "../rooms/refreshRooms";

@@ -5,7 +5,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 const { isOpenToAll } = await import("#entities/chat/crypto/index");
 const { getJoinRule, PEER_TYPE } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
-const { hexEncodeName } = await import("#shared/lib/hexName");
+const { hexEncodeName } = await import("#entities/platform/hexName");
 const { answerNewReaders } = await import("./readersQuestion");
 const { joinRoomById, peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");

@@ -1,7 +1,7 @@
 /** Inviting, removing and ranking the members of a room. Screens name them by chain address. */
 import { getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { accountHexId } from "#entities/chat/identifiers";
 import { roomOf } from "../rooms/roomMirror";
 import { getDisplayName } from "../people/displayNames";
 import { changeRoom } from "../rooms/writeRooms";

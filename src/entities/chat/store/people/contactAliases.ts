@@ -6,7 +6,7 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
 import { ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { withTimeout } from "#shared/lib/async/timeout";
 import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
 import type { ChatState } from "../state";
 

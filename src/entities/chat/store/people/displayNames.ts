@@ -5,7 +5,7 @@
  */
 import { until } from "@vueuse/core";
 import { addressFromMatrixId, isUsableDisplayName, userIdOf } from "#entities/chat/messages/index";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 import type { ChatState } from "../state";
 
 const PROFILE_PATIENCE_MS = 3000;

@@ -1,6 +1,6 @@
 /** When the unread messages of a room are counted: soon after a change, many rooms together. */
 import type { Room } from "matrix-js-sdk";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";

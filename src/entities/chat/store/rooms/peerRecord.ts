@@ -5,7 +5,7 @@
 import type { Room } from "matrix-js-sdk";
 import { openRecord, sealRecord } from "#entities/chat/crypto/index";
 import { PEER_TYPE } from "#entities/chat/matrix/index";
-import { sleep } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/async/timeout";
 import { privateKeysOf } from "../people/aliasRecord";
 import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";

@@ -4,7 +4,7 @@
  */
 import { onScopeDispose } from "vue";
 import type { ChatState } from "../state";
-import { storeIfRoom } from "#shared/lib/storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const LISTS = {
   pinned: "chat_pinned_rooms",

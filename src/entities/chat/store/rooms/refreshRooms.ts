@@ -6,7 +6,7 @@ import { until } from "@vueuse/core";
 import type { Room } from "matrix-js-sdk";
 import { classifyOpenedRoomHealth, type RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
 import { syncClearedFromMatrix } from "../conversation/clearedHistory";
 import { resumeInvitations } from "../members/groupInvitations";

@@ -4,7 +4,7 @@ import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { LocalRoom } from "#entities/chat/types";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { accountHexId } from "#entities/chat/identifiers";
 import {
   isBetweenTwo,
   isErased,

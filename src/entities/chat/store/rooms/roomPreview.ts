@@ -17,7 +17,7 @@ import {
 } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
 import type { TextKey, TextParameters } from "#shared/i18n/index";
-import { withDecimalSign } from "#shared/lib/format";
+import { withDecimalSign } from "#shared/lib/text/format";
 import { getDisplayName, getLocalAlias } from "../people/displayNames";
 import type { ChatState } from "../state";
 

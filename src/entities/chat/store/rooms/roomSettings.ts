@@ -1,5 +1,5 @@
 /** What an administrator can change about a room: its picture, topic, and who may come in. */
-import { resizeAvatarImage } from "#shared/lib/avatarImage";
+import { resizeAvatarImage } from "#shared/lib/media/avatarImage";
 import { readHistoryVisibility } from "../clientRoom";
 import { administrate } from "../members/roomMembers";
 import { changeRoom } from "./writeRooms";

@@ -1,7 +1,7 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { sleep } from "#shared/lib/timeout";
+import { hexEncodeName } from "#entities/platform/hexName";
+import { sleep } from "#shared/lib/async/timeout";
 import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
@@ -13,7 +13,7 @@ const { declineInvite, deleteChat, leaveGroup } = await import("../members/leavi
 const { runStaleRoomCleanup } = await import("./staleRooms");
 const { roomOf, shownRoom } = await import("./roomMirror");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
-const { useToast } = await import("#shared/lib/toast");
+const { useToast } = await import("#shared/lib/page/toast");
 const { ensureRoomsLoaded } = await import("./roomPrefetch");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { refreshRoomsNow } = await import("./refreshRooms");

@@ -1,7 +1,7 @@
 /** The order of the room list: pinned rooms first, then the latest activity. Small patches keep it. */
 import { watch } from "vue";
-import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { accountHexId, matrixId } from "#entities/chat/identifiers";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import type { DisplayRoom, LocalRoom } from "#entities/chat/types";
 import { roomFromLocal } from "./roomFromLocal";
 import type { ChatState } from "../state";

@@ -1,7 +1,7 @@
 /** Takes what the Matrix client tells of rooms: at once into what is shown, then into the database. */
 import { mergeRoom, newRoom, type RoomSyncInput } from "#entities/chat/db/index";
 import type { LocalRoom } from "#entities/chat/types";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import type { ChatState } from "../state";
 import { roomOf, showRows } from "./roomMirror";
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createApp, effectScope, h, nextTick, ref } from "vue";
 import { translate, useLocaleStore, useTranslator } from "#shared/i18n/index";
 import { useThemeStore } from "#shared/ui/theme";
-import { handleBackButton, useBackButtonHandler } from "./backButton";
+import { handleBackButton, useBackButtonHandler } from "../interaction/backButton";
 import { onNetworkChange } from "./connectivity";
 import { useToday } from "./today";
 

@@ -3,8 +3,8 @@
  * them any more: only a new start helps. It leaves the moment to the person, as some of what is typed ends with the page.
  */
 import { translate } from "#shared/i18n/index";
-import { canStartAgain } from "./missingCode";
-import { useToast } from "./toast";
+import { canStartAgain } from "../loading/chunkErrors";
+import { useToast } from "../page/toast";
 
 export function noticeLostDatabases(error: unknown): void {
   if (String(error).includes("Database server lost")) offerReload();

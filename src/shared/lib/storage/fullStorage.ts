@@ -4,9 +4,9 @@
  */
 import { createStore, del, set } from "idb-keyval";
 import { loadCurrentTexts, translate } from "#shared/i18n/index";
-import { onUnkept } from "./storageRoom";
+import { onUnkept } from "./storageQuota";
 import { useStoredValue } from "./storedValue";
-import { useToast } from "./toast";
+import { useToast } from "../page/toast";
 
 const READING_TIME_MS = 15_000;
 const ROOM_NEEDED = 1_000_000;

@@ -1,7 +1,7 @@
 /** Profile pictures lie on the platform's image host, where every client can load them. */
 import { serverUrl, settings } from "#shared/config/settings";
-import { ImageUploadError } from "./avatarImage";
-import { sleep } from "./timeout";
+import { ImageUploadError } from "#shared/lib/media/avatarImage";
+import { sleep } from "#shared/lib/async/timeout";
 
 const PAUSES_MS = [500, 1500];
 /** For all attempts together: a host that is silent now will be in a minute. */

@@ -2,8 +2,8 @@
  * Records in local storage whose keys don't name the account that they came from. Whoever stores one does it here: so all of
  * them go when an account is removed, also those of code that is not loaded then.
  */
-import { useStoredValue } from "./storedValue";
-import { storeIfRoom } from "./storageRoom";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 
 const stored = () => useStoredValue<string[]>("common_records", []);
 

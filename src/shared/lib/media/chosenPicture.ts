@@ -1,6 +1,6 @@
 import { translate } from "#shared/i18n/index";
 import { isCanvasHidden } from "./hiddenCanvas";
-import { useToast } from "./toast";
+import { useToast } from "../page/toast";
 
 const READING_TIME_MS = 15_000;
 

@@ -1,6 +1,6 @@
 /** Notices of new messages outside the page: whether the browser and the person allow them. */
 import { ref } from "vue";
-import { useStoredValue } from "./storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 const stored = useStoredValue("message_notices", true);
 const isWanted = ref(stored.value);

@@ -4,8 +4,8 @@
  */
 import { computed, effectScope, readonly, ref, watch } from "vue";
 import { useTranslator, type TextKey } from "#shared/i18n/index";
-import { onNetworkChange } from "./connectivity";
-import { Timers } from "./timers";
+import { onNetworkChange } from "#shared/lib/page/connectivity";
+import { Timers } from "#shared/lib/async/timers";
 
 type Problem = "offline" | "connecting" | "catching_up" | "error";
 export type RawSyncStatus = Problem | "syncing" | "up_to_date";

@@ -1,6 +1,6 @@
 /** User choices and other small settings, kept in local storage as JSON. Secrets go into the vault instead. */
 
-import { storeIfRoom } from "./storageRoom";
+import { storeIfRoom } from "./storageQuota";
 
 /** The local storage key of a setting. */
 export const storageKey = (name: string) => `kavro-chat:${name}`;

@@ -2,7 +2,7 @@
  * How chat names things: Matrix user ids, the list of home servers, and the text forms that encrypted bodies and caches
  * use. Hex names live in hexName.ts, the names of one-to-one rooms in directRoomAlias.ts.
  */
-import { storeIfRoom } from "./storageRoom";
+import { storeIfRoom } from "#shared/lib/storage/storageQuota";
 import { base64 } from "@scure/base";
 import { settings } from "#shared/config/settings";
 

@@ -1,7 +1,7 @@
 /** The day that it is, for texts like "Today" that change at midnight. */
 import { createSharedComposable, useTimeoutFn } from "@vueuse/core";
 import { computed, shallowRef } from "vue";
-import { formatTime } from "./format";
+import { formatTime } from "../text/format";
 
 const MINUTE_MS = 60_000;
 

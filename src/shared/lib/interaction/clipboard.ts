@@ -1,5 +1,5 @@
 import { translate, type TextKey } from "#shared/i18n/index";
-import { useToast } from "./toast";
+import { useToast } from "../page/toast";
 
 /** Rejects when the browser refuses; the caller tells the user. */
 export async function copyToClipboard(text: string): Promise<void> {

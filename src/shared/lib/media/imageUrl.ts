@@ -1,5 +1,5 @@
 import { serverUrl, settings } from "#shared/config/settings";
-import { isInDomains } from "./domains";
+import { isInDomains } from "../text/domains";
 
 /** Hosts of closed video servers, as the platform lists them. Filled once after the start. */
 export const archivedVideoServers: string[] = [];

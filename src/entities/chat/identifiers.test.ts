@@ -7,7 +7,7 @@ import {
   matrixId,
   matrixIdLocalPart,
   orderHostsFrom,
-} from "./chatIdentifiers";
+} from "./identifiers";
 import { directRoomAliasHash, sha224Digest } from "./directRoomAlias";
 
 const hash = (text: string) => Buffer.from(sha224Digest(text)).toString("hex");

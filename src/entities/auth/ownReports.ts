@@ -1,6 +1,6 @@
 /** The reports of problems that an account has sent from this device. Who comes back after a sign-out can still close them. */
 import { shallowRef, triggerRef } from "vue";
-import { useStoredValue } from "./storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 export type IssueState = "open" | "closed";
 export interface OwnReport {

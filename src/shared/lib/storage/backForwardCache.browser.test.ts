@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { endDatabaseWorkWhenLeft } from "./leftPage";
+import { endDatabaseWorkWhenLeft } from "./backForwardCache";
 
 const opened = () =>
   new Promise<IDBDatabase>((resolve) => {

@@ -3,9 +3,9 @@
  * at once, and without a connection too.
  */
 import { defineAsyncComponent, defineComponent, type AsyncComponentLoader, type Component } from "vue";
-import { followEvent } from "./followEvent";
-import { canStartAgain, offerNewStart } from "./missingCode";
-import { sleep } from "./timeout";
+import { followEvent } from "../page/followEvent";
+import { canStartAgain, offerNewStart } from "./chunkErrors";
+import { sleep } from "../async/timeout";
 
 const RETRY_MS = 2000;
 

@@ -3,8 +3,8 @@
  * longer has the old parts: only a new start brings them.
  */
 import { translate } from "#shared/i18n/index";
-import { useToast } from "./toast";
-import { vaultIsPersistent } from "./vault";
+import { useToast } from "../page/toast";
+import { vaultIsPersistent } from "../storage/vault";
 
 const READING_TIME_MS = 15_000;
 /** Between two starts that the page makes by itself. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { createApp, h, ref } from "vue";
-import { laterComponent, nothingYet } from "./laterComponent";
+import { laterComponent, nothingYet } from "./lazyComponent";
 
 test("what comes late does not open over what somebody does meanwhile", async () => {
   const isOpen = ref(true);

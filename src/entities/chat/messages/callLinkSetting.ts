@@ -1,6 +1,6 @@
 /** Whether the sender of a call link joins at once. */
 import { readonly, ref } from "vue";
-import { useStoredValue } from "./storedValue";
+import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 const stored = useStoredValue("call_link_auto_open", true);
 const autoOpenAfterSend = ref(stored.value);

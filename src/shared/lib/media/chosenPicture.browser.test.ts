@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { translate } from "#shared/i18n/index";
 import { takeChosenPicture } from "./chosenPicture";
-import { useToast } from "./toast";
+import { useToast } from "../page/toast";
 
 const read = CanvasRenderingContext2D.prototype.getImageData as (...area: unknown[]) => ImageData;
 afterEach(() => vi.restoreAllMocks());

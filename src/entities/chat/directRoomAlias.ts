@@ -1,5 +1,5 @@
 /**
- * The alias that both members of a one-to-one conversation compute alike. Apart from chatIdentifiers.ts, so that a guest's
+ * The alias that both members of a one-to-one conversation compute alike. Apart from identifiers.ts, so that a guest's
  * first page comes without hash functions.
  */
 import { sha224 } from "@noble/hashes/sha2.js";
