@@ -24,7 +24,7 @@ const seeds = SEEDS.split(",").flatMap((part) => {
 /** What is read may be told late, or after a failure. */
 const PATIENCE_MS = 20_000;
 const quick = { timeout: 3000 };
-const MOST_TRIES = 3;
+const MAX_ATTEMPTS = 3;
 
 /** Only a part of the list is drawn: with something new the chat stands at its top. */
 async function rowOf(page: Page, { id }: Chat): Promise<Locator> {
@@ -262,7 +262,7 @@ test(
         } catch (error) {
           // on a busy machine a screen may be drawn too late to tell what was on it
           tries.set(seed, 1 + (tries.get(seed) ?? 0));
-          if (tries.get(seed) === MOST_TRIES) failures.push((error as Error).message);
+          if (tries.get(seed) === MAX_ATTEMPTS) failures.push((error as Error).message);
           else waiting.push(seed);
         } finally {
           await reader.end();

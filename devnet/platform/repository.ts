@@ -4,7 +4,7 @@ import type { IncomingHttpHeaders } from "node:http";
 export const REPORTS = "kavro/reports";
 export const RELEASES = "kavro/chat";
 export const REPORTS_TOKEN = "local-token";
-const LONGEST_TEXT = 65_536;
+const MAX_TEXT_LENGTH = 65_536;
 
 interface Issue {
   number: number;
@@ -56,7 +56,7 @@ export function answerRepository(state: RepositoryState, question: Question): Bu
     if (!valid) throw new Refusal(422, "Validation Failed");
   };
   if (call === "POST repos/issues") {
-    need(typeof given.title === "string" && given.title && !(given.body?.length > LONGEST_TEXT));
+    need(typeof given.title === "string" && given.title && !(given.body?.length > MAX_TEXT_LENGTH));
     const { title, body: text = "", labels = [] } = given;
     const created: Issue = { number: state.issues.length + 1, title, body: text, labels, state: "open", comments: [] };
     state.issues.push(created);
@@ -74,7 +74,7 @@ export function answerRepository(state: RepositoryState, question: Question): Bu
     return show(issue);
   }
   if (/^POST repos\/issues\/\d+\/comments$/.test(call) && issue) {
-    need(typeof given.body === "string" && given.body && given.body.length <= LONGEST_TEXT);
+    need(typeof given.body === "string" && given.body && given.body.length <= MAX_TEXT_LENGTH);
     issue.comments.push(given.body);
     return { id: issue.comments.length, body: given.body };
   }

@@ -1,5 +1,5 @@
 /** The same cache as one text in the browser's key-value storage, for hosts without an object database. */
-import { withinRoom } from "#shared/lib/storage/storageQuota";
+import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import { unixTime } from "#entities/platform/sdk/shell";
 
 interface CacheRecord {
@@ -95,7 +95,7 @@ export class ResoursesDB {
       Object.values(store).map((record) => ({ store, record })),
     );
     const latest = entries.toSorted((a, b) => b.record.cachedTo - a.record.cachedTo);
-    const kept = new Set(withinRoom(latest, ({ record }) => JSON.stringify(record).length));
+    const kept = new Set(takeWithinQuota(latest, ({ record }) => JSON.stringify(record).length));
     for (const entry of latest) if (!kept.has(entry)) delete entry.store[entry.record.id];
   }
 

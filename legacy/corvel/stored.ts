@@ -1,5 +1,5 @@
 /** What is kept in local storage: texts, and tables and lists that several tabs change. */
-import { storeFirst } from "#shared/lib/storage/storageQuota";
+import { storeFreeingSpace } from "#shared/lib/storage/storageQuota";
 import { joinEntries, type Join } from "./joining";
 
 /** Where a value was read, and as what. */
@@ -70,6 +70,6 @@ export function renewStored<T extends object>(key: string, value: T, join: Join<
 export function writeStored<T extends object>(key: string, value: T, join?: Join<T>): void {
   const place = renewStored(key, value, join);
   const text = JSON.stringify(value);
-  storeFirst(place, text);
+  storeFreeingSpace(place, text);
   origins.set(value, { key: place, text });
 }

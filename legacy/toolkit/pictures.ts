@@ -11,7 +11,7 @@ interface Options {
 
 /** Stands for no picture. */
 const NONE = "*";
-const MOST_STILLS = 200;
+const MAX_STILLS = 200;
 const SIDE = 2048;
 
 const page = globalThis as { app?: { disablegif?(): boolean } };
@@ -34,7 +34,7 @@ async function prepare(address: string): Promise<string> {
   if (isStill(address)) {
     const still = await new Promise<string | null>((done) => resize(address, SIDE, SIDE, done, "jpeg", 0.9));
     if (!still) throw new Error("no picture");
-    if (stills.push(address) > MOST_STILLS) delete imagesLoadedCache[stills.shift()!];
+    if (stills.push(address) > MAX_STILLS) delete imagesLoadedCache[stills.shift()!];
     return still;
   }
   await Object.assign(new Image(), { src: address }).decode();

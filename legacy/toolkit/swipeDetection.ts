@@ -2,13 +2,13 @@ import { elementsOf, type Elements } from "./selection";
 
 type Direction = "left" | "right" | "up" | "down" | "none";
 
-const LEAST_WAY = 150;
-const MOST_ASIDE = 100;
-const MOST_MS = 300;
+const MIN_WAY = 150;
+const MAX_ASIDE = 100;
+const MAX_MS = 300;
 
 function directionOf(x: number, y: number, time: number): Direction {
-  const isSwipe = (along: number, aside: number) => Math.abs(along) >= LEAST_WAY && Math.abs(aside) <= MOST_ASIDE;
-  if (time > MOST_MS) return "none";
+  const isSwipe = (along: number, aside: number) => Math.abs(along) >= MIN_WAY && Math.abs(aside) <= MAX_ASIDE;
+  if (time > MAX_MS) return "none";
   if (isSwipe(x, y)) return x < 0 ? "left" : "right";
   return isSwipe(y, x) ? (y < 0 ? "up" : "down") : "none";
 }

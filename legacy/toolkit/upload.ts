@@ -47,7 +47,7 @@ export interface UploadOptions {
   onFail?(): void;
 }
 
-const LARGEST_SIDE = 2048;
+const MAX_SIDE_PX = 2048;
 const PHOTO_QUALITY = 0.95;
 const PHOTOS = ["image/jpeg", "image/jfif"];
 
@@ -59,7 +59,7 @@ async function readFitting(file: File): Promise<string | null> {
   const isPhoto = PHOTOS.includes(file.type);
   if (!source || (!isPhoto && file.type !== "image/png")) return source;
   return new Promise((resolve) =>
-    resize(source, LARGEST_SIDE, LARGEST_SIDE, resolve, "jpeg", isPhoto ? PHOTO_QUALITY : undefined),
+    resize(source, MAX_SIDE_PX, MAX_SIDE_PX, resolve, "jpeg", isPhoto ? PHOTO_QUALITY : undefined),
   );
 }
 

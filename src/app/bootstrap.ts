@@ -8,7 +8,7 @@ import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/loading/bootStatus";
 import { isDatabaseClosedError } from "#shared/lib/storage/closedDatabase";
 import { keepDatabasesInMemory } from "#shared/lib/storage/memoryStorage";
-import { isStorageFull, tellNothingIsSaved } from "#shared/lib/storage/fullStorage";
+import { isStorageFull, warnNothingIsSaved } from "#shared/lib/storage/fullStorage";
 import { openVault, vaultIsPersistent } from "#shared/lib/storage/vault";
 import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
@@ -76,7 +76,7 @@ async function openStorage(texts: Promise<unknown>): Promise<void> {
   await openVault();
   const isFull = vaultIsPersistent.value && (await isStorageFull());
   if (isFull || !vaultIsPersistent.value) await keepDatabasesInMemory();
-  if (isFull) void texts.then(tellNothingIsSaved);
+  if (isFull) void texts.then(warnNothingIsSaved);
 }
 
 /** Whatever the application sends goes the way that the person has chosen, from the first request on. */

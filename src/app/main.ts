@@ -2,7 +2,7 @@ import "#shared/lib/loading/polyfills";
 import "#app/style.css";
 import { leavers } from "#entities/auth/sessions/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
-import { endDatabaseWorkWhenLeft } from "#shared/lib/storage/backForwardCache";
+import { abortDatabaseWorkOnPageHide } from "#shared/lib/storage/backForwardCache";
 import { bootstrap } from "#app/bootstrap";
 import { wireDeepLinkSources } from "#app/deepLinks";
 import { refuseStrayFiles } from "#app/strayFiles";
@@ -10,7 +10,7 @@ import { keepTranslationFresh } from "#app/translatedPage";
 
 /** Not awaited at the top level: the browser would show the page as loading until it has ended. */
 async function start(): Promise<void> {
-  endDatabaseWorkWhenLeft();
+  abortDatabaseWorkOnPageHide();
   const starting = bootstrap();
   wireDeepLinkSources();
   const app = await starting;

@@ -15,7 +15,7 @@ import WelcomePage from "#pages/welcome/WelcomePage.vue";
 import { AppPages } from "#shared/config/pages";
 import { bootStatus } from "#shared/lib/loading/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
-import { canStartAgain, offerNewStart } from "#shared/lib/loading/chunkErrors";
+import { isServerReachable, offerReload } from "#shared/lib/loading/chunkErrors";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { fetchForNewcomer, isSignedIn, openChatPage } from "#app/signedIn/index";
 import { storedRequests } from "#app/storedRequests";
@@ -140,8 +140,8 @@ async function openAfterNewStart(path: string): Promise<void> {
     location.hash = path;
     location.reload();
   };
-  if (!isSignedIn() && (await canStartAgain())) startAgain();
-  else await offerNewStart(startAgain);
+  if (!isSignedIn() && (await isServerReachable())) startAgain();
+  else await offerReload(startAgain);
 }
 
 export function createAppRouter() {

@@ -1,6 +1,6 @@
 /** What a link or a notice asked for before the chat was ready: it waits in local storage, over a sign-in if need be. */
 import { ref } from "vue";
-import { storeCommonRecord } from "#entities/auth/sharedRecords";
+import { storeSharedRecord } from "#entities/auth/sharedRecords";
 
 /** Changes whenever something new is asked for. */
 export const requestCount = ref(0);
@@ -10,7 +10,7 @@ const request = (key: string) => ({
   isWaiting: (): boolean => requestCount.value >= 0 && localStorage.getItem(key) !== null,
 
   set(value: string): void {
-    storeCommonRecord(key, value);
+    storeSharedRecord(key, value);
     requestCount.value++;
   },
 

@@ -3,11 +3,11 @@
  * and neither do those without such a keyboard.
  */
 import { onMounted, onUnmounted } from "vue";
-import { isForFingers } from "#shared/lib/page/screen";
+import { isTouchDevice } from "#shared/lib/page/screen";
 import { isIOS } from "#shared/native/platform";
 
 /** In pixels. The browser's own bars come and go, too, and are lower. */
-const LEAST_KEYBOARD = 150;
+const MIN_KEYBOARD = 150;
 
 function setInset(height: number): void {
   // the empty text gives way to the style sheet: without a keyboard, the safe area of the device
@@ -27,7 +27,7 @@ function followViewport(): () => void {
   const look = () => {
     if (viewport.scale !== 1) return; // the user has zoomed in
     setInset(Math.round(innerHeight - viewport.height));
-    if (viewport.width === width && viewport.height - height > LEAST_KEYBOARD) leaveField();
+    if (viewport.width === width && viewport.height - height > MIN_KEYBOARD) leaveField();
     ({ width, height } = viewport);
   };
   viewport.addEventListener("resize", look);
@@ -41,7 +41,7 @@ function followViewport(): () => void {
 function leaveField(): void {
   const { activeElement } = document;
   const isField = activeElement instanceof HTMLElement && activeElement.matches("input, textarea");
-  if (isField && isForFingers()) activeElement.blur();
+  if (isField && isTouchDevice()) activeElement.blur();
 }
 
 async function followIosKeyboard(): Promise<() => void> {

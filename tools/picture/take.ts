@@ -13,7 +13,7 @@ import { newProfile, useChromium } from "../../tests/chromium.ts";
 import { newPerson, type Person } from "./person.ts";
 
 const FILE = "tools/picture/kavro-chat.webp";
-const MOST_BYTES = 200_000;
+const MAX_BYTES = 200_000;
 const WINDOW = {
   viewport: { width: 1600, height: 900 },
   deviceScaleFactor: 1.5,
@@ -193,7 +193,7 @@ test("the picture of the README", async () => {
   await page.mouse.move(0, 0);
   await page.waitForTimeout(5000); // pictures, and whatever still moves
   const picture = Buffer.from(await toWebp(board, await page.screenshot()), "base64");
-  expect(picture.length).toBeLessThan(MOST_BYTES);
+  expect(picture.length).toBeLessThan(MAX_BYTES);
   writeFileSync(FILE, picture);
   await net.close();
 });

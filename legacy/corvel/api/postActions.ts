@@ -2,7 +2,7 @@
 import type { Transaction } from "#entities/platform/chain/index";
 import type { Verified } from "#entities/platform/node/quorum";
 import { loadVerified } from "#entities/platform/queue/ownHistory";
-import { carries } from "#entities/platform/queue/provenOutputs";
+import { carries } from "#entities/platform/queue/verifiedTransactions";
 import type { hShare } from "../../display/index";
 import { settings } from "#shared/config/settings";
 import { elementsOf, type Elements } from "../../toolkit/selection";

@@ -10,12 +10,12 @@ if (isTorCapable) void import("#features/transport/chat").then(({ followTor }) =
 export { default as SignedIn } from "./SignedIn.vue";
 
 /** A database that another tab keeps busy must not hold up the page. */
-const LONGEST_WAIT_MS = 500;
+const MAX_WAIT_MS = 500;
 
 /** Reads the account's rooms and channels, so that the first picture of the page shows them. */
 export async function readStoredRooms(): Promise<void> {
   useAuthStore().openStoredChat();
   const chat = useChatStore();
   const channels = useChannelStore();
-  await until(() => chat.storedRoomsReady && channels.isHydrated).toBe(true, { timeout: LONGEST_WAIT_MS });
+  await until(() => chat.storedRoomsReady && channels.isHydrated).toBe(true, { timeout: MAX_WAIT_MS });
 }

@@ -5,7 +5,7 @@
 import { watch } from "vue";
 import { sendText } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const RECORD = "merelin-chat:offline-queue";
 
@@ -36,6 +36,6 @@ function read(): Entry[] {
 }
 
 function write(entries: Entry[]): void {
-  if (entries.length) storeIfRoom(RECORD, JSON.stringify(entries));
+  if (entries.length) storeIfSpace(RECORD, JSON.stringify(entries));
   else localStorage.removeItem(RECORD);
 }

@@ -3,17 +3,17 @@
  * them go when an account is removed, also those of code that is not loaded then.
  */
 import { useStoredValue } from "#shared/lib/storage/storedValue";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const stored = () => useStoredValue<string[]>("common_records", []);
 
-export function storeCommonRecord(key: string, value: string): void {
-  storeIfRoom(key, value);
+export function storeSharedRecord(key: string, value: string): void {
+  storeIfSpace(key, value);
   const { value: keys, setLSValue } = stored();
   if (!keys.includes(key)) setLSValue([...keys, key]);
 }
 
-export function removeCommonRecords(): void {
+export function removeSharedRecords(): void {
   const { value: keys, setLSValue } = stored();
   for (const key of keys) localStorage.removeItem(key);
   setLSValue([]);

@@ -1,6 +1,6 @@
 import { signOut } from "#entities/chat/matrix/index";
 import { removeFiles } from "#entities/chat/media/index";
-import { removeCommonRecords } from "./sharedRecords";
+import { removeSharedRecords } from "./sharedRecords";
 import { readOwnReports, writeOwnReports } from "./ownReports";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -24,7 +24,7 @@ function deleteDatabase(name: string): Promise<void> {
 
 /** What this device keeps without telling whose it is, such as what a link or notice asked for. */
 export function wipeSharedRecords(): void {
-  removeCommonRecords();
+  removeSharedRecords();
   for (const key of Object.keys(localStorage))
     if (OLD_RECORDS.includes(key) || key.startsWith(OLD_PREFIX)) localStorage.removeItem(key);
 }

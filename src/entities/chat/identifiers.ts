@@ -2,7 +2,7 @@
  * How chat names things: Matrix user ids, the list of home servers, and the text forms that encrypted bodies and caches
  * use. Hex names live in hexName.ts, the names of one-to-one rooms in directRoomAlias.ts.
  */
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import { base64 } from "@scure/base";
 import { settings } from "#shared/config/settings";
 
@@ -23,7 +23,7 @@ export function learnServerName(userId: string): void {
   const name = userId.slice(userId.indexOf(":") + 1);
   if (name === DEFAULT_MATRIX_HOST) return;
   DEFAULT_MATRIX_HOST = name;
-  storeIfRoom(serverNameKey, name);
+  storeIfSpace(serverNameKey, name);
 }
 
 export function hostFromUrl(url: string): string {

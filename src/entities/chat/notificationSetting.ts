@@ -19,8 +19,9 @@ async function turnOn(): Promise<void> {
 }
 
 /** A sound needs no permission of the browser. */
-export const areNoticesWanted = (): boolean => isWanted.value;
+export const areNotificationsWanted = (): boolean => isWanted.value;
 
-export const areNoticesOn = (): boolean => areNoticesWanted() && globalThis.Notification?.permission === "granted";
+export const areNotificationsOn = (): boolean =>
+  areNotificationsWanted() && globalThis.Notification?.permission === "granted";
 
-export const useNotices = () => ({ isWanted, permission, turnOn, turnOff: () => want(false) });
+export const useNotificationSetting = () => ({ isWanted, permission, turnOn, turnOff: () => want(false) });

@@ -152,7 +152,7 @@ export interface LocalRoom {
   historyVisibility?: string | null;
   /**
    * In a conversation of two, the hex name of the other person. It stays whatever the server says of the room later: texts are
-   * for nobody else unasked.
+   * for nobody else unsolicited.
    */
   peer?: string;
   /** Whether the user lets others read along there, by hex name. */

@@ -3,7 +3,7 @@
  * client SDK, adds time limits and fallbacks, and shares one of each across the page: two queues would send the stored
  * chain actions twice.
  */
-import { loadLater } from "#shared/lib/loading/lazyComponent";
+import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import { loadScript } from "#shared/lib/loading/loadScript";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { hasCoins, isRegistered, ownerOfName } from "./accountLookups";
@@ -11,7 +11,7 @@ import { ChainHeight } from "./chainHeight";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
-import { chainAhead } from "#entities/platform/node/chainTime";
+import { chainClockOffset } from "#entities/platform/node/chainTime";
 import { askAll } from "#entities/platform/node/quorum";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -55,7 +55,7 @@ export class AppInitializer {
     const asked = Date.now();
     const { time }: { time: number } = await this.api.rpc("getnodeinfo");
     const known = legacyAppConfig.platform.timeDifference;
-    LegacyInstanceBridge.setTimeDifference(await chainAhead(this.api, time, asked, known));
+    LegacyInstanceBridge.setTimeDifference(await chainClockOffset(this.api, time, asked, known));
     await this.actions.prepare();
   }
 
@@ -226,4 +226,4 @@ export async function loadPlatform(): Promise<AppInitializer> {
   return (shared ??= new AppInitializer());
 }
 
-for (const src of LAST_LEGACY_SCRIPTS) loadLater(() => loadPlatform().then(() => loadScript(src)));
+for (const src of LAST_LEGACY_SCRIPTS) prefetchWhenIdle(() => loadPlatform().then(() => loadScript(src)));

@@ -1,4 +1,4 @@
-import { heightIn, type NodeInfo } from "#entities/platform/node/behind";
+import { heightIn, type NodeInfo } from "#entities/platform/node/laggingNodes";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 

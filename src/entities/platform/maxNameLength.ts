@@ -1,2 +1,2 @@
 /** What others call themselves and their groups is cut to this as it comes in. */
-export const LONGEST_NAME = 128;
+export const MAX_NAME_LENGTH = 128;

@@ -14,7 +14,7 @@ export interface TrackedIssue {
   stateReason: "reopened" | "completed" | null;
 }
 
-const LONGEST_NOTE = 1000;
+const MAX_NOTE_LENGTH = 1000;
 
 const allIssues = shallowRef<TrackedIssue[]>([]);
 const loading = ref(false);
@@ -63,7 +63,7 @@ async function change(address: string, number: number, { name, state, stateReaso
   }
 }
 
-const quote = (opening: string, note: string) => `${opening}\n\n> ${note.trim().slice(0, LONGEST_NOTE)}`;
+const quote = (opening: string, note: string) => `${opening}\n\n> ${note.trim().slice(0, MAX_NOTE_LENGTH)}`;
 
 const markUnresolved = (address: string, number: number, note: string): Promise<boolean> =>
   change(address, number, {

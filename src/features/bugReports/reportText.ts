@@ -6,7 +6,7 @@ import type { CallDiagnostics } from "#shared/native/callDiagnostics";
 import type { BugReportEnvironment } from "./environment";
 import type { ReportPicture } from "./pictures";
 
-const LONGEST_TITLE = 100;
+const MAX_TITLE_LENGTH = 100;
 
 /** Joins the reports of one account without telling which: a hash of the public address alone could be looked up. */
 export function reporterHash(address: string): string {
@@ -25,7 +25,7 @@ export function cutText(text: string, length: number): string {
 export function makeIssueTitle(platform: string, description: string): string {
   const prefix = `[${platform}] `;
   const line = description.replace(/\s+/g, " ");
-  const room = LONGEST_TITLE - prefix.length;
+  const room = MAX_TITLE_LENGTH - prefix.length;
   return prefix + (line.length > room ? `${cutText(line, room - 1)}…` : line);
 }
 

@@ -14,9 +14,9 @@ import { askTracker } from "./issueTracker";
 import { readPicture, uploadScreenshot, type ReportPicture } from "./pictures";
 import { buildIssueBody, cutText, makeIssueTitle } from "./reportText";
 
-const LONGEST_OWN_TITLE = 80;
+const MAX_OWN_TITLE_LENGTH = 80;
 /** Some servers answer with a whole page. */
-const LONGEST_ERROR = 1000;
+const MAX_ERROR_LENGTH = 1000;
 /** The tracker refuses longer ones. */
 const LONGEST_BODY = 65_536;
 
@@ -27,7 +27,7 @@ export function useReport() {
   const address = auth.address ?? "";
 
   const errorLine =
-    prefillError.value && `\n${t("bugReport.errorLabel")}: ${cutText(anonymous(prefillError.value), LONGEST_ERROR)}`;
+    prefillError.value && `\n${t("bugReport.errorLabel")}: ${cutText(anonymous(prefillError.value), MAX_ERROR_LENGTH)}`;
   const description = ref(prefillContext.value + errorLine);
   const pictures = ref<ReportPicture[]>([]);
   const problem = ref("");
@@ -74,7 +74,7 @@ export function useReport() {
     const { number, html_url: url } = await answer.json();
     console.info("[BugReport] created issue #", number, "url:", url);
     const isStillHere = auth.sessions.some((session) => session.address === address);
-    const ownTitle = isStillHere ? `[${platformName}] ${cutText(words.value, LONGEST_OWN_TITLE)}` : "";
+    const ownTitle = isStillHere ? `[${platformName}] ${cutText(words.value, MAX_OWN_TITLE_LENGTH)}` : "";
     if (typeof number === "number") addOwnReport(address, { number, title: ownTitle });
     const count = pictures.value.length - shown.length;
     if (count) problem.value = t("bugReport.imagesLeftOut", { count });

@@ -1,5 +1,5 @@
 /** The microphone, camera and speaker that the person has chosen, by the browser's device ids. */
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const KEYS = {
   microphone: "merelin_call_audio_device",
@@ -9,4 +9,4 @@ const KEYS = {
 export type CallDevice = keyof typeof KEYS;
 
 export const chosenDevice = (kind: CallDevice): string => localStorage.getItem(KEYS[kind]) ?? "";
-export const rememberDevice = (kind: CallDevice, deviceId: string): void => void storeIfRoom(KEYS[kind], deviceId);
+export const rememberDevice = (kind: CallDevice, deviceId: string): void => void storeIfSpace(KEYS[kind], deviceId);

@@ -1,6 +1,6 @@
 import { onChatStart } from "#entities/auth/index";
-import { loadLater } from "#shared/lib/loading/lazyComponent";
-import { offerNewStart, startAnewOrOffer } from "#shared/lib/loading/chunkErrors";
+import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
+import { offerReload, reloadOrOffer } from "#shared/lib/loading/chunkErrors";
 import { isNative } from "#shared/native/platform";
 import { useCallStore } from "./store";
 import type { CallService } from "./types";
@@ -20,7 +20,7 @@ async function load() {
 async function run(operation: (service: Awaited<ReturnType<typeof load>>) => void | Promise<void>): Promise<void> {
   const service = await load().catch((error: unknown) => console.warn("[call-service] not loaded:", error));
   if (service) await operation(service);
-  else await offerNewStart();
+  else await offerReload();
 }
 
 const operations: CallService = {
@@ -41,11 +41,11 @@ export const useCallService = (): CallService => operations;
 export function followCalls(): () => void {
   if (isNative)
     void load(); // the phone may have rung before the page was there
-  else loadLater(loadService);
+  else prefetchWhenIdle(loadService);
   return onChatStart({
     incomingCall: async (call) => {
       const service = await load().catch((error: unknown) => {
-        void startAnewOrOffer(); // it rings then, if the caller still waits
+        void reloadOrOffer(); // it rings then, if the caller still waits
         throw error;
       });
       await service.handleIncomingCall(call);

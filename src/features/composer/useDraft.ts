@@ -4,7 +4,7 @@ import { currentDrafts } from "#entities/chat/drafts/index";
 
 const PAUSE_MS = 500;
 /** Without a pause a long text would be lost with the page. More often, two tabs in use at once would mix up what is typed. */
-const LONGEST_MS = 5000;
+const MAX_MS = 5000;
 
 /** The text of the composer, kept as the draft of its room and account: both may change while it is shown. */
 export function useDraft(currentRoomId: () => string) {
@@ -12,7 +12,7 @@ export function useDraft(currentRoomId: () => string) {
   const place = shallowRef({ drafts: currentDrafts(), roomId: currentRoomId() });
   const stored = () => place.value.drafts?.get(place.value.roomId) ?? "";
   let isDraft = true;
-  const saving = useDebounceFn(save, PAUSE_MS, { maxWait: LONGEST_MS });
+  const saving = useDebounceFn(save, PAUSE_MS, { maxWait: MAX_MS });
 
   function save(): void {
     saving.cancel();

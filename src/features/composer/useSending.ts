@@ -2,7 +2,7 @@ import { editText, forward, sendText, type PreviewChoice } from "#entities/chat/
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import type { Forwardable } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { useToast } from "#shared/lib/page/toast";
 
 /** Words for a single picture, unless others stand under it already. */
@@ -29,7 +29,7 @@ export function useSending() {
     const sending = hasFiles ? { ...forwarding, isSending: true } : undefined;
     chat.setForwarding(roomId, sending);
     // only this page knows of them until they are fetched and stored
-    const letGo = holdPage(() => true);
+    const letGo = warnBeforeUnload(() => true);
     const captioned = withCaption(messages, comment);
     const [isCommentSent, { succeeded, failed }] = await Promise.all([
       !comment || !!captioned || sendText(roomId, comment, options), // first, and as one's own words

@@ -1,5 +1,5 @@
 /** The sound of a message as a row of bars. */
-import { workInTurns } from "#shared/lib/async/eventLoop";
+import { runInSlices } from "#shared/lib/async/eventLoop";
 
 const BARS = 40;
 const UNKNOWN = 0.15;
@@ -29,7 +29,7 @@ export async function measureWaveform(url: string, seconds: number): Promise<num
       const bucket = samples.subarray(i * size, (i + 1) * size);
       return bucket.reduce((sum, sample) => sum + Math.abs(sample), 0) / size;
     };
-    return await Promise.all(Array.from({ length: BUCKETS }, (_, i) => workInTurns(() => levelOf(i))));
+    return await Promise.all(Array.from({ length: BUCKETS }, (_, i) => runInSlices(() => levelOf(i))));
   } catch {
     return undefined;
   }

@@ -1,6 +1,6 @@
 /** Posts of the social network: as a card in a channel or message, and opened. What they need comes with the first one. */
 import { defineAsyncComponent } from "vue";
-import { laterComponent } from "#shared/lib/loading/lazyComponent";
+import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import PostSkeleton from "./PostSkeleton.vue";
 
 export { controlsChangedKey } from "./controlsChanged";
@@ -10,4 +10,4 @@ export const PostCard = defineAsyncComponent({
   loadingComponent: PostSkeleton,
   delay: 0,
 });
-export const PostPlayerModal = laterComponent(() => import("./PostPlayerModal.vue"));
+export const PostPlayerModal = lazyComponent(() => import("./PostPlayerModal.vue"));

@@ -11,7 +11,7 @@ import {
 } from "#entities/platform/posts/index";
 import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { useToast } from "#shared/lib/page/toast";
 
 interface Scores {
@@ -91,7 +91,7 @@ export function usePostScores(txid: string) {
   function submitVote(value: number): boolean {
     if (hasVoted.value) return false;
     scores.pending = value;
-    const letGo = holdPage(() => true); // until the queue has it
+    const letGo = warnBeforeUnload(() => true); // until the queue has it
     void submitUpvote(txid, value).then(letGo);
     return true;
   }

@@ -11,7 +11,7 @@ type Event = Partial<IEvent>;
 
 /** The sync usually brings the event by then. */
 const TARGETED_FETCH_GRACE_MS = 500;
-const LONGEST_WAIT_MS = 15_000;
+const MAX_WAIT_MS = 15_000;
 
 const MEDIA = new Map<string, TextKey>([
   ["m.image", "push.photo"],
@@ -59,7 +59,7 @@ function waitForEvent(chat: ChatStore, eventId: string): Promise<Event | undefin
   return new Promise((resolve) => {
     const { client } = chat.service;
     const hear = (event: MatrixEvent, _room?: Room) => event.getId() === eventId && end(event.event);
-    const timer = setTimeout(() => end(), LONGEST_WAIT_MS);
+    const timer = setTimeout(() => end(), MAX_WAIT_MS);
     function end(event?: Event): void {
       clearTimeout(timer);
       client?.off("Room.timeline" as RoomEvent.Timeline, hear);

@@ -6,7 +6,7 @@ import { MATRIX_HOSTS } from "#entities/chat/identifiers";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 import { sleep } from "#shared/lib/async/timeout";
 import { isIOS } from "#shared/native/platform";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const PUSHER_REGISTER_RETRIES = 3;
 /** Of a phone that gets no pushes, since no server could be told of it. */
@@ -54,7 +54,7 @@ export async function registerPusher(chat: ChatStore, token: string): Promise<bo
     }
   }
   console.error("[PushService] Pusher registration failed permanently:", failure);
-  storeIfRoom(DEAD_LETTER, JSON.stringify({ token, at: Date.now(), error: String(failure) }));
+  storeIfSpace(DEAD_LETTER, JSON.stringify({ token, at: Date.now(), error: String(failure) }));
   return false;
 }
 

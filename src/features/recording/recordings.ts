@@ -6,7 +6,7 @@ import { ref, shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
 import { type AccountDrafts, currentDrafts, type Recording, type RecordingKind } from "#entities/chat/drafts/index";
 import type { TextKey } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { silence } from "#shared/lib/media/soloPlayback";
 import { Timers } from "#shared/lib/async/timers";
 import { openRecorder, type Recorder } from "./recorder";
@@ -16,7 +16,7 @@ export type RecordingProblem = "micDenied" | "cameraDenied" | "micLost" | "camer
 
 /** Slower starts had to ask the user, who has let go of the button meanwhile. */
 const SLOW_START_MS = 500;
-const LEAST_SECONDS = 1;
+const MIN_SECONDS = 1;
 export const MAX_CIRCLE_SECONDS = 60;
 
 const NOTHING = { state: "idle" as "idle" | "starting" | "recording" | "locked", roomId: "", seconds: 0 };
@@ -37,7 +37,7 @@ interface Run {
   outcome?: "send" | "keep" | "drop";
 }
 let current: Run | undefined;
-holdPage(() => current);
+warnBeforeUnload(() => current);
 const clock = new Timers();
 
 function leaveRun(run: Run): void {
@@ -71,7 +71,7 @@ export async function startRecording(roomId: string, kind: RecordingKind, isLock
   const recording = await run.recorder.result;
   leaveRun(run);
   if (recording) await settle(run, recording);
-  else if (run.outcome !== "drop" && run.recorder.seconds() >= LEAST_SECONDS) problem.value = { kind: "unknown" };
+  else if (run.outcome !== "drop" && run.recorder.seconds() >= MIN_SECONDS) problem.value = { kind: "unknown" };
 }
 
 function showRun(run: Run, recorder: Recorder, isSlow: boolean): void {
@@ -91,7 +91,7 @@ function startProblem(error: unknown, kind: RecordingKind): typeof problem.value
 }
 
 async function settle({ drafts, roomId, kind, outcome }: Run, recording: Recording): Promise<void> {
-  if (outcome === "drop" || (outcome === "send" && recording.seconds < LEAST_SECONDS)) return;
+  if (outcome === "drop" || (outcome === "send" && recording.seconds < MIN_SECONDS)) return;
   if (outcome === "send" && drafts === currentDrafts()) return sendRecording(roomId, recording);
   drafts?.recordings.set(roomId, recording);
   if (!outcome) problem.value = { kind: kind === "voice" ? "micLost" : "cameraLost" };

@@ -1,5 +1,5 @@
 /** What a room is called and looks like, wherever it is shown. */
-import { laterComponent } from "#shared/lib/loading/lazyComponent";
+import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 
 export { default as FoundRow } from "./FoundRow.vue";
 export { leadThroughFound } from "./foundKeys";
@@ -11,4 +11,4 @@ export { othersIn, peerOf, roomTitle, stopWaitingForTitles } from "./roomTitle";
 export { useTypingText } from "./useTypingText";
 
 /** Mount it with `v-if`. */
-export const InviteModal = laterComponent(() => import("./invite/InviteModal.vue"));
+export const InviteModal = lazyComponent(() => import("./invite/InviteModal.vue"));

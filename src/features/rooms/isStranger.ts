@@ -1,7 +1,7 @@
 import { useChatStore } from "#entities/chat/store/index";
 import { hexEncodeName } from "#entities/platform/hexName";
 
-/** Whether somebody is in none of the user's chats: where they come by themselves, their pictures are `unasked`. See Avatar. */
+/** Whether somebody is in none of the user's chats: where they come by themselves, their pictures are `isUnsolicited`. See Avatar. */
 export function isStranger(address: string): boolean {
   const chat = useChatStore();
   const member = hexEncodeName(address);

@@ -1,6 +1,6 @@
 /** Finding conversations, people and messages. */
-import { laterComponent } from "#shared/lib/loading/lazyComponent";
+import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 
-export const ContactSearch = laterComponent(() => import("./ContactSearch.vue"), ScreenLoading);
-export const ChatSearch = laterComponent(() => import("./room/ChatSearch.vue"));
+export const ContactSearch = lazyComponent(() => import("./ContactSearch.vue"), ScreenLoading);
+export const ChatSearch = lazyComponent(() => import("./room/ChatSearch.vue"));

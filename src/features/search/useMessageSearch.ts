@@ -1,12 +1,12 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
-import { localToMessages, searchMessages, SHORTEST_QUERY, useLiveQuery } from "#entities/chat/db/index";
+import { localToMessages, searchMessages, MIN_QUERY_LENGTH, useLiveQuery } from "#entities/chat/db/index";
 import { searchText } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom, LocalMessage } from "#entities/chat/types";
 import { fold } from "#shared/lib/text/format";
 
-const MOST_FOUND = 20;
-const MOST_ARRIVED = 500;
+const MAX_RESULTS = 20;
+const MAX_ARRIVED = 500;
 
 /** Finds the newest messages of all conversations that hold a text. What it has found shows while it goes on. */
 export function useMessageSearch(query: () => string) {
@@ -30,7 +30,7 @@ export function useMessageSearch(query: () => string) {
       });
 
   const fits = (message: DisplayMessage) =>
-    wanted.value.length >= SHORTEST_QUERY && fold(searchText(message, chat.getLocalAlias)).includes(wanted.value);
+    wanted.value.length >= MIN_QUERY_LENGTH && fold(searchText(message, chat.getLocalAlias)).includes(wanted.value);
 
   /** The newest row when the search began; those after it have arrived since. */
   const newest = ref<number>();
@@ -38,7 +38,7 @@ export function useMessageSearch(query: () => string) {
     async () => {
       const kit = chat.chatDbKitRef;
       if (!kit || newest.value === undefined) return [];
-      return kit.db.messages.where(":id").above(newest.value).reverse().limit(MOST_ARRIVED).toArray();
+      return kit.db.messages.where(":id").above(newest.value).reverse().limit(MAX_ARRIVED).toArray();
     },
     [newest, () => chat.chatDbKitRef],
     [],
@@ -49,7 +49,7 @@ export function useMessageSearch(query: () => string) {
     const { signal } = (running = new AbortController());
     const kit = chat.chatDbKitRef;
     stored.value = stored.value.filter(fits);
-    isSearching.value = !!kit && wanted.value.length >= SHORTEST_QUERY;
+    isSearching.value = !!kit && wanted.value.length >= MIN_QUERY_LENGTH;
     if (!kit || !isSearching.value) return;
     try {
       newest.value = Number((await kit.db.messages.toCollection().lastKey()) ?? 0);
@@ -70,7 +70,7 @@ export function useMessageSearch(query: () => string) {
     return [...messages.values()]
       .filter((message) => fits(message) && roomOf(message))
       .sort((a, b) => b.timestamp - a.timestamp)
-      .slice(0, MOST_FOUND);
+      .slice(0, MAX_RESULTS);
   });
   return { found, isSearching, roomOf };
 }

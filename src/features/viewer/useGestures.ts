@@ -11,7 +11,7 @@ const TAP_PX = 10;
 const DOUBLE_TAP_MS = 300;
 const DOUBLE_TAP_SCALE = 2;
 /** Nobody means to zoom by less. */
-const LEAST_SCALE = 1.05;
+const MIN_SCALE = 1.05;
 /** At the lower edge of a video: its controls, which are dragged as well. */
 const CONTROLS_PX = 80;
 
@@ -82,7 +82,7 @@ export function useGestures({ canZoom, turn, close }: Actions) {
   function up({ pointerId, type }: PointerEvent): void {
     if (!fingers.delete(pointerId)) return;
     if (fingers.size) return begin();
-    if (view.scale < LEAST_SCALE) reset();
+    if (view.scale < MIN_SCALE) reset();
     if (view.scale === 1 && type === "pointerup" && Math.abs(swiped) > TURN_PX) turn(swiped > 0 ? -1 : 1);
   }
 

@@ -16,7 +16,7 @@ type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
 
 const FIRST_PAUSE_MS = 5000;
 /** About as often as blocks come. */
-const LONGEST_PAUSE_MS = 60_000;
+const MAX_DELAY_MS = 60_000;
 /** Of what no node knows. */
 const LONGEST_PAUSE_FOR_MISSING_MS = 3_600_000;
 /** A transaction takes its time to reach all nodes. */
@@ -28,7 +28,7 @@ const TOLD_WITHIN_MS = 7 * 24 * 3_600_000;
 /** The newest; an older one takes its turn once one of these is settled. */
 const FOLLOWED_AT_ONCE = 100;
 /** Older clients name the amount before the fee that the receiver has paid. */
-const HIGHEST_FEE = 0.0999 * UNITS_PER_COIN;
+const MAX_FEE = 0.0999 * UNITS_PER_COIN;
 
 export interface Writer {
   /** This account, here or on another device. */
@@ -49,8 +49,8 @@ export function judgeTransfer(
   const paid = found.paidTo(to);
   const inCoins = Math.round(amount * UNITS_PER_COIN);
   // earlier versions have stored some large amounts in units
-  const claimed = amount > 1000 && inCoins > paid + HIGHEST_FEE ? amount : inCoins;
-  const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + HIGHEST_FEE;
+  const claimed = amount > 1000 && inCoins > paid + MAX_FEE ? amount : inCoins;
+  const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + MAX_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
   if (!isOwn && timestamp - found.signedAt > TOLD_WITHIN_MS) return { proof: undefined };
   const proof = found.isMined ? "mined" : found.isSure || isOwn ? "seen" : "told";
@@ -95,7 +95,7 @@ export function followTransfers(
   const dueAt = ({ key }: OpenTransfer) => pauses.get(key)?.until ?? 0;
 
   async function prove({ txId, key }: OpenTransfer): Promise<void> {
-    let longest = LONGEST_PAUSE_MS;
+    let longest = MAX_DELAY_MS;
     try {
       const found = await find(txId);
       if (isEnded) return;

@@ -10,15 +10,15 @@ export function useChainName(address: string): ComputedRef<string | undefined> {
   const profiles = useUserStore();
   void profiles.loadUserIfMissing(address);
   const confirmed = ref<string>();
-  const isSilent = ref(false);
+  const isUnresponsive = ref(false);
   loadPlatform()
     .then((platform) => platform.people.confirmedName(address))
     .then(
       (name) => (confirmed.value = name),
-      () => (isSilent.value = true),
+      () => (isUnresponsive.value = true),
     );
   return computed(() => {
     const profile = profiles.getUser(address);
-    return isSilent.value && !profile?.unconfirmed ? profile?.name : confirmed.value;
+    return isUnresponsive.value && !profile?.unconfirmed ? profile?.name : confirmed.value;
   });
 }

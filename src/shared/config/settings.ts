@@ -40,7 +40,7 @@ export interface Settings {
   /** Where pictures lie that are named without an address. */
   siteImages: string;
   /**
-   * Hosts whose pictures show, with their subdomains, also of people who come unasked. No other host learns by those
+   * Hosts whose pictures show, with their subdomains, also of people whom the user does not know. No other host learns by those
    * who looks.
    */
   imageHosts: string[];

@@ -3,7 +3,7 @@ import { createApp, h, nextTick, ref } from "vue";
 import { settings } from "#shared/config/settings";
 import Avatar from "./Avatar.vue";
 
-test("faces show from anywhere; whoever comes unasked learns nothing by theirs", async () => {
+test("faces show from anywhere; whoever comes isUnsolicited learns nothing by theirs", async () => {
   const place = document.createElement("div");
   const pictures = [
     `${settings.siteImages}face.jpg`,
@@ -11,12 +11,12 @@ test("faces show from anywhere; whoever comes unasked learns nothing by theirs",
     `https://${settings.matrixHost}/_matrix/media/v3/download/here/group`,
     "https://elsewhere.example/invitation-to-anna.png",
   ];
-  const unasked = ref(false);
-  const app = createApp(() => pictures.map((src) => h(Avatar, { src, unasked: unasked.value })));
+  const isUnsolicited = ref(false);
+  const app = createApp(() => pictures.map((src) => h(Avatar, { src, isUnsolicited: isUnsolicited.value })));
   app.mount(place);
   const shown = () => [...place.querySelectorAll("img")].map(({ src }) => src);
   expect(shown()).toEqual(pictures);
-  unasked.value = true;
+  isUnsolicited.value = true;
   await nextTick();
   expect(shown()).toEqual(pictures.slice(0, 3));
   app.unmount();

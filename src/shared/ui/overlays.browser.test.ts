@@ -2,7 +2,7 @@ import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, defineComponent, h, nextTick, ref, type App, type Component } from "vue";
-import { watchClicks } from "#shared/lib/interaction/accidentalClicks";
+import { blockAccidentalClicks } from "#shared/lib/interaction/accidentalClicks";
 import Avatar from "./Avatar.vue";
 import BaseButton from "./BaseButton.vue";
 import DialogContent from "./DialogContent.vue";
@@ -163,7 +163,7 @@ test.each([
     const go = (next: typeof stage.value) => () => (stage.value = next);
     const pause = () => new Promise((resolve) => setTimeout(resolve, 400));
     await pause(); // a dialog may just have opened in the test before
-    watchClicks();
+    blockAccidentalClicks();
     mount(() => [
       stage.value === "list" && h("button", { key: 1, style, onClick: go("post") }, "Open"),
       stage.value === "post" && h("div", { key: 2 }, h("button", { style, onClick: () => presses.value++ }, "Rate")),
@@ -189,7 +189,7 @@ test("a tap presses nothing in what has just come by itself", async () => {
   const isShown = ref(false);
   const pause = () => new Promise((resolve) => setTimeout(resolve, 400));
   await pause();
-  watchClicks();
+  blockAccidentalClicks();
   const answer = () => h("button", { onClick: () => presses.value++ }, "Accept");
   mount(() => h(Modal, { show: isShown.value, ariaLabel: "Call" }, { default: answer }));
   isShown.value = true;
@@ -202,7 +202,7 @@ test("a tap presses nothing in what has just come by itself", async () => {
 });
 
 test("a key that is held presses nothing in what it has opened, and goes on in the field where it was pressed", async () => {
-  watchClicks();
+  blockAccidentalClicks();
   const isAsking = ref(false);
   const presses = ref(0);
   mount(() => [
@@ -228,7 +228,7 @@ test("who presses a way out twice leaves two places, and presses nothing in the 
   const depth = ref(2);
   const presses = ref(0);
   const style = "position: fixed; inset: 0 auto auto 0";
-  watchClicks();
+  blockAccidentalClicks();
   mount(() =>
     depth.value
       ? h(LeaveButton, { key: depth.value, style, onClick: () => depth.value-- })

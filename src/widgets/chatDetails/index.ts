@@ -1,7 +1,7 @@
 /** The panel beside a conversation. What stands in it comes when it is first opened. */
-import { laterComponent } from "#shared/lib/loading/lazyComponent";
+import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import PanelLoading from "#shared/ui/PanelLoading.vue";
 
-export const ChatInfoPanel = laterComponent(() => import("./info/ChatInfoPanel.vue"), PanelLoading);
-export const UserProfilePanel = laterComponent(() => import("./info/UserProfilePanel.vue"), PanelLoading);
+export const ChatInfoPanel = lazyComponent(() => import("./info/ChatInfoPanel.vue"), PanelLoading);
+export const UserProfilePanel = lazyComponent(() => import("./info/UserProfilePanel.vue"), PanelLoading);
 export { default as SidePanel } from "./SidePanel.vue";

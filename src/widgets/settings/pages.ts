@@ -2,7 +2,7 @@
 import { Bell, HardDrive, Info, Monitor, Palette, Phone, Shield, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
-import { laterComponent } from "#shared/lib/loading/lazyComponent";
+import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import { isDesktopShell, isTorCapable } from "#shared/native/platform";
 import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 
@@ -24,27 +24,27 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.myProfile",
     title: "settings.editProfile",
     icon: User,
-    component: laterComponent(() => import("#features/profile/UserEditForm.vue"), ScreenLoading),
+    component: lazyComponent(() => import("#features/profile/UserEditForm.vue"), ScreenLoading),
   },
   appearance: {
     label: "settings.appearance",
     icon: Palette,
-    component: laterComponent(() => import("./appearance/AppearanceSettings.vue"), ScreenLoading),
+    component: lazyComponent(() => import("./appearance/AppearanceSettings.vue"), ScreenLoading),
   },
   callMethods: {
     label: "settings.callProviders.title",
     icon: Phone,
-    component: laterComponent(() => import("./callMethods/CallProvidersSection.vue"), ScreenLoading),
+    component: lazyComponent(() => import("./callMethods/CallProvidersSection.vue"), ScreenLoading),
   },
   notifications: {
     label: "settings.notifications",
     icon: Bell,
-    component: laterComponent(() => import("./notifications/NotificationSettings.vue"), ScreenLoading),
+    component: lazyComponent(() => import("./notifications/NotificationSettings.vue"), ScreenLoading),
   },
   storage: {
     label: "settings.storage",
     icon: HardDrive,
-    component: laterComponent(() => import("./storage/StorageSettings.vue"), ScreenLoading),
+    component: lazyComponent(() => import("./storage/StorageSettings.vue"), ScreenLoading),
   },
   networking: {
     label: "tor.networking",
@@ -62,6 +62,6 @@ export const settingsPages: Record<string, SettingsPage> = {
   about: {
     label: "settings.about",
     icon: Info,
-    component: laterComponent(() => import("./AboutPage.vue"), ScreenLoading),
+    component: lazyComponent(() => import("./AboutPage.vue"), ScreenLoading),
   },
 };

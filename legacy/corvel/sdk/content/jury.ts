@@ -3,7 +3,7 @@ import { ModVote } from "#entities/platform/records/index";
 import { sitemessage, successCheck } from "../../../toolkit/index";
 import type { Platform } from "../../platform";
 
-const MOST_CASES = 1000;
+const MAX_CASES = 1000;
 
 const listOf = (answer: unknown): any[] => (Array.isArray(answer) ? answer : []);
 
@@ -25,7 +25,7 @@ export class Jury {
     const { app, sdk } = this.#platform;
     app.user.isState((isSignedIn) => {
       if (!isSignedIn || !sdk.user.isjury()) return done(0);
-      sdk.node.shares.jury({ page: 0, count: MOST_CASES }, (cases) => done(cases.length));
+      sdk.node.shares.jury({ page: 0, count: MAX_CASES }, (cases) => done(cases.length));
     });
   };
   updatejurycount = (): void => this.getcountforme((jury) => this.#platform.sdk.newmaterials.update({ jury }));

@@ -154,8 +154,8 @@ export class Videos {
   }
 
   load = (): void => {
-    const isSilent = this.#platform.app.mobileview && !("cordova" in globalThis);
-    this.volume = Number(storedText(VOLUME) ?? (isSilent ? 0 : 1));
+    const isUnresponsive = this.#platform.app.mobileview && !("cordova" in globalThis);
+    this.volume = Number(storedText(VOLUME) ?? (isUnresponsive ? 0 : 1));
   };
 
   save = (): void => keepText(VOLUME, String(this.volume || 1));

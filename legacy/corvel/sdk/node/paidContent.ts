@@ -10,12 +10,12 @@ import {
   type Payment,
   type TransactionBuilder,
 } from "#entities/platform/chain/index";
-import { witnessedHeight } from "#entities/platform/node/blockHeight";
+import { agreedHeight } from "#entities/platform/node/blockHeight";
 import { sumUnits, toUnits, UNITS_PER_COIN } from "#entities/platform/queue/coins";
 import type { Account, UnspentOutput } from "#entities/platform/queue/index";
 import { keyOf, type FullTransaction } from "#entities/platform/queue/lookup";
 import { ActionOptions } from "#entities/platform/queue/options";
-import { HIGHEST_FEE, HIGHEST_FEE_RATE } from "#entities/platform/queue/payment";
+import { MAX_FEE, MAX_FEE_RATE } from "#entities/platform/queue/payment";
 import { secretFor } from "../../../lib/multisha";
 import type { Platform } from "../../platform";
 
@@ -103,7 +103,7 @@ export class PaidContent {
     await app.hsdk.share.load(postId);
     const address = app.hsdk.share.get(postId)?.address;
     if (!address || (await app.Actions.provenOutputs.author(postId)) !== address) throw "item";
-    const height = await witnessedHeight(app.api); // one far ahead would lock the coins for years
+    const height = await agreedHeight(app.api); // one far ahead would lock the coins for years
     if (!height) throw "htlclock";
     const time = height + LOCK_BLOCKS;
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);
@@ -196,12 +196,12 @@ export class PaidContent {
       inputs.forEach((input, position) => sign(builder, input, position));
       return builder;
     };
-    const highest = toUnits(HIGHEST_FEE);
+    const highest = toUnits(MAX_FEE);
     if (fee) {
       if (!(toUnits(fee) >= 1 && toUnits(fee) <= highest)) throw "actions_feeChanged";
       return signed(toUnits(fee));
     }
-    const rate = Math.min(await app.Actions.estimateFee(), HIGHEST_FEE_RATE);
+    const rate = Math.min(await app.Actions.estimateFee(), MAX_FEE_RATE);
     const size = signed(0).build().virtualSize();
     return signed(Math.min(Math.ceil(size * rate * UNITS_PER_COIN), highest));
   }

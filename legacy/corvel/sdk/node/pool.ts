@@ -2,7 +2,7 @@
  * Accounts of this device that may read each other's private keys. Such a pack holds the keys enciphered under a random one,
  * and that one enciphered under the key of each member. Every tab and account shares the stored record.
  */
-import { inTurnWithTabs } from "#entities/platform/queue/exclusively";
+import { runExclusive } from "#entities/platform/queue/tabLocks";
 import { makeid } from "#entities/platform/lib/random";
 import { sitemessage } from "../../../toolkit/index";
 import { toHex } from "../../cryptography/encodings";
@@ -68,7 +68,7 @@ export class KeyPool {
   init = (done?: (pack?: StoredPack | null, id?: string) => void): void => {
     const address = this.#ownAddress();
     if (!address || "_Node" in globalThis) return done?.();
-    void inTurnWithTabs(KEY, async () => {
+    void runExclusive(KEY, async () => {
       this.current = undefined;
       this.current = this.get(); // another tab may just have made the pack
       const known = this.getPack(address);
@@ -177,7 +177,7 @@ export class KeyPool {
     this.current.map = Object.fromEntries(members);
   };
 
-  save = (): void => void inTurnWithTabs(KEY, async () => this.#write()).catch(untold);
+  save = (): void => void runExclusive(KEY, async () => this.#write()).catch(untold);
 
   /** With what other tabs have changed meanwhile. */
   #write(): void {

@@ -1,7 +1,7 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
-import { heightIn, type NodeInfo } from "#entities/platform/node/behind";
+import { heightIn, type NodeInfo } from "#entities/platform/node/laggingNodes";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
-import { chainAhead } from "#entities/platform/node/chainTime";
+import { chainClockOffset } from "#entities/platform/node/chainTime";
 import { pretry } from "#entities/platform/lib/waiting";
 import { resultFirst, type Done } from "../../answer";
 import type { Platform } from "../../platform";
@@ -57,7 +57,7 @@ export class NodeTime {
     platform.currentBlock = (await this.checked(heightIn(info))) || Number(storedText(KEY)) || 0;
     keepText(KEY, String(platform.currentBlock));
     if (!time) return void (platform.timeDifference = 0);
-    const ahead = await chainAhead(platform.app.api, time, asked, platform.timeDifference);
+    const ahead = await chainClockOffset(platform.app.api, time, asked, platform.timeDifference);
     const now = new Date();
     platform.lasttimecheck = now;
     platform.timeDifference = ahead;

@@ -30,7 +30,7 @@ type NewEntry = { index?: string; id?: string; value?: string | number } & Parti
 
 const MOST = 300;
 /** Of a picture: others choose theirs. */
-const LONGEST_ADDRESS = 500;
+const MAX_ADDRESS_LENGTH = 500;
 /** Kinds that say little about whom the user likes. */
 const CASUAL = ["visited", "search", "transaction"];
 const VALUED = ["like", "video"];
@@ -92,7 +92,7 @@ export class Activity {
 
     const list = (this.latest[kind] ??= []);
     const data: ActivityEntry["data"] = isUser
-      ? { name, address, image: image!.length > LONGEST_ADDRESS ? "" : image, subscribes_count, subscribers_count }
+      ? { name, address, image: image!.length > MAX_ADDRESS_LENGTH ? "" : image, subscribes_count, subscribers_count }
       : { value: String(value) };
     if (isUser && VALUED.includes(kind)) {
       const known = list.find((entry) => entry.id === id)?.data;

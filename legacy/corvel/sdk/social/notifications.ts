@@ -1,7 +1,7 @@
 /** The notices that the user was shown. The newest ones outlive the page. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { kits } from "#entities/platform/records/index";
-import { NOTICES_SUFFIX, withinRoom } from "#shared/lib/storage/storageQuota";
+import { NOTIFICATIONS_SUFFIX, takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import { resultFirst, type Done } from "../../answer";
 import type { Platform } from "../../platform";
 import { keepText, storedKeys, storedText } from "../../stored";
@@ -89,7 +89,7 @@ function worthKeeping(notices: Notice[]): Notice[] {
 /** As JSON. Only as many as have room. */
 function listOf(notices: Notice[]): string {
   const texts = notices.map((notice) => JSON.stringify(exportNotice(notice)));
-  return `[${withinRoom(texts, ({ length }) => length).join()}]`;
+  return `[${takeWithinQuota(texts, ({ length }) => length).join()}]`;
 }
 
 const noListeners = () => ({
@@ -126,7 +126,7 @@ export class Notifications {
 
   #key(): string | undefined {
     const address = this.#platform.sdk.address.hvra()?.address;
-    return address && `${address}${NOTICES_SUFFIX}`;
+    return address && `${address}${NOTIFICATIONS_SUFFIX}`;
   }
 
   init = async (): Promise<void> => {
@@ -203,7 +203,7 @@ export class Notifications {
   clearlocalstorage = (): void => {
     this.#isCleared = true;
     for (const key of storedKeys())
-      if (key.includes("notificationsv") && !key.includes(NOTICES_SUFFIX)) keepText(key, null);
+      if (key.includes("notificationsv") && !key.includes(NOTIFICATIONS_SUFFIX)) keepText(key, null);
   };
 
   addFromWs = (notice: Notice): void => {

@@ -1,5 +1,5 @@
 /** Finds posts that the user has not been offered yet, by the tags and people that he likes. */
-import { withinRoom } from "#shared/lib/storage/storageQuota";
+import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import type { hShare } from "../../../display/index";
 import { slowMade } from "../../../lib/index";
 import { randomizer } from "../../../lib/random";
@@ -115,7 +115,7 @@ export class Recommendations {
         info: this.sharesinfo[post.txid],
       };
     });
-    this.storage.unseen = withinRoom(unseen, (waiting) => JSON.stringify(waiting).length);
+    this.storage.unseen = takeWithinQuota(unseen, (waiting) => JSON.stringify(waiting).length);
     this.#stored.save();
   };
 

@@ -18,7 +18,7 @@ interface Question {
 }
 
 /** With more relations than this the profile comes without their lists. */
-const MOST_RELATIONS = 2000;
+const MAX_RELATIONS = 2000;
 const UNITS = 100_000_000;
 /** Since when there are statistics. */
 const FIRST_HEIGHT = 1_420_300;
@@ -43,7 +43,7 @@ export class OwnAccount extends Reputation {
     const profile = this.platform.app.hsdk.userInfo.getmyoriginal();
     if (!profile) return done?.(null);
     const { subscribers_count, subscribes_count, blockings_count } = profile;
-    if (subscribers_count + subscribes_count + blockings_count < MOST_RELATIONS) return this.getfullfb(done, isUpdate);
+    if (subscribers_count + subscribes_count + blockings_count < MAX_RELATIONS) return this.getfullfb(done, isUpdate);
     await profile.loadRelations(["subscribes", "blocking"], (address, relation) =>
       this.loadRelation(address, relation, isUpdate),
     );

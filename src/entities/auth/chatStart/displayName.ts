@@ -1,5 +1,5 @@
 import type { MatrixClientService } from "#entities/chat/matrix/index";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import type { OwnProfile } from "../state";
 
 /** What each start has told, or tried to. */
@@ -16,7 +16,7 @@ export function pushDisplayName(address: string, profile: OwnProfile | null, ser
   if (service.getSyncState() !== "SYNCING" || told.get(service) === name) return;
   told.set(service, name);
   service.setDisplayName(name).then(
-    () => service.isReady() && storeIfRoom(key, name), // not after a logout
+    () => service.isReady() && storeIfSpace(key, name), // not after a logout
     (error: unknown) => console.warn("[profile] setDisplayName failed:", error),
   );
 }

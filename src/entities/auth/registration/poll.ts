@@ -9,7 +9,7 @@ import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvent
 import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
-import { exclusively } from "#entities/platform/queue/exclusively";
+import { tryExclusive } from "#entities/platform/queue/tabLocks";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
 import { isRegistering } from "./state";
@@ -41,7 +41,7 @@ interface Run {
 const limited = <T>(work: Promise<T>, label: string) => withTimeout(work, 15_000, label);
 
 /** One tab at a time, or two would publish the profile. */
-const alone = (step: () => Promise<boolean>) => exclusively("kavro-chat:registration", "actions_tryingsend", step);
+const alone = (step: () => Promise<boolean>) => tryExclusive("kavro-chat:registration", "actions_tryingsend", step);
 
 export class RegistrationPoll {
   private run: Run | null = null;

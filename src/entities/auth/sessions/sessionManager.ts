@@ -1,5 +1,5 @@
 /** The accounts of this device and which one is active. Their private keys lie in protected storage. */
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import { onVaultChange, vault } from "#shared/lib/storage/vault";
 
 export interface AccountSession {
@@ -61,7 +61,7 @@ export class SessionManager {
   setActive(address: string): void {
     if (!this.getSession(address)) throw new Error(`Unknown session address: ${address}`);
     sessionStorage.setItem(ACTIVE_KEY, JSON.stringify(address));
-    storeIfRoom(ACTIVE_KEY, JSON.stringify(address)); // without it a new tab begins with the first account
+    storeIfSpace(ACTIVE_KEY, JSON.stringify(address)); // without it a new tab begins with the first account
   }
 
   /** Where others remain, the first of them becomes the active one. */

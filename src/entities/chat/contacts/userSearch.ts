@@ -6,7 +6,7 @@ import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 import { accountHexId } from "#entities/chat/identifiers";
 import { fold } from "#shared/lib/text/format";
 import { hexDecodeName } from "#entities/platform/hexName";
-import { LONGEST_NAME } from "#entities/platform/maxNameLength";
+import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 import { withTimeout } from "#shared/lib/async/timeout";
 
 const DIRECTORY_LIMIT = 20;
@@ -88,7 +88,7 @@ async function namedByChain(
   };
   const asFound = () => hits.map(({ name }) => name);
   const names = await withTimeout(askChain(), patienceMs, "names of people found").catch(asFound);
-  return hits.map((hit, i) => ({ ...hit, name: (names[i] || hit.address).slice(0, LONGEST_NAME) }));
+  return hits.map((hit, i) => ({ ...hit, name: (names[i] || hit.address).slice(0, MAX_NAME_LENGTH) }));
 }
 
 export function searchKnown<Person extends SearchUserRecord>(people: Iterable<Person>, query: string): Person[] {

@@ -6,7 +6,7 @@
  * anything, no other is tried.
  */
 import { settings } from "#shared/config/settings";
-import { loadLater } from "#shared/lib/loading/lazyComponent";
+import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import type { CryptoJob, CryptoJobOf, CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 
@@ -14,7 +14,7 @@ import type { CryptoWorkerReply } from "./worker";
 const SILENCE_MS = 30_000;
 /** Jobs of milliseconds, for which another worker is worth its start. */
 const MANY_JOBS = 8;
-const MOST_WORKERS = 4;
+const MAX_WORKERS = 4;
 
 interface Waiting {
   resolve: (result: unknown) => void;
@@ -29,7 +29,7 @@ interface Helper {
 
 /** Hardly ever needed on the page. */
 const loadJobs = () => import("./jobs");
-loadLater(loadJobs);
+prefetchWhenIdle(loadJobs);
 
 let helpers: Helper[] = [];
 let lastId = 0;
@@ -41,7 +41,7 @@ function findHelper(): Helper {
   const [free] = helpers.toSorted((a, b) => a.waiting.size - b.waiting.size);
   if (!free) return startHelper();
   const isBusy = hasAnswered && free.waiting.size >= MANY_JOBS;
-  return isBusy && helpers.length < Math.min(MOST_WORKERS, navigator.hardwareConcurrency / 2) ? startHelper() : free;
+  return isBusy && helpers.length < Math.min(MAX_WORKERS, navigator.hardwareConcurrency / 2) ? startHelper() : free;
 }
 
 export const getCryptoWorker = (): Worker => findHelper().worker;

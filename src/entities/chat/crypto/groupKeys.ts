@@ -13,7 +13,7 @@ const EVENT_TYPE = "m.room.encryption";
  * For more readers, a long key's event can be too large for the server, and earlier versions hardly write. Up to here all devices of an
  * account make the same key, whatever their versions.
  */
-const MOST_LONG_KEYS = 92;
+const MAX_LONG_KEYS = 92;
 
 /** A sender's key for one set of members. */
 export interface CommonKey {
@@ -119,9 +119,9 @@ export class GroupKeys {
   }
 
   /** Hex names of those who can read the own texts under that hash. */
-  async readersOf(hash: string): Promise<string[] | undefined> {
+  async recipientsOf(hash: string): Promise<string[] | undefined> {
     for await (const { content } of this.#keyEvents(this.sealer.myId, hash))
-      if (content?.keys) return this.sealer.readersOf(content); // else it was redacted
+      if (content?.keys) return this.sealer.recipientsOf(content); // else it was redacted
     return undefined;
   }
 
@@ -156,7 +156,7 @@ export class GroupKeys {
   async #openFor({ users }: Recipients, event: RawEvent): Promise<PublishedKey | undefined> {
     const content = event.content!;
     try {
-      const readers = new Set([this.sealer.myId, ...this.sealer.readersOf(content)]);
+      const readers = new Set([this.sealer.myId, ...this.sealer.recipientsOf(content)]);
       if (readers.size !== users.length || !users.every(({ id }) => readers.has(id))) return undefined;
       const { revision } = this.sealer.members;
       if (this.#fitting.get(event.event_id!) !== revision) await this.sealer.openKey(event);
@@ -219,7 +219,7 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
  */
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);
-  const length = numbersInKey(users.length, MOST_LONG_KEYS) * Uint32Array.BYTES_PER_ELEMENT;
+  const length = numbersInKey(users.length, MAX_LONG_KEYS) * Uint32Array.BYTES_PER_ELEMENT;
   const bytes = ownSecret(privateKeys, ["group key", roomId, members], length);
   return new Uint32Array(bytes.slice().buffer).join();
 }

@@ -352,16 +352,16 @@ describe("whether a room can and must be encrypted", () => {
     const writer = await shared.join("aa", { service: parties[0].hcrypto.service });
     const { getUsersInfo } = writer.hcrypto.helpers!;
     const stored = { id: "dd", keys: [], source: { id: 3, k: "" } };
-    let isSilent = true;
+    let isUnresponsive = true;
     writer.hcrypto.helpers!.getUsersInfo = async (ids, options) => {
-      if (options.forceUpdate && isSilent) throw new Error("no server answers");
+      if (options.forceUpdate && isUnresponsive) throw new Error("no server answers");
       const users = await getUsersInfo(ids, options);
       return options.forceUpdate ? users : users.map((user) => (user.id === "dd" ? stored : user));
     };
     writer.hcrypto.rooms.clear();
     const room = await writer.hcrypto.addRoom({ roomId: writer.room.roomId });
     expect(room.canBeEncrypt()).toBe(false);
-    isSilent = false;
+    isUnresponsive = false;
     vi.setSystemTime(Date.now() + 6000);
     await room.prepare();
     await expect.poll(() => room.canBeEncrypt()).toBe(true);

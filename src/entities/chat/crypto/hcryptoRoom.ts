@@ -12,7 +12,7 @@ import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
 
 /** A file's event has to hold a caption, too, and the keys of a document twice. */
-const MOST_LONG_KEYS = 40;
+const MAX_LONG_KEYS = 40;
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
@@ -94,15 +94,15 @@ export class HcryptoRoom {
     if (!room) throw new Error("Room is not known to the client");
     const isDirect = this.#sealer.isDirect(room);
     cryptoTrace("encrypt", { roomId: this.roomId, tetatet: isDirect, textLen: text.length });
-    const readers = replaced && (await this.#readersOf(replaced));
+    const readers = replaced && (await this.#recipientsOf(replaced));
     if (!isDirect) return await this.#encryptEventGroup(text, readers);
     const recipients = await this.#sealer.recipients(room, readers);
     const body = await this.#sealer.seal(text, recipients);
     return { msgtype: "m.encrypted", block: recipients.block, version: recipients.version, body };
   }
 
-  #readersOf({ hash, body }: Record<string, unknown>) {
-    return hash ? this.#groupKeys.readersOf(String(hash)) : this.#sealer.readersOf({ keys: body });
+  #recipientsOf({ hash, body }: Record<string, unknown>) {
+    return hash ? this.#groupKeys.recipientsOf(String(hash)) : this.#sealer.recipientsOf({ keys: body });
   }
 
   async #encryptEventGroup(text: string, readers?: readonly string[]): Promise<EncryptedContent> {
@@ -137,7 +137,7 @@ export class HcryptoRoom {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
     const recipients = await this.#sealer.recipients(room);
-    const keyText = randomKey(numbersInKey(recipients.users.length, MOST_LONG_KEYS));
+    const keyText = randomKey(numbersInKey(recipients.users.length, MAX_LONG_KEYS));
     const secrets = {
       block: recipients.block,
       keys: await this.#sealer.seal(keyText, recipients),

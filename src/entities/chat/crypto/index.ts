@@ -4,7 +4,7 @@ export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom } from "./hcryptoRoom";
 export { isOpenGroup, isOpenToAll } from "./openGroups";
-export { openRecord, sealRecord } from "./ownRecords";
+export { decryptRecord, encryptRecord } from "./ownRecords";
 export { HCRYPTO_KEY_COUNT } from "./keyCount";
 export { cryptoTrace } from "./trace";
 export type { MemberKeys } from "./types";

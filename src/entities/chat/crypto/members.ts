@@ -15,7 +15,7 @@ const CONFIRM_MS = 30_000;
  */
 const MAX_STRANGERS = 50;
 /** An event has no room for more keys. */
-const MOST_READERS = 130;
+const MAX_READERS = 130;
 
 /** What some have published in place of keys. They count as people without, and others can be written to. */
 const refused = new Set<string>();
@@ -60,7 +60,7 @@ export class RoomMembers {
     const expected = [...idsWith("invite"), ...awaited].sort();
     const all = [...new Set([...idsWith("join"), ...expected])];
     const there = all.filter((id) => isDirect || !this.#isGone(id));
-    const present = (there.length > 1 ? there : all).slice(0, MOST_READERS);
+    const present = (there.length > 1 ? there : all).slice(0, MAX_READERS);
     // The other side of a conversation may have left it; whoever writes then invites them again.
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }

@@ -14,11 +14,11 @@ export function ownSecret(privateKeys: readonly string[], purpose: readonly unkn
 const cipherFor = (privateKeys: readonly string[], name: string) =>
   new AesSiv(ownSecret(privateKeys, ["record", name], 32));
 
-export function sealRecord(privateKeys: readonly string[], name: string, record: unknown): string {
+export function encryptRecord(privateKeys: readonly string[], name: string, record: unknown): string {
   return base64.encode(cipherFor(privateKeys, name).seal(utf8ToBytes(JSON.stringify(record)), 0));
 }
 
 /** Throws when it was not sealed by the account, or under another name. */
-export function openRecord(privateKeys: readonly string[], name: string, sealed: string): unknown {
+export function decryptRecord(privateKeys: readonly string[], name: string, sealed: string): unknown {
   return JSON.parse(new TextDecoder().decode(cipherFor(privateKeys, name).open(base64.decode(sealed), 0)));
 }

@@ -46,7 +46,7 @@ export async function computePairKeys(request: PairKeyRequest): Promise<Record<s
 
 /** Whoever needs so many keys with one person reads a long history, and needs hundreds. */
 const MANY_KEYS = 50;
-const MOST_PEOPLE = 20;
+const MAX_PEOPLE = 20;
 /** Bits that one look into a table of multiples stands for. */
 const TABLE_BITS = 6;
 const people = new Map<string, { points: InstanceType<typeof Point>[]; uses: number }>();
@@ -55,7 +55,7 @@ const people = new Map<string, { points: InstanceType<typeof Point>[]; uses: num
 async function weightedSum(published: string[], weights: bigint[]): Promise<InstanceType<typeof Point>> {
   const name = published.join();
   const person = people.get(name) ?? { points: published.map((key) => Point.fromHex(key)), uses: 0 };
-  if (people.size >= MOST_PEOPLE) people.clear();
+  if (people.size >= MAX_PEOPLE) people.clear();
   people.set(name, person);
   const { points } = person;
   if (++person.uses < MANY_KEYS) return mulAddUnsafe(Point, points, weights);

@@ -2,7 +2,7 @@ import { randomBytes } from "@noble/hashes/utils.js";
 import { base64 } from "@scure/base";
 import type { Room } from "matrix-js-sdk";
 import { accountHexId, base64Text } from "#entities/chat/identifiers";
-import { workInTurns } from "#shared/lib/async/eventLoop";
+import { runInSlices } from "#shared/lib/async/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
 import { NO_KEYS_OF } from "./keyCount";
@@ -106,7 +106,7 @@ export class RoomSealer {
 
   /** `findStored` is asked only when the key is not at hand: with it, decrypting is quicker than looking up. */
   async open(sealed: SealedBody, findStored?: () => Promise<string | undefined>): Promise<string> {
-    const { read, atOnce } = await workInTurns(() => {
+    const { read, atOnce } = await runInSlices(() => {
       const read = this.#read(sealed);
       return { read, atOnce: this.#openAtOnce(read) };
     });
@@ -118,7 +118,7 @@ export class RoomSealer {
     const openFor = async (users: MemberKeys[]) => {
       if (users.length < ids.length) throw new Error("emptykey"); // may come later
       const [cipher] = await this.#ciphersFor(users, block, [peer]);
-      return await workInTurns(() => openText(cipher, entry));
+      return await runInSlices(() => openText(cipher, entry));
     };
     const users = this.members.participants(ids, order);
     try {
@@ -143,7 +143,7 @@ export class RoomSealer {
   }
 
   /** Hex names of those for whom the key in a key event is sealed. */
-  readersOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseSealedTexts(String(keys)));
+  recipientsOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseSealedTexts(String(keys)));
 
   /** The key text of a file, from its message, or of a group, from its key event. */
   async openKey(event: RawEvent): Promise<string> {

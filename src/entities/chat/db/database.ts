@@ -9,8 +9,8 @@
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { StoredChannel } from "#entities/platform/channels/index";
-import { noticeLostDatabases } from "#shared/lib/storage/lostDatabases";
-import { isQuotaError, noticeFullStorage } from "#shared/lib/storage/fullStorage";
+import { offerReloadIfDatabasesLost } from "#shared/lib/storage/lostDatabases";
+import { isQuotaError, reportFullStorage } from "#shared/lib/storage/fullStorage";
 import type { EarlyChangesRow } from "./earlyChanges";
 import type {
   Attachment,
@@ -102,7 +102,7 @@ export class ChatDatabase extends Dexie {
   /** Called by the first access, and by the next one when the browser has closed the database. */
   override open() {
     return super.open().catch((error: unknown) => {
-      noticeLostDatabases(error);
+      offerReloadIfDatabasesLost(error);
       throw error;
     });
   }
@@ -126,6 +126,6 @@ export class ChatDatabase extends Dexie {
     this.makingRoom ??= Dexie.ignoreTransaction(async () => (await this.onFull?.()) ?? false);
     const isMade = await this.makingRoom.catch(() => false);
     this.makingRoom = undefined;
-    if (!isMade) noticeFullStorage(error);
+    if (!isMade) reportFullStorage(error);
   }
 }

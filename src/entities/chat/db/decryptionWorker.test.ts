@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { LocalMessage } from "#entities/chat/types";
-import { healCrossDeviceMessages } from "./crossDeviceHeal";
+import { healCrossDeviceMessages } from "./crossDeviceRepair";
 import { DecryptionWorker } from "./decryptionWorker";
 import type { RawEvent } from "./messageChanges";
 import { incoming, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";

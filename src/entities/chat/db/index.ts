@@ -1,5 +1,5 @@
 /** The chat database of an account, and what writes into it. Views read it with `useLiveQuery`. */
-export { healCrossDeviceMessages } from "./crossDeviceHeal";
+export { healCrossDeviceMessages } from "./crossDeviceRepair";
 export { ChatDatabase } from "./database";
 export { DecryptionWorker } from "./decryptionWorker";
 export * from "./displayMessage";
@@ -9,7 +9,7 @@ export { HistoryGaps, type HistoryGap } from "./historyGaps";
 export { useLiveQuery } from "./liveQuery";
 export { previewAfterEdit, type FetchPreview } from "./linkPreviews";
 export type { IncomingEdit, RawEvent } from "./messageChanges";
-export { readNewestFirst, searchMessages, SHORTEST_QUERY } from "./messageSearch";
+export { readNewestFirst, searchMessages, MIN_QUERY_LENGTH } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
 export {
   asTyped,

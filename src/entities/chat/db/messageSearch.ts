@@ -48,8 +48,8 @@ interface SearchOptions {
   signal?: AbortSignal;
 }
 
-export const SHORTEST_QUERY = 2;
-const MOST_FOUND = 20;
+export const MIN_QUERY_LENGTH = 2;
+const MAX_RESULTS = 20;
 
 /** The newest messages of all these rooms that hold a text. Gives the list anew whenever it has found more. */
 export async function* searchMessages(
@@ -58,17 +58,17 @@ export async function* searchMessages(
   { rooms, resolveName, signal }: SearchOptions,
 ): AsyncGenerator<DisplayMessage[]> {
   const wanted = fold(query.trim());
-  if (wanted.length < SHORTEST_QUERY) return;
+  if (wanted.length < MIN_QUERY_LENGTH) return;
   let found: DisplayMessage[] = [];
   /** What is older has no place in the list any more. */
-  const bound = () => (found.length < MOST_FOUND ? 0 : found.at(-1)!.timestamp);
+  const bound = () => (found.length < MAX_RESULTS ? 0 : found.at(-1)!.timestamp);
   for (const { id, lastMessageAt, clearedAt = 0 } of [...rooms].sort((a, b) => b.lastMessageAt - a.lastMessageAt)) {
     if (lastMessageAt <= bound()) return;
     for await (const rows of readNewestFirst(db, id, Math.max(bound(), clearedAt))) {
       if (signal?.aborted) return;
       const hits = localToMessages(rows).filter((row) => fold(searchText(row, resolveName)).includes(wanted));
       if (hits.length) {
-        found = [...found, ...hits].sort((a, b) => b.timestamp - a.timestamp).slice(0, MOST_FOUND);
+        found = [...found, ...hits].sort((a, b) => b.timestamp - a.timestamp).slice(0, MAX_RESULTS);
         yield found;
       }
       if (rows.at(-1)!.timestamp <= bound()) break;

@@ -7,14 +7,14 @@ const TRANSFER_START = '{"_transfer":true';
 export type TextDetails = Pick<LocalMessage, "type" | "content" | "transferInfo" | "callLinkInfo">;
 
 /** Five times what can be typed here. */
-const LONGEST_NOTE = 1000;
+const MAX_NOTE_LENGTH = 1000;
 
 /** As the sender says. Whether it is true is found out later: see `proof`. */
 export function readTransfer(fields: Record<string, unknown>, senderAddress: string): TransferInfo | undefined {
   const { txId, amount, from, to, message } = fields;
   if (typeof txId !== "string" || !/^[0-9a-f]{64}$/i.test(txId) || from !== senderAddress) return undefined;
   if (typeof to !== "string" || !Number.isFinite(Number(amount))) return undefined;
-  const note = typeof message === "string" && message ? { message: message.slice(0, LONGEST_NOTE) } : {};
+  const note = typeof message === "string" && message ? { message: message.slice(0, MAX_NOTE_LENGTH) } : {};
   return { txId: txId.toLowerCase(), amount: Number(amount), from: senderAddress, to, ...note };
 }
 

@@ -2,7 +2,7 @@ import type { PollInfo, Reactions } from "#entities/chat/types";
 
 const MAX_KEY_LENGTH = 64;
 /** Of reactions to one message: each new one writes them all anew. */
-const MOST_KINDS = 100;
+const MAX_KINDS = 100;
 
 /** Whether a text from outside may name a field: short, and nothing that every object already has. */
 export const isSafeKey = (text: unknown): text is string =>
@@ -66,7 +66,7 @@ export function addReaction(
   reactions: Reactions,
   { emoji, senderAddress, isMine, eventId }: IncomingReaction,
 ): Reactions {
-  const isFull = !isMine && Object.keys(reactions).length >= MOST_KINDS;
+  const isFull = !isMine && Object.keys(reactions).length >= MAX_KINDS;
   if (isFull && !Object.hasOwn(reactions, emoji)) return reactions;
   const known = reactions[emoji] ?? { count: 0, users: [] };
   const users = known.users.includes(senderAddress) ? known.users : [...known.users, senderAddress];

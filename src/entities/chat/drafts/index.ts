@@ -2,8 +2,8 @@
  * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
  * before the page can crash. Where it is full, the text lasts as long as the page.
  */
-import { holdPage } from "#shared/lib/interaction/unloadWarning";
-import { storeFirst } from "#shared/lib/storage/storageQuota";
+import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
+import { storeFreeingSpace } from "#shared/lib/storage/storageQuota";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
@@ -54,7 +54,7 @@ export class AccountDrafts {
     this.note(key, isBlank ? null : text);
     try {
       if (isBlank) localStorage.removeItem(key);
-      else storeFirst(key, text);
+      else storeFreeingSpace(key, text);
     } catch (error) {
       console.warn("[drafts] Kept in memory only:", error);
     }
@@ -85,7 +85,7 @@ export class AccountDrafts {
 const current = shallowRef<AccountDrafts>();
 /** Of all accounts that were in use in this page: who comes back goes on where they were. */
 const known = new Map<string, AccountDrafts>();
-if (globalThis.window) holdPage(() => [...known.values()].some((drafts) => drafts.hasUnkept()));
+if (globalThis.window) warnBeforeUnload(() => [...known.values()].some((drafts) => drafts.hasUnkept()));
 globalThis.addEventListener?.("storage", ({ key, newValue }) => {
   if (key) for (const drafts of known.values()) drafts.note(key, newValue);
 });

@@ -7,7 +7,7 @@ import { FileError, type FileErrorKind } from "./fileError";
 import { Places } from "./places";
 import { fetchFile, isUnsent, readStored } from "./readFile";
 import { isShowableSize, showableUrl } from "./showable";
-import { comesUnasked, findThumbnail } from "./unasked";
+import { comesUnasked, findThumbnail } from "./unsolicited";
 
 const line = new Places(3);
 /** A page that stays open for weeks would keep all photos ever seen; this device has them stored. */
@@ -29,7 +29,7 @@ export interface MessageFile {
   /** Loads it anew, also when it is there and turned out to be damaged. */
   retry(): Promise<string | undefined>;
   /**
-   * Something that shows it is near the view: loads what may come unasked, and of the rest what this device has. Returns
+   * Something that shows it is near the view: loads what may load unsolicited, and of the rest what this device has. Returns
    * how to take that back; without any such place, a download that has not begun is given up.
    */
   enterView(): () => void;

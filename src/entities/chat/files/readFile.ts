@@ -51,7 +51,7 @@ export async function fetchFile(chat: ChatStore, message: DisplayMessage, option
   const described = fileInfo && isOnPage(fileInfo.url) ? await findServerFile(chat, message) : fileInfo;
   if (!described?.url || isOnPage(described.url))
     throw new FileError("missing", "Message has no usable file URL", { isFinal: true });
-  const bytes = withType(await fetchPatiently(chat, { ...message, fileInfo: described }, options), described);
+  const bytes = withType(await fetchWithRetries(chat, { ...message, fileInfo: described }, options), described);
   options.signal.throwIfAborted(); // the cache may be another account's by now
   return (await store(message, described, bytes)) ?? bytes;
 }
@@ -59,7 +59,11 @@ export async function fetchFile(chat: ChatStore, message: DisplayMessage, option
 const withType = (blob: Blob, { type }: FileInfo) => blob.slice(0, blob.size, safeType(type));
 
 /** Tries the home servers in turn. */
-async function fetchPatiently(chat: ChatStore, message: DisplayMessage, { signal, onPercent = () => {} }: ReadOptions) {
+async function fetchWithRetries(
+  chat: ChatStore,
+  message: DisplayMessage,
+  { signal, onPercent = () => {} }: ReadOptions,
+) {
   const { url, size, type, secrets } = message.fileInfo!;
   const urls = downloadUrls(url, chat.service.baseUrl);
   if (!urls.length) throw new FileError("missing", "File is at no home server", { isFinal: true });

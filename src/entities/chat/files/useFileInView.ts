@@ -4,7 +4,7 @@ import { fileOf } from "./fileOf";
 
 const NEAR = "400px";
 
-/** The file of the message that a component shows in `area`. What may come unasked is loaded once that is near the view. */
+/** The file of the message that a component shows in `area`. What may load unsolicited is loaded once that is near the view. */
 export function useFileInView(getMessage: () => DisplayMessage, area: Readonly<Ref<HTMLElement | null>>) {
   const file = computed(() => fileOf(getMessage()));
   watch([area, file], ([element, shown]) => {

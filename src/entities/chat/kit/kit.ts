@@ -32,7 +32,7 @@ const ROOM_RETRY_MS = 500;
 /** After a failure of the database, such as a full disk. */
 const AGAIN_MS = 3000;
 /** Greater files may not fit twice: the page asks before it is closed meanwhile. */
-const MOST_NOTED_BYTES = 50_000_000;
+const MAX_NOTED_BYTES = 50_000_000;
 
 /** Nothing for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<HcryptoRoom | null | undefined>;
@@ -142,7 +142,7 @@ export class ChatDbKit {
     });
     const bytes = named.reduce((sum, { file }) => sum + (file?.size ?? 0), 0);
     const store = (all: readonly Submission[]) =>
-      bytes > MOST_NOTED_BYTES ? this.outbox.submitAll(all) : this.own.do("send", all);
+      bytes > MAX_NOTED_BYTES ? this.outbox.submitAll(all) : this.own.do("send", all);
     const storing = store(named).catch(async (error: unknown) => {
       if (!String(error).includes("Blob")) throw error;
       return store(await Promise.all(named.map(withContent))); // private windows of Safari store no files, only bytes

@@ -19,7 +19,7 @@ interface Note {
 /** A page that still lives is done by then. */
 const PATIENCE_MS = 1000;
 const DONE = "changes done";
-const MOST_DONE = 100;
+const MAX_DONE = 100;
 
 export class SureChanges<Changes extends Record<string, Change>> {
   private readonly notes: Table<Note, string>;
@@ -85,7 +85,7 @@ export class SureChanges<Changes extends Record<string, Change>> {
     return this.db.changeMessages(async () => {
       const done = ((await syncState.get(DONE))?.value ?? []) as string[];
       if (done.includes(id)) return undefined;
-      await syncState.put({ key: DONE, value: [...done, id].slice(-MOST_DONE) });
+      await syncState.put({ key: DONE, value: [...done, id].slice(-MAX_DONE) });
       return this.changes[name]?.(...args);
     });
   }

@@ -52,7 +52,7 @@ export class AccountOperations extends MediaOperations {
 
   /** Builds on the server's list: another device may have changed it. */
   setIgnored(userId: string, isIgnored: boolean): Promise<void> {
-    return this.inTurn(IGNORED, async () => {
+    return this.runExclusive(IGNORED, async () => {
       const path = `/user/${encodeURIComponent(this.getUserId() ?? "")}/account_data/${IGNORED}`;
       const list = await this.running.http.authedRequest<Content>(Method.Get, path).catch((error: unknown): Content => {
         if (error instanceof MatrixError && error.httpStatus === 404) return {};
@@ -110,7 +110,7 @@ export class AccountOperations extends MediaOperations {
   }
 
   setRoomMuted(roomId: string, muted: boolean): Promise<void> {
-    return this.inTurn(`mute ${roomId}`, async () => {
+    return this.runExclusive(`mute ${roomId}`, async () => {
       const client = this.running;
       if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: MUTE });
       else if ((await this.getMutedRoomIds()).includes(roomId))

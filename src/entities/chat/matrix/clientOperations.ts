@@ -289,7 +289,7 @@ export class ClientOperations extends AccountOperations {
 
   /** Each change builds on the levels that the server has, one after the other: else the second would undo the first. */
   setPowerLevel(roomId: string, userId: string, level: number): Promise<void> {
-    return this.inTurn(roomId, async () => {
+    return this.runExclusive(roomId, async () => {
       const levels = await this.running.getStateEvent(roomId, "m.room.power_levels", "");
       const users = { ...levels.users, [userId]: level };
       await this.sendStateEvent(roomId, "m.room.power_levels", { ...levels, users });

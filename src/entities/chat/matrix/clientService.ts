@@ -6,7 +6,7 @@ import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
-import { fetchWhenAllowed } from "./patience";
+import { fetchWhenAllowed } from "./rateLimit";
 import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
 import { SyncRequests } from "./syncRequests";
 import type { MatrixEventHandlers, SyncStateName } from "./types";

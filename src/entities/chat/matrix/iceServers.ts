@@ -15,7 +15,7 @@ export interface IceServer {
 }
 
 const REFRESH_MS = 600_000;
-const LONGEST_VALIDITY_MS = 1_000_000_000;
+const MAX_VALIDITY_MS = 1_000_000_000;
 const PATIENCE_MS = 3000;
 const PICKS: [Tier, number][] = [
   ["turn", 2],
@@ -46,7 +46,7 @@ export function keepIceServers(client: MatrixClient): void {
       const { uris = [], username, password: credential, ttl } = await client.turnServer();
       const turn = uris.map((uri): IceServer => ({ urls: [uri], username, credential, _type: "turn" }));
       voip.turnServers = [...publicServers(), ...turn];
-      voip.turnServersExpiry = Date.now() + Math.min((ttl || Infinity) * 1000, LONGEST_VALIDITY_MS);
+      voip.turnServersExpiry = Date.now() + Math.min((ttl || Infinity) * 1000, MAX_VALIDITY_MS);
       return true;
     } catch (error) {
       console.warn("[matrix-client] Failed to get TURN URIs:", error);

@@ -1,8 +1,8 @@
-import { startAnewOrOffer } from "#shared/lib/loading/chunkErrors";
+import { reloadOrOffer } from "#shared/lib/loading/chunkErrors";
 
 /** Browsers remember what they could not load: without it there is no chat until the page starts anew. */
 export const loadLibrary = () =>
   import("./library").catch((error: unknown) => {
-    if (navigator.onLine) void startAnewOrOffer();
+    if (navigator.onLine) void reloadOrOffer();
     throw error;
   });

@@ -23,7 +23,7 @@ export class RunningClient {
     return this.client;
   }
 
-  inTurn(what: string, work: () => Promise<void>): Promise<void> {
+  runExclusive(what: string, work: () => Promise<void>): Promise<void> {
     const turn = (this.turns.get(what) ?? Promise.resolve()).then(work);
     const end = turn.catch(() => {}).finally(() => this.turns.get(what) === end && this.turns.delete(what));
     this.turns.set(what, end);

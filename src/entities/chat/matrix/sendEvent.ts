@@ -4,7 +4,7 @@
  */
 import { EventType, type IRequestOpts, Method, type MatrixClient } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/async/timeout";
-import { pauseAfter } from "./patience";
+import { retryDelayOf } from "./rateLimit";
 
 /** The server's limit is 65536 bytes for the whole event; the rest is for what it adds. */
 export const MAX_CONTENT_BYTES = 64_000;
@@ -101,7 +101,7 @@ function sendCallEvent(
         return await sendRoomEvent(client, roomId, type, full, transactionId, options);
       } catch (error) {
         const isAnswer = !!(error as { httpStatus?: number }).httpStatus;
-        const pause = isAnswer ? pauseAfter(error, CALL_PAUSE_MS) : CALL_PAUSE_MS;
+        const pause = isAnswer ? retryDelayOf(error, CALL_PAUSE_MS) : CALL_PAUSE_MS;
         if (pause === undefined || Date.now() + pause > giveUpAt) throw error;
         heldUp.set(sending, type);
         await sleep(pause);

@@ -5,7 +5,7 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import type { QueryDict } from "matrix-js-sdk/lib/utils";
-import { withoutTimesToCome } from "./serverTime";
+import { clampTimestamps } from "./serverTime";
 import { shortenState } from "./shortState";
 import type { SyncRequests } from "./syncRequests";
 
@@ -28,7 +28,7 @@ const isRoomEvent = (event: unknown): event is Fields =>
   [event.event_id, event.sender, event.state_key ?? "", event.redacts ?? ""].every(isText) &&
   isTime(event.origin_server_ts);
 
-const roomEvents = (events: unknown[]): Fields[] => shortenState(withoutTimesToCome(events.filter(isRoomEvent)));
+const roomEvents = (events: unknown[]): Fields[] => shortenState(clampTimestamps(events.filter(isRoomEvent)));
 
 const PARTS_OF_ROOMS = new Set(["timeline", "state", "state_after", "org.matrix.msc4222.state_after"]);
 

@@ -37,10 +37,10 @@ export function recallServerTime(event: MatrixEvent): void {
 const latestTime = () => Math.max(serverNow(), Date.now()) + TOLERANCE_MS;
 
 /** Whatever somebody names: no later than now. */
-export const notToCome = (time: number) => (time > latestTime() ? serverNow() : time);
+export const clampToNow = (time: number) => (time > latestTime() ? serverNow() : time);
 
 /** For all events that the server sends, as they enter. */
-export function withoutTimesToCome(events: ServerEvent[]): ServerEvent[] {
+export function clampTimestamps(events: ServerEvent[]): ServerEvent[] {
   events.slice(-3).forEach(learn);
   const latest = latestTime();
   for (const event of events) if (Number(event.origin_server_ts) > latest) event.origin_server_ts = serverNow();

@@ -9,12 +9,12 @@ import {
   matrixIdLocalPart,
 } from "#entities/chat/identifiers";
 import { hexEncodeName } from "#entities/platform/hexName";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import { sleep } from "#shared/lib/async/timeout";
 import { openVault, vault, vaultIsPersistent } from "#shared/lib/storage/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { loadLibrary } from "./loadLibrary";
-import { pauseAfter } from "./patience";
+import { retryDelayOf } from "./rateLimit";
 
 export interface Session {
   userId: string;
@@ -55,7 +55,7 @@ const deviceStorage = () => (vaultIsPersistent.value ? localStorage : sessionSto
 
 /** Without it the next sign-in begins as another device. */
 function keepDeviceId(address: string, deviceId: string): void {
-  if (vaultIsPersistent.value) storeIfRoom(deviceIdKey(address), deviceId);
+  if (vaultIsPersistent.value) storeIfSpace(deviceIdKey(address), deviceId);
   else sessionStorage.setItem(deviceIdKey(address), deviceId);
 }
 
@@ -96,7 +96,7 @@ export async function signIn(
     await vault.set(accessTokenName(credentials.address), session.accessToken);
     return session;
   };
-  return await inTurn(credentials.username, enter);
+  return await runExclusive(credentials.username, enter);
 }
 
 /**
@@ -104,7 +104,7 @@ export async function signIn(
  * ends first, or its token would stay behind. Other tabs use the same token, and may have something left to tell.
  */
 export async function signOut(address: string, whenOthersLeft = async () => {}): Promise<void> {
-  await inTurn(hexEncodeName(address).toLowerCase(), async () => {
+  await runExclusive(hexEncodeName(address).toLowerCase(), async () => {
     const name = accessTokenName(address);
     const accessToken = vault.get(name);
     await vault.remove(name);
@@ -119,7 +119,7 @@ export async function signOut(address: string, whenOthersLeft = async () => {}):
 const latestTurns = new Map<string, Promise<unknown>>();
 
 /** One after the other for each account, in this tab and among all, so that the second finds what the first stored. */
-async function inTurn<T>(username: string, work: () => Promise<T>): Promise<T> {
+async function runExclusive<T>(username: string, work: () => Promise<T>): Promise<T> {
   const locks = globalThis.navigator?.locks;
   if (locks) return (await locks.request(`sign-in:${username}`, work)) as T;
   const turn = Promise.resolve(latestTurns.get(username)).then(work);
@@ -162,7 +162,7 @@ async function whenAllowed<T>(request: () => Promise<T>, { signal, checkWanted }
       return await request();
     } catch (error) {
       if (!isTooMany(error)) throw error;
-      const pause = pauseAfter(error)!;
+      const pause = retryDelayOf(error)!;
       if (pause > UNTOLD_WAIT_MS) throw new SignInRefusedError(error, Date.now() + pause);
       await sleep(pause * (1 + Math.random()), signal);
       checkWanted();

@@ -2,7 +2,7 @@
  * Names and descriptions are cut as they arrive: lists and dialogs show them, and the library stores them and reads
  * them at each start.
  */
-import { LONGEST_NAME } from "#entities/platform/maxNameLength";
+import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 
 /** Twice as long as a description can be written here. */
 const LONGEST = 1000;
@@ -28,7 +28,7 @@ function shorten(value: unknown, longest = LONGEST, depth = 0): unknown {
   return Object.fromEntries(
     fields.map(([name, one]) => [
       name.slice(0, LONGEST),
-      shorten(one, NAMES.has(name) ? LONGEST_NAME : LONGEST, depth + 1),
+      shorten(one, NAMES.has(name) ? MAX_NAME_LENGTH : LONGEST, depth + 1),
     ]),
   );
 }

@@ -5,7 +5,7 @@ export const CLEAR_TYPE = "m.merelin.clear_history";
 
 /** The user's own names for contacts, as all versions write them, and sealed. */
 export const ALIASES_TYPE = "m.merelin.contact_aliases";
-export const SEALED_ALIASES_TYPE = "m.merelin.sealed_aliases";
+export const ENCRYPTED_ALIASES_TYPE = "m.merelin.sealed_aliases";
 
 /** With whom the account has a conversation of two in this room, sealed. */
 export const PEER_TYPE = "m.merelin.sealed_peer";
@@ -21,7 +21,7 @@ const ACCOUNT_DATA_TYPES = [
   CLEAR_TYPE,
   PEER_TYPE,
   ALIASES_TYPE,
-  SEALED_ALIASES_TYPE,
+  ENCRYPTED_ALIASES_TYPE,
 ];
 
 /** What the sync brings; everything else has to be fetched. */

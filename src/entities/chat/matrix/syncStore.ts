@@ -5,7 +5,7 @@
 import { MemoryStore } from "matrix-js-sdk";
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
-import { loadLater } from "#shared/lib/loading/lazyComponent";
+import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import { databaseWork } from "#shared/lib/storage/backForwardCache";
 import { withTimeout } from "#shared/lib/async/timeout";
 import type { StoredSync } from "./storedSync";
@@ -17,7 +17,7 @@ const CLOSE_MS = 10_000;
 
 /** Hardly ever needed on the page. */
 const loadStoredSync = () => import("./storedSync");
-loadLater(loadStoredSync);
+prefetchWhenIdle(loadStoredSync);
 
 type Keeper = Pick<StoredSync, "keep" | "save" | "close">;
 type Opened = [ISavedSync | null, Keeper];

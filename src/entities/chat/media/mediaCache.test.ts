@@ -1,13 +1,13 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
-import { noticeFullStorage } from "#shared/lib/storage/fullStorage";
+import { reportFullStorage } from "#shared/lib/storage/fullStorage";
 import { MediaCache } from "./mediaCache";
 import { IndexedDbMediaStore, mediaCachePath } from "./mediaStore";
 
 vi.mock("#shared/lib/storage/fullStorage", async (original) => ({
   ...(await original<typeof import("#shared/lib/storage/fullStorage")>()),
-  noticeFullStorage: vi.fn(),
+  reportFullStorage: vi.fn(),
 }));
 
 let databases = 0;
@@ -58,9 +58,9 @@ it("gives way to messages in a full storage, and only then is the person told", 
     });
   await expect(write()).rejects.toThrow();
   await vi.waitFor(async () => expect(await cache.getTotalSize()).toBe(0));
-  expect(noticeFullStorage).not.toHaveBeenCalled();
+  expect(reportFullStorage).not.toHaveBeenCalled();
   // until all is gone, others are still to try again
-  await expect.poll(() => write().catch(() => vi.mocked(noticeFullStorage).mock.calls.length)).toBe(1);
+  await expect.poll(() => write().catch(() => vi.mocked(reportFullStorage).mock.calls.length)).toBe(1);
 });
 
 it("lets nobody delete other files by taking back a message that names them, or how all names begin", async () => {

@@ -9,7 +9,7 @@ interface Found {
 }
 
 /** Of each kind, since each takes time to draw. What follows stays plain text. */
-const MOST_FOUND = 200;
+const MAX_RESULTS = 200;
 
 function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => MessageSegment | undefined): Found[] {
   const found: Found[] = [];
@@ -17,7 +17,7 @@ function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => M
     const segment = read(match);
     const { length } = segment?.type === "link" ? segment.content : match[0];
     if (segment) found.push({ start: match.index, end: match.index + length, segment });
-    if (found.length === MOST_FOUND) break;
+    if (found.length === MAX_RESULTS) break;
   }
   return found;
 }

@@ -2,7 +2,7 @@ import type { ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
-import { findNewReaders, isBehind, readersOf } from "./newReaders";
+import { findUnapprovedRecipients, isBehind, recipientsOf } from "./unapprovedRecipients";
 import { isAgreedTo, isSentInClear } from "./openRooms";
 
 /** What the outbox asks of a room's encryption. */
@@ -48,7 +48,7 @@ export async function checkReaders({ db, service }: Rooms, roomId: string): Prom
   const room = service.getRoom(roomId);
   // without it, whoever is in a conversation of two would count as one of the two
   if (!row || (room && isBehind(service, room, row))) throw new RoomUnknownError("readers");
-  const newReaders = room && findNewReaders(service, room, row);
+  const newReaders = room && findUnapprovedRecipients(service, room, row);
   if (!newReaders) return;
   await db.rooms.update(roomId, { newReaders });
   throw new UnansweredError(`New readers: ${newReaders}`);
@@ -63,7 +63,7 @@ export async function chooseCrypto(
   const { db, service } = rooms;
   const crypto = await getRoomCrypto(roomId);
   const row = await db.rooms.get(roomId);
-  if (crypto) crypto.readers = row && readersOf(row);
+  if (crypto) crypto.readers = row && recipientsOf(row);
   await crypto?.prepare();
   await checkReaders(rooms, roomId);
   if (crypto?.canBeEncrypt()) {

@@ -28,7 +28,7 @@ export function transferBody({ txId, amount, from, to, message }: OperationPaylo
 }
 
 /** The keys of a file grow with the group, and an event has no room for long ones twice. */
-const MOST_REPEATED = 28_000;
+const MAX_REPEATED = 28_000;
 
 export function fileContent(
   payload: OperationPayloads["send_file"],
@@ -37,7 +37,7 @@ export function fileContent(
   secrets?: FileSecrets,
 ): Content {
   const { msgtype, fileName: name, mimeType: type, body, eventInfo, eventExtras, forwardedFrom } = payload;
-  const isLong = !!secrets && secrets.keys.length > MOST_REPEATED;
+  const isLong = !!secrets && secrets.keys.length > MAX_REPEATED;
   const description =
     msgtype === "m.file" // read from its body
       ? { body: JSON.stringify({ name, type, size, ...eventInfo, url, secrets }), ...(!isLong && { secrets }) }

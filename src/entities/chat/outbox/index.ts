@@ -1,6 +1,6 @@
 /** The outbox: what has to be done at the home server, kept in the chat database until it is done. */
 export { submitEdit } from "./edits";
-export { EVERYBODY, readersOf } from "./newReaders";
+export { EVERYBODY, recipientsOf } from "./unapprovedRecipients";
 export { isSentInClear } from "./openRooms";
 export { toggleReaction } from "./reactions";
 export { Outbox, withContent, type Submission } from "./outbox";

@@ -10,7 +10,7 @@ import { FileRefusedError } from "./sendFailures";
 export const MAX_FILE_BYTES = 100 * 1024 ** 2;
 const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
 /** In bytes; no proxy refuses less. */
-const SMALLEST_LIMIT = 1_000_000;
+const MIN_LIMIT = 1_000_000;
 const ENCRYPT_TIMEOUT_MS = 30_000;
 
 export type UploadedAttachment = Attachment & { remoteUrl: string };
@@ -75,7 +75,7 @@ async function uploadWithRetries(
  * if there were no connection.
  */
 async function isRefusedUnheard(service: MatrixClientService, { size }: Blob): Promise<boolean> {
-  if (size < SMALLEST_LIMIT) return false;
+  if (size < MIN_LIMIT) return false;
   return await service.getUploadLimit().then(
     () => true,
     () => false,

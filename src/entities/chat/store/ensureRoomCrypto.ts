@@ -1,5 +1,5 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
-import { readersOf } from "#entities/chat/outbox/index";
+import { recipientsOf } from "#entities/chat/outbox/index";
 import { roomOf } from "./rooms/roomMirror";
 import type { ChatState } from "./state";
 
@@ -13,7 +13,7 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
   try {
     const crypto = state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
     const row = roomOf(state, roomId);
-    if (row?.peer) crypto.readers = readersOf(row);
+    if (row?.peer) crypto.readers = recipientsOf(row);
     return crypto;
   } catch (error) {
     console.warn("[chat-store] ensureRoomCrypto failed for", roomId, error);

@@ -98,10 +98,10 @@ export class Api {
     } catch (error) {
       const failure = error ?? NETWORK_FAILURE;
       const code = codeOf(failure);
-      const isSilent = !code || code === TIMED_OUT;
-      if ((isSilent || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
-        if (isSilent && proxy instanceof Proxy16) proxy.ping = 0; // whether it hangs, a new one tells
-        if (isSilent) void this.changeProxyIfNeedWithDirect();
+      const isUnresponsive = !code || code === TIMED_OUT;
+      if ((isUnresponsive || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
+        if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // whether it hangs, a new one tells
+        if (isUnresponsive) void this.changeProxyIfNeedWithDirect();
         const others = this.rpc(method, parameters, options, [...tried, proxy]);
         return Promise.any([asked ?? others, others]).catch(() => others); // it may only be slow
       }
@@ -355,7 +355,7 @@ export class Api {
 
   /** The current one first, those that are silent last. */
   #inOrder(): Proxy16[] {
-    const place = ({ id, isSilent }: Proxy16) => (isSilent ? 2 : 0) + (id === this.#currentId ? 0 : 1);
+    const place = ({ id, isUnresponsive }: Proxy16) => (isUnresponsive ? 2 : 0) + (id === this.#currentId ? 0 : 1);
     return this.#proxies.toSorted((one, other) => place(one) - place(other));
   }
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { BlockHeight, witnessedHeight } from "./blockHeight";
+import { BlockHeight, agreedHeight } from "./blockHeight";
 
 const NOW = 3_000_000;
 
@@ -17,7 +17,7 @@ it.each([
   ["one of three is absurdly low", [5, NOW, NOW - 1], NOW],
   ["only one answers", [undefined, NOW], NOW],
   ["none answers", [], undefined],
-])("%s", async (_case, told, believed) => expect(await witnessedHeight(proxies(told))).toBe(believed));
+])("%s", async (_case, told, believed) => expect(await agreedHeight(proxies(told))).toBe(believed));
 
 it("goes on with the chain whatever one proxy tells later", async () => {
   const height = new BlockHeight(proxies([NOW, NOW]));

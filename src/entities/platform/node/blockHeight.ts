@@ -2,20 +2,20 @@
  * The chain's height, which no proxy can make up alone: messages are sealed with it, coins locked, and news asked for since it. The
  * highest one counts that another is near, so a node that catches up holds nobody back.
  */
-import { heightIn, type NodeInfo } from "./behind";
+import { heightIn, type NodeInfo } from "./laggingNodes";
 import { askAll, type Proxies } from "./quorum";
 
 /** A week of blocks: a node that catches up. */
-const MOST_BEHIND = 10_080;
+const MAX_BEHIND = 10_080;
 /** Blocks by which one proxy may be ahead of what others have told: some hours, and twice as many as come since. */
-const MOST_AHEAD = 200;
+const MAX_AHEAD = 200;
 const BLOCKS_A_MINUTE = 2;
 
 /** What all proxies that answer tell together. The lowest where each is far from the others. */
-export async function witnessedHeight(api: Proxies): Promise<number | undefined> {
+export async function agreedHeight(api: Proxies): Promise<number | undefined> {
   const answers = await askAll<NodeInfo | null>(api, "getnodeinfo", []);
   const heights = answers.flatMap((answer) => heightIn(answer) || []).toSorted((a, b) => b - a);
-  return heights.find((height, i) => height - heights[i + 1] <= MOST_BEHIND) ?? heights.at(-1);
+  return heights.find((height, i) => height - heights[i + 1] <= MAX_BEHIND) ?? heights.at(-1);
 }
 
 export class BlockHeight {
@@ -33,7 +33,7 @@ export class BlockHeight {
   /** As above, but asks the others where so many blocks can't have come. */
   async check(height: number): Promise<number> {
     if (!this.#isPossible(height)) {
-      this.#highest = (await witnessedHeight(this.api)) ?? height;
+      this.#highest = (await agreedHeight(this.api)) ?? height;
       this.#witnessed = { height: this.#highest, at: Date.now() };
     }
     return this.hear(height);
@@ -41,6 +41,6 @@ export class BlockHeight {
 
   #isPossible(height: number): boolean {
     const { height: witnessed, at } = this.#witnessed;
-    return height <= witnessed + MOST_AHEAD + ((Date.now() - at) / 60_000) * BLOCKS_A_MINUTE;
+    return height <= witnessed + MAX_AHEAD + ((Date.now() - at) / 60_000) * BLOCKS_A_MINUTE;
   }
 }

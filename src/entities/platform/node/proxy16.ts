@@ -107,8 +107,8 @@ export class Proxy16 {
 
   valid = (): boolean => Boolean(this.host && this.port && this.wss);
 
-  get isSilent(): boolean {
-    return this.#request.isSilent;
+  get isUnresponsive(): boolean {
+    return this.#request.isUnresponsive;
   }
 
   /** Takes over the pinned node; sends nothing. */

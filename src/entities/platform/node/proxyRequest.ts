@@ -60,7 +60,7 @@ export class ProxyRequest {
   ) {}
 
   /** The proxy was waited for in vain while another one answered. Until it says something, nobody waits for it again. */
-  get isSilent(): boolean {
+  get isUnresponsive(): boolean {
     return answeredAt > this.#owesSince && Date.now() - this.#owesSince > PATIENCE_MS;
   }
 

@@ -5,7 +5,7 @@
  */
 import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./api";
-import { withoutThoseBehind } from "./behind";
+import { withoutLagging } from "./laggingNodes";
 import { codeOf, TIMED_OUT } from "./failures";
 import { PATIENCE_MS } from "./proxyRequest";
 
@@ -28,8 +28,8 @@ const isUnanswered = (error: unknown): boolean => [undefined, 0, TIMED_OUT].incl
  * Once one proxy has answered, the others get a short grace period. It is much shorter for a proxy that did not answer lately;
  * `tookMs`, the time that the first answer took, is added, since all are slow on a slow connection.
  */
-export const withGracePeriod = <T>(request: Promise<T>, { isSilent }: { isSilent: boolean }, tookMs = 0) =>
-  withTimeout(request, isSilent ? SHORT_GRACE_MS + tookMs : PATIENCE_MS, "another proxy's answer");
+export const withGracePeriod = <T>(request: Promise<T>, { isUnresponsive }: { isUnresponsive: boolean }, tookMs = 0) =>
+  withTimeout(request, isUnresponsive ? SHORT_GRACE_MS + tookMs : PATIENCE_MS, "another proxy's answer");
 
 /** For questions that a single valid answer settles. `read` throws for an invalid one. */
 export async function askAny<T>(
@@ -84,7 +84,7 @@ export async function askAll<T>(
   const results = await askEach<T>(api, method, parameters, onAnswer);
   const answers = results.filter((one) => "answer" in one);
   const isDisputed = new Set(answers.map(({ answer }) => JSON.stringify(answer))).size > 1;
-  const upToDate = asker && isDisputed ? await withoutThoseBehind(api, asker, answers) : answers;
+  const upToDate = asker && isDisputed ? await withoutLagging(api, asker, answers) : answers;
   return upToDate.map(({ answer }) => answer);
 }
 

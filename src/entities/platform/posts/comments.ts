@@ -14,7 +14,7 @@ const PRIORITY = 2;
 /** The writer can't go on meanwhile. */
 const TIME_TOLD_WITHIN_MS = 15_000;
 /** Nearly all comments are known to two proxies. */
-const MOST_PROOFS = 50;
+const MAX_PROOFS = 50;
 /** The writer is still there to hear that it has to be tried again. */
 const REFUSE_IF_COINS_WAIT = { rejectIfError: ["actions_noinputs_wait"] };
 
@@ -102,7 +102,7 @@ async function findTrueOnes(
     if (!parts.slice(2).every(isIdOrNone)) return false;
     return provenOutputs.isWrittenBy(String(id), String(address), parts.join("")).catch(() => false);
   };
-  const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map((one) => isSigned(all.get(one)!)));
+  const proofs = await Promise.all(doubtful.slice(0, MAX_PROOFS).map((one) => isSigned(all.get(one)!)));
   doubtful.forEach((one, i) => proofs[i] || all.delete(one));
   const ids = new Set<unknown>(); // of an edited comment there may be two versions
   return [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));

@@ -1,4 +1,4 @@
-import { PROFILES_KEY, withinRoom } from "#shared/lib/storage/storageQuota";
+import { PROFILES_KEY, takeWithinQuota } from "#shared/lib/storage/storageQuota";
 
 /** A person as the chain describes them. Texts are empty when unknown. */
 export interface UserProfile {
@@ -56,7 +56,7 @@ export function readStoredProfiles(): Map<string, UserProfile> {
 export function storeProfiles(profiles: Map<string, UserProfile>): void {
   const newest = [...profiles].sort(([, a], [, b]) => (b.cachedAt ?? 0) - (a.cachedAt ?? 0));
   const entries = newest.map(([address, profile]) => `${JSON.stringify(address)}:${JSON.stringify(profile)}`);
-  const stored = withinRoom(entries, ({ length }) => length);
+  const stored = takeWithinQuota(entries, ({ length }) => length);
   try {
     localStorage.setItem(PROFILES_KEY, `{${stored.join(",")}}`);
   } catch {

@@ -1,7 +1,7 @@
 import { defineStore } from "pinia";
 import { onScopeDispose, shallowRef, triggerRef } from "vue";
 import { loadPlatform } from "#entities/platform/index";
-import { LONGEST_NAME } from "#entities/platform/maxNameLength";
+import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 import { sleep } from "#shared/lib/async/timeout";
 import { Timers } from "#shared/lib/async/timers";
 import { InflightDeduper } from "./inflightDeduper";
@@ -67,7 +67,7 @@ export const useUserStore = defineStore("user", () => {
     if (isEmptyProfile(profile)) return users.value.delete(address);
     // who edits a profile knows nothing of the reputation
     const reputation = profile.reputation ?? users.value.get(address)?.reputation;
-    users.value.set(address, { ...profile, name: profile.name.slice(0, LONGEST_NAME), reputation });
+    users.value.set(address, { ...profile, name: profile.name.slice(0, MAX_NAME_LENGTH), reputation });
     return true;
   }
 

@@ -28,7 +28,7 @@ const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
 /** A longer list of outputs is not stored, but loaded again after a reload. */
-const MOST_STORED = 1000;
+const MAX_STORED = 1000;
 /** Rejections that are kept over a reload, beside the nodes' own codes. */
 const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];
 
@@ -226,7 +226,7 @@ export class Account extends Unspents {
 
   export(): AccountExport {
     const { status, waitUserAction, actions } = this;
-    const unspents = this.unspents.value.length > MOST_STORED ? noOutputs() : this.unspents;
+    const unspents = this.unspents.value.length > MAX_STORED ? noOutputs() : this.unspents;
     const value = actions.value.map((action) => action.export());
     return { status, unspents, waitUserAction, actions: { updated: actions.updated, value } };
   }

@@ -6,7 +6,7 @@ import { makeid } from "#entities/platform/lib/random";
 import { kits, type ChainRecord } from "#entities/platform/records/index";
 import type { Account } from "./account";
 import { assemble, type Assembled } from "./assembly";
-import { exclusively } from "./exclusively";
+import { tryExclusive } from "./tabLocks";
 import { errorCodesAndActions, type Code } from "./failures";
 import { Lifecycle } from "./lifecycle";
 import { lookUpWide } from "./lookup";
@@ -204,7 +204,7 @@ export class Action extends Lifecycle {
 
   /** One step, and what can be done about its failure. A call while a step runs gets the outcome of that one. */
   processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
-    this.#running ??= exclusively(`chain action ${this.id}`, "actions_tryingsend", () =>
+    this.#running ??= tryExclusive(`chain action ${this.id}`, "actions_tryingsend", () =>
       processAndHandle(this, rejectIfError),
     ).finally(() => (this.#running = undefined));
     return this.#running;

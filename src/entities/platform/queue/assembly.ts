@@ -20,7 +20,7 @@ export interface Assembled extends NodeCall {
   outputs: Output[];
 }
 
-const LEAST_SPLIT = toUnits(0.001);
+const MIN_SPLIT = toUnits(0.001);
 const LARGE_CHANGE = toUnits(0.5);
 const DELAYED_SEQUENCE = 0xfffffffe;
 /** After signing for that long, the page gets time to respond. */
@@ -65,7 +65,7 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
 
 /** Several change outputs let the account send several transactions while their own change awaits confirmations. */
 function splitChange({ account }: Action, usable: number, net: number): number[] {
-  if (usable >= ActionOptions.optimizeUnspentsMin || net <= LEAST_SPLIT) return [net];
+  if (usable >= ActionOptions.optimizeUnspentsMin || net <= MIN_SPLIT) return [net];
   const isLarge = net > LARGE_CHANGE && !account.wasdvii;
   if (isLarge) account.wasdvii = true;
   const parts = isLarge ? 10 : 2;

@@ -1,5 +1,5 @@
 /** Looks a transaction up at all nodes. */
-import { withoutThoseBehind } from "#entities/platform/node/behind";
+import { withoutLagging } from "#entities/platform/node/laggingNodes";
 import { askEach, type Proxies } from "#entities/platform/node/quorum";
 import { codeOf } from "./failures";
 
@@ -26,7 +26,7 @@ export async function lookUpWide(api: Proxies, txid: string, address?: string | 
   const known = heard.flatMap((one) => ("answer" in one && one.answer?.txid === txid ? one : []));
   const isDenied = (one: (typeof heard)[number]) => "error" in one && isUnknownTransaction(one.error);
   const isDisputed = known.length > 0 && heard.some(isDenied);
-  const countable = address && isDisputed ? await withoutThoseBehind(api, address, heard) : heard;
+  const countable = address && isDisputed ? await withoutLagging(api, address, heard) : heard;
   const unknown = countable.filter(isDenied).length;
   return {
     known: known.length,

@@ -4,10 +4,10 @@
  */
 import type { Transaction } from "#entities/platform/chain/index";
 import { quorumOf, askAll, PROXIES_DISAGREE, type Verified } from "#entities/platform/node/quorum";
-import { spentBy, type ProvenOutputs } from "./provenOutputs";
+import { spentBy, type VerifiedTransactions } from "./verifiedTransactions";
 import type { UnspentOutput } from "./unspents";
 
-const MOST_TRANSACTIONS = 100;
+const MAX_TRANSACTIONS = 100;
 const PATIENCE_MS = 3000;
 
 /** The newest outputs of all lists in turn, so that a long list can't crowd out the others. */
@@ -18,8 +18,8 @@ function newestOf(lists: UnspentOutput[][]): string[] {
 }
 
 /** The account's transactions after that time (Unix seconds), newest first. `isWhole`: no limit has cut it short. */
-export async function followBack(
-  proven: ProvenOutputs,
+export async function traceInputs(
+  proven: VerifiedTransactions,
   address: string,
   lists: UnspentOutput[][],
   since: number,
@@ -30,8 +30,8 @@ export async function followBack(
   const read = async (txid: string) =>
     (await proven.isSignedBy(txid, address)) ? [await proven.transaction(txid)] : [];
   let open = newestOf(lists);
-  while (open.length && own.length < MOST_TRANSACTIONS && performance.now() < end) {
-    const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MOST_TRANSACTIONS);
+  while (open.length && own.length < MAX_TRANSACTIONS && performance.now() < end) {
+    const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MAX_TRANSACTIONS);
     for (const txid of next) seen.add(txid);
     const made = (await Promise.all(next.map((txid) => read(txid).catch(() => [])))).flat();
     const recent = made.filter(({ nTime }) => nTime > since);
@@ -42,10 +42,15 @@ export async function followBack(
 }
 
 /** As above, from all outputs that any node lists with at most so many confirmations. */
-export async function historySince(proven: ProvenOutputs, address: string, since = 0, confirmations = 9_999_999) {
+export async function transactionsSince(
+  proven: VerifiedTransactions,
+  address: string,
+  since = 0,
+  confirmations = 9_999_999,
+) {
   const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, confirmations]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
-  return followBack(proven, address, lists, since);
+  return traceInputs(proven, address, lists, since);
 }
 
 /**
@@ -55,7 +60,7 @@ export async function historySince(proven: ProvenOutputs, address: string, since
  * decide it.
  */
 export async function loadVerified<T>(
-  proven: ProvenOutputs,
+  proven: VerifiedTransactions,
   address: string,
   [method, parameters]: [method: string, parameters: unknown[]],
   isSigned: (answer: T, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
@@ -66,7 +71,7 @@ export async function loadVerified<T>(
   if (!answers.length) await api.rpc(method, parameters); // throws the reason
   const agreed = api.get.proxies().length > 1 ? quorumOf(answers, print) : answers[0];
   if (agreed) return agreed as Verified<T>;
-  const { own, isWhole } = await historySince(proven, address);
+  const { own, isWhole } = await transactionsSince(proven, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
   const isDecided = isWhole && !areSigned.includes(undefined);

@@ -17,17 +17,17 @@ export interface PaymentPlan {
   fee: number;
 }
 
-const MOST_INPUTS = 300;
+const MAX_INPUTS = 300;
 /** Coins per virtual byte, and coins. */
-export const HIGHEST_FEE_RATE = 0.000012495;
-export const HIGHEST_FEE = 0.0999;
+export const MAX_FEE_RATE = 0.000012495;
+export const MAX_FEE = 0.0999;
 
 /** With an agreed fee, in coins, the payment costs exactly that or fails. `loadsAnew`: as in `assemble`. */
 export async function planPayment(action: Action, agreedFee = 0, loadsAnew = false): Promise<PaymentPlan> {
   const { account, options, settings } = action;
   const source = sourceAddresses(action);
   const fixedFee = agreedFee || (options.calculateFee?.(action) ? 0 : ActionOptions.pcTxFee);
-  const rate = fixedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
+  const rate = fixedFee ? 0 : Math.min(await account.parent.estimateFee(), MAX_FEE_RATE);
   if (settings.takesBack) {
     const { inputs } = account.getActionById(settings.takesBack)!;
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
@@ -61,7 +61,7 @@ function choosePlan(
   if (excluding.length < exclusive.size) throw "actions_inputs_not_updated";
   const required = [...new Set([...excluding, ...sharedInputs(action, usable)])];
   const others = usable.filter((output) => !required.includes(output)).toSorted(surestFirst);
-  for (const output of [...required, ...others].slice(0, MOST_INPUTS)) {
+  for (const output of [...required, ...others].slice(0, MAX_INPUTS)) {
     inputs.push(output);
     held += toUnits(output.amount);
     fee = feeFor(inputs.length);
@@ -76,7 +76,7 @@ function choosePlan(
   const change = held - sumUnits(paid) - burnt - fee;
   const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
   const cost = held - sumUnits(outputs) - burnt;
-  const limit = options.isTransfer && fixedFee ? toUnits(fixedFee) : toUnits(HIGHEST_FEE) + DUST;
+  const limit = options.isTransfer && fixedFee ? toUnits(fixedFee) : toUnits(MAX_FEE) + DUST;
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }
@@ -85,10 +85,10 @@ function choosePlan(
 const sizeOf = (inputs: number, outputs: number, note: number) =>
   18 + 148 * inputs + 34 * outputs + (note && note + 10);
 
-const feeOf = (size: number, rate: number) => Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
+const feeOf = (size: number, rate: number) => Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(MAX_FEE));
 
 function shortage({ account, options }: Action, source: string[], needed: number, usable: number): string {
   const code = `actions_totalAmountSmaller_amount${options.burn ? "" : "_fee"}`;
   if (toUnits(account.actualBalance(source).total) < needed) return code;
-  return usable > MOST_INPUTS ? "actions_tooManyInputs" : `${code}_wait`;
+  return usable > MAX_INPUTS ? "actions_tooManyInputs" : `${code}_wait`;
 }

@@ -2,13 +2,13 @@
  * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain
  * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
-import { storeFirst } from "#shared/lib/storage/storageQuota";
+import { storeFreeingSpace } from "#shared/lib/storage/storageQuota";
 import { askAll } from "#entities/platform/node/quorum";
 import type { ChainRecord } from "#entities/platform/records/index";
 import { Account, type AccountExport } from "./account";
 import type { Action, ActionExport, ActionSettings, ActionStatus } from "./action";
 import type { NodeClient, QueueApp } from "./page";
-import { ProvenOutputs } from "./provenOutputs";
+import { VerifiedTransactions } from "./verifiedTransactions";
 
 export interface QueueEvents {
   change: { account: Account; action?: Action };
@@ -22,17 +22,17 @@ type Listener = (payload: any) => void; // each event has its own payload; `on` 
 
 const STORAGE_KEY = "actions_v0";
 /** Nothing is broadcast before it is stored, so when storage is full, less important entries give way. */
-const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setItem: storeFirst };
+const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setItem: storeFreeingSpace };
 const PASS_EVERY_MS = 3000;
 /** Coins per virtual byte. */
-const LEAST_FEE_RATE = 0.00001;
+const MIN_FEE_RATE = 0.00001;
 /** After a node's notice, until the others list the new outputs too. */
 const LISTED_AFTER_MS = 8000;
 
 export class Actions {
   readonly app: QueueApp;
   readonly api: NodeClient;
-  readonly provenOutputs: ProvenOutputs;
+  readonly provenOutputs: VerifiedTransactions;
   readonly #storage: Pick<Storage, "getItem" | "setItem">;
   #accounts: Record<string, Account> = {};
   /** Signed out here. Other tabs may not have heard of it yet, or have signed the account in again. */
@@ -52,7 +52,7 @@ export class Actions {
   constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = pageStorage) {
     this.app = app;
     this.api = api;
-    this.provenOutputs = new ProvenOutputs(api);
+    this.provenOutputs = new VerifiedTransactions(api);
     this.#storage = storage;
   }
 
@@ -266,10 +266,10 @@ export class Actions {
   /** Coins per virtual byte: the lowest estimate of all nodes. Asked once; until they reply it is the minimum. */
   async estimateFee(): Promise<number> {
     if (this.#feeRate) return this.#feeRate;
-    this.#feeRate = LEAST_FEE_RATE;
+    this.#feeRate = MIN_FEE_RATE;
     const answers = await askAll<{ feerate?: number } | null>(this.api, "estimateSmartFee", [1]);
     const rates = answers.map((answer) => Number(answer?.feerate) || 0);
-    return (this.#feeRate = rates.length ? Math.max(LEAST_FEE_RATE, Math.min(...rates)) : LEAST_FEE_RATE);
+    return (this.#feeRate = rates.length ? Math.max(MIN_FEE_RATE, Math.min(...rates)) : MIN_FEE_RATE);
   }
 
   // ---- events ----

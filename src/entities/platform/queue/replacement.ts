@@ -10,12 +10,12 @@ import { Transaction } from "#entities/platform/records/index";
 import type { Action } from "./action";
 import { ATTEMPTS_FOR_COINS } from "./fate";
 import { keyOf, lookUpWide } from "./lookup";
-import { followBack } from "./ownHistory";
-import { spentBy } from "./provenOutputs";
+import { traceInputs } from "./ownHistory";
+import { spentBy } from "./verifiedTransactions";
 import { doubtOf } from "./readiness";
 import type { UnspentOutput } from "./unspents";
 
-const MOST_SEARCHED = 50;
+const MAX_SEARCHED = 50;
 
 /** Whether it spends the change of another action that is on its way itself. */
 export const spendsUnconfirmed = ({ account, inputs }: Action): boolean =>
@@ -65,12 +65,12 @@ export function endConflicting(action: Action): void {
  * from a conflicting transaction. A new payment that spends it can't be mined beside the failed one.
  */
 export async function findExclusiveOutputs({ account, object }: Action, coins: UnspentOutput[]): Promise<Set<string>> {
-  const newest = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).slice(0, MOST_SEARCHED);
+  const newest = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).slice(0, MAX_SEARCHED);
   const find = async ({ hex, txid, inputs }: Action) => {
     const spent = new Set(inputs.map(keyOf));
     const since = hex ? bitcoin.Transaction.fromHex(hex).nTime - 1 : 0;
     for (const coin of newest) {
-      const { own } = await followBack(account.parent.provenOutputs, account.address, [[coin]], since);
+      const { own } = await traceInputs(account.parent.provenOutputs, account.address, [[coin]], since);
       const others = own.filter((made) => made.getId() !== txid);
       if (others.flatMap(spentBy).some((input) => spent.has(keyOf(input)))) return keyOf(coin);
     }

@@ -10,8 +10,8 @@ import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failu
 import { fateOf } from "./fate";
 import { lookUpWide } from "./lookup";
 import { nodeCall } from "./payload";
-import { historySince } from "./ownHistory";
-import { isOfKind } from "./provenOutputs";
+import { transactionsSince } from "./ownHistory";
+import { isOfKind } from "./verifiedTransactions";
 import { endRefund, spendsUnconfirmed } from "./replacement";
 import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times";
 
@@ -95,7 +95,7 @@ export async function isOvertaken({ account, object, hex, settings, added }: Act
   if (object.type !== "userInfo" || settings.isOutdated || (!hex && isWithin(added, MINUTE))) return false;
   const { timeDifference = 0 } = account.parent.app.platform;
   const since = hex ? bitcoin.Transaction.fromHex(hex).nTime : Number(added) / SECOND + timeDifference;
-  const { own } = await historySince(account.parent.provenOutputs, account.address, since);
+  const { own } = await transactionsSince(account.parent.provenOutputs, account.address, since);
   // this device's own may have a later time, from when its clock was wrong
   const fromHere = account.getActions().map(({ txid }) => txid);
   return own.some((made) => isOfKind(made, object.type) && !fromHere.includes(made.getId()));
@@ -120,7 +120,7 @@ async function broadcast(action: Action) {
   const asked = api.get.proxies().map(async (proxy) => {
     try {
       const answer = api.rpc(method, parameters, { proxy: proxy.id, once: true });
-      if ((await withTimeout(answer, proxy.isSilent ? SHORT_PATIENCE_MS : patience, method)) === txid) return;
+      if ((await withTimeout(answer, proxy.isUnresponsive ? SHORT_PATIENCE_MS : patience, method)) === txid) return;
     } catch (failure) {
       const code = codeOf(failure);
       if (code === IS_THERE) return;

@@ -3,11 +3,11 @@ import { bitcoin, type KeyPair, type TransactionBuilder } from "#entities/platfo
 import { askAll } from "#entities/platform/node/quorum";
 import type { Action } from "./action";
 import { sumUnits, toCoins, toUnits } from "./coins";
-import { inTurnWithTabs } from "./exclusively";
+import { runExclusive } from "./tabLocks";
 import { keyOf } from "./lookup";
 import type { Output } from "./options";
 import { page } from "./page";
-import { spentBy } from "./provenOutputs";
+import { spentBy } from "./verifiedTransactions";
 import type { Actions } from "./queue";
 import { checkUnspentReadyBlockChain } from "./readiness";
 import { isWithin, SECOND, type Time } from "./times";
@@ -212,7 +212,7 @@ export abstract class Unspents {
   /** Runs tasks that choose outputs one at a time across all tabs, so that no two choose the same. */
   inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = this.#lastTurn.then(() =>
-      inTurnWithTabs(`chain outputs of ${this.address}`, () => {
+      runExclusive(`chain outputs of ${this.address}`, () => {
         this.parent.readOtherTabs();
         return task();
       }),

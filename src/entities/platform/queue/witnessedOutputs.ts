@@ -1,23 +1,23 @@
 /**
  * A faulty or hostile node may list outputs that don't exist or are spent, and leave out others. So an output counts in
  * the balance once two nodes have listed it, until two leave it out or a transaction signed by the account spends it. A
- * node that is the only one to reply is believed. Before an output is spent, `provenOutputs.ts` checks it in any case.
+ * node that is the only one to reply is believed. Before an output is spent, `verifiedTransactions.ts` checks it in any case.
  */
 import { askAll } from "#entities/platform/node/quorum";
 import { keyOf } from "./lookup";
-import { followBack } from "./ownHistory";
-import { spentBy, type ProvenOutputs } from "./provenOutputs";
+import { traceInputs } from "./ownHistory";
+import { spentBy, type VerifiedTransactions } from "./verifiedTransactions";
 import { checkUnspentReadyBlockChain } from "./readiness";
 import type { UnspentOutput, Unspents } from "./unspents";
 
 /** For each node's list, so that a long one can't keep the page busy. */
-const MOST_PROVED = 50;
+const MAX_PROVED = 50;
 /** Seconds. A transaction may seem that much older than its inputs, since clocks differ. */
 const CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
 
-/** What the account has spent since the oldest output that some list lacks. `isWhole`: as in `followBack`. */
+/** What the account has spent since the oldest output that some list lacks. `isWhole`: as in `traceInputs`. */
 async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
   const { provenOutputs } = parent;
   const times = disputed.map(({ txid }) =>
@@ -27,13 +27,13 @@ async function findSpent({ parent, address, actions }: Unspents, disputed: Unspe
     ),
   );
   const since = Math.min(...(await Promise.all(times))) - CLOCK_DIFFERENCE;
-  const { own, isWhole } = await followBack(provenOutputs, address, since < Infinity ? lists : [], since);
+  const { own, isWhole } = await traceInputs(provenOutputs, address, since < Infinity ? lists : [], since);
   const here = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
 
 /** One output from the lists that have it. Where they differ, the transaction that made it decides. */
-async function merge(provenOutputs: ProvenOutputs, versions: UnspentOutput[]): Promise<UnspentOutput> {
+async function merge(provenOutputs: VerifiedTransactions, versions: UnspentOutput[]): Promise<UnspentOutput> {
   const [first] = versions;
   const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
     amount === first.amount && scriptPubKey === first.scriptPubKey;
@@ -60,7 +60,7 @@ export async function listOutputs(
   const listed = lists.map((list) => [...list.values()]);
   const versionsOf = (output: UnspentOutput) => lists.flatMap((list) => list.get(keyOf(output)) ?? []);
   const isDisputed = (output: UnspentOutput) => versionsOf(output).length < lists.length;
-  const disputed = listed.flatMap((list) => list.filter(isDisputed).slice(0, MOST_PROVED));
+  const disputed = listed.flatMap((list) => list.filter(isDisputed).slice(0, MAX_PROVED));
   const { spent, isWhole } = await findSpent(account, disputed, listed);
   const searched = new Set(disputed.map(keyOf));
 

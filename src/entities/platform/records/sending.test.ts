@@ -1,6 +1,6 @@
 /** Every kind of record, through the queue and a reload to the chain, which checks it as a node does. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { ProvenOutputs } from "#entities/platform/queue/provenOutputs";
+import { VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
 import { address, chain, fund, minutes, openPage } from "#entities/platform/queue/testPages";
 import { kits } from "./index";
 import { address as author, sampleOf } from "./testRecords";
@@ -9,7 +9,7 @@ const kinds = Object.keys(kits.c).filter((type) => type !== "deleteAccount"); //
 
 beforeEach(() => {
   vi.spyOn(chain.social, "authorOf").mockReturnValue(author);
-  vi.spyOn(ProvenOutputs.prototype, "author").mockResolvedValue(author);
+  vi.spyOn(VerifiedTransactions.prototype, "author").mockResolvedValue(author);
   chain.publish(address, { kind: "userInfo", data: sampleOf("userInfo").export() });
   fund(60, ...Array(40).fill(3));
 });

@@ -3,7 +3,7 @@
  * older one still serves while no node can be asked, and tells what has changed.
  */
 import { page } from "#entities/platform/queue/page";
-import type { RawProfile } from "./believe";
+import type { RawProfile } from "./mergeProfile";
 import { ResoursesDB } from "./indexedCache";
 import { unixTime } from "./shell";
 

@@ -11,9 +11,9 @@ import {
 } from "#entities/platform/node/quorum";
 import type { Action, Actions } from "#entities/platform/queue/index";
 import { lookUpWide } from "#entities/platform/queue/lookup";
-import { historySince } from "#entities/platform/queue/ownHistory";
-import { carries, isOfKind, ProvenOutputs } from "#entities/platform/queue/provenOutputs";
-import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe";
+import { transactionsSince } from "#entities/platform/queue/ownHistory";
+import { carries, isOfKind, VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
+import { mergeProfile, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./mergeProfile";
 import { ProfileCache } from "./profileCache";
 import { unixTime } from "./shell";
 
@@ -63,7 +63,7 @@ export class Profiles {
   readonly #api: Proxies;
   readonly #owner: () => string | null;
   readonly #queue?: Actions;
-  readonly #proven: ProvenOutputs;
+  readonly #proven: VerifiedTransactions;
   #opened?: ProfileCache;
   #ask!: (address: string) => Promise<unknown>;
   #loading!: InflightDeduper;
@@ -72,7 +72,7 @@ export class Profiles {
     this.#api = api;
     this.#owner = owner;
     this.#queue = queue;
-    this.#proven = new ProvenOutputs(api);
+    this.#proven = new VerifiedTransactions(api);
   }
 
   /** Each account has its own. */
@@ -150,7 +150,7 @@ export class Profiles {
    */
   async #isChangedElsewhere(owner: string): Promise<boolean> {
     const { timeDifference = 0 } = this.#queue?.app.platform ?? {};
-    const { own } = await historySince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 1);
+    const { own } = await transactionsSince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 1);
     this.#queue?.readOtherTabs();
     const sentHere = this.#queue?.getAccounts()[owner]?.getActions() ?? [];
     const changes = own.filter((made) => isOfKind(made, "userInfo")).map((made) => made.getId());
@@ -269,7 +269,7 @@ export class Profiles {
     const isClear = agreed && !queued && !(known?.isSigned && print(known) !== print(agreed));
     let signed = queued?.hash ? undefined : queued; // no node has it: it is the newest
     if (!signed && !isClear) signed = await this.#newestSigned(queued ?? known, said, isOwn);
-    const believed = believe(known, said, { signed, isOwn, hasOthers: this.#hasOthers });
+    const believed = mergeProfile(known, said, { signed, isOwn, hasOthers: this.#hasOthers });
     // whom one proxy doesn't know is new, or made up by the other
     const isInDoubt = believed?.n && believed.unconfirmed && said.includes(null);
     const isOther = isInDoubt && (await this.#isOthersName(believed));
@@ -286,7 +286,7 @@ export class Profiles {
     const versions = [known, ...said].filter((one) => !!one);
     if (said.some((one) => one?.hash)) return newestSigned(this.#proven, versions);
     if (!isOwn || !versions.length) return undefined;
-    const { own } = await historySince(this.#proven, versions[0].address); // this node names no transaction
+    const { own } = await transactionsSince(this.#proven, versions[0].address); // this node names no transaction
     return own.flatMap((made) => versions.find((one) => carries(made, signedWords(one))) ?? [])[0];
   }
 

@@ -67,9 +67,9 @@ test("a proxy that was silent a moment ago holds nobody up, until it answers aga
   const begun = performance.now();
   await sdk.userInfo.load(["P2"]);
   expect(performance.now() - begun).toBeLessThan(2000);
-  expect(silent.isSilent).toBe(true);
+  expect(silent.isUnresponsive).toBe(true);
   await api.rpc("getnodeinfo", [], { proxy: silent.id });
-  expect(silent.isSilent).toBe(false);
+  expect(silent.isUnresponsive).toBe(false);
 });
 
 test("who is paid has no name while the proxies differ about it", async () => {

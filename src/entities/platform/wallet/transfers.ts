@@ -1,7 +1,7 @@
 /** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
 import { withTimeout } from "#shared/lib/async/timeout";
 import { legacy, type Action, type Actions, type TransferCard } from "#entities/platform/legacy";
-import { exclusively } from "#entities/platform/queue/exclusively";
+import { tryExclusive } from "#entities/platform/queue/tabLocks";
 import { toUnits, UNITS_PER_COIN } from "./amounts";
 
 /** Who pays the network's fee: the sender on top of the amount, or the receiver out of it. */
@@ -72,7 +72,7 @@ export async function reckonTransfer(
  * that begin at the same moment one is refused: what the other has begun would reach it too late.
  */
 export const sendTransfer = (queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> =>
-  exclusively(`transfer from ${offer.from}`, "actions_stillOpen", () => sendAlone(queue, offer, card));
+  tryExclusive(`transfer from ${offer.from}`, "actions_stillOpen", () => sendAlone(queue, offer, card));
 
 async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
   queue.readOtherTabs();

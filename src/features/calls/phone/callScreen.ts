@@ -7,7 +7,7 @@ import { systemCalls } from "#shared/native/systemCalls";
 import { type ActiveCall, useCallStore } from "../store";
 import { ringForPage } from "./ringing";
 import { carryOut, takeChoice } from "./screenChoices";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
 
@@ -57,7 +57,7 @@ function announce({ callId, roomId, peerName, type }: ActiveCall): void {
 }
 
 function enter({ callId, peerName: callerName, type: callType, direction }: ActiveCall): void {
-  storeIfRoom(RUNNING, callId);
+  storeIfSpace(RUNNING, callId);
   if (direction === "outgoing")
     void quietly(
       "outgoing call",

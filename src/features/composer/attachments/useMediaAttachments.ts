@@ -3,7 +3,7 @@ import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
 import { currentDrafts } from "#entities/chat/drafts/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { holdPage } from "#shared/lib/interaction/unloadWarning";
+import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
 import { askLimit, refuseUnsendable } from "./refuseUnsendable";
 import { sendFiles, sendPicked } from "./sendPicked";
@@ -35,7 +35,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
 
   async function sendOthers(roomId: string, files: readonly File[]): Promise<void> {
     isSending.value = true;
-    const letGo = holdPage(() => true); // also when this conversation is left
+    const letGo = warnBeforeUnload(() => true); // also when this conversation is left
     if (await sendFiles(chat, roomId, files)) onSent(roomId);
     letGo();
     isSending.value = false;
@@ -100,7 +100,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
   }
 
   // only this page has them until they are stored
-  holdPage(() => batches.size);
+  warnBeforeUnload(() => batches.size);
   onScopeDispose(() => [...batches.keys()].forEach(clear));
 
   return reactive({

@@ -1,5 +1,5 @@
 import { signedInAddress } from "#entities/platform/instance";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const MAX = 50;
 /** So near to its start or end, a video begins anew. */
@@ -29,7 +29,7 @@ export function videoPositions() {
     const isUnderWay = pos >= MARGIN_S && !(pos > duration - MARGIN_S);
     const all = isUnderWay ? [...others, [key, { pos, at: Date.now() }] as const] : others;
     const newest = all.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX);
-    storeIfRoom(name, JSON.stringify(Object.fromEntries(newest)));
+    storeIfSpace(name, JSON.stringify(Object.fromEntries(newest)));
   }
 
   return { load, save };

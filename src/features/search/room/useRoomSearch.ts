@@ -11,7 +11,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import { fold } from "#shared/lib/text/format";
 
 const PAUSE_MS = 250;
-const MOST_LISTED = 50;
+const MAX_LISTED = 50;
 
 export interface Hit {
   localId: number;
@@ -135,7 +135,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
   });
 
   /** The first hits as they are now: messages are edited and deleted meanwhile. */
-  const listedIds = computed(() => hits.value.slice(0, MOST_LISTED).map(({ localId }) => localId));
+  const listedIds = computed(() => hits.value.slice(0, MAX_LISTED).map(({ localId }) => localId));
   const { data: listed } = useLiveQuery<LocalMessage[]>(
     async () => (await db.messages.bulkGet(listedIds.value)).filter((row) => row !== undefined),
     [() => listedIds.value.join()],

@@ -20,7 +20,7 @@ let last: Promise<unknown> = Promise.resolve();
  * For short pieces of work of which many may come at once: does one after the other, and lets other work run in between
  * whenever they have taken 10 ms together.
  */
-export function workInTurns<T>(work: () => T): Promise<T> {
+export function runInSlices<T>(work: () => T): Promise<T> {
   const result = last.then(async () => {
     if (performance.now() > turnEndsAt) {
       await yieldToEventLoop();

@@ -13,7 +13,7 @@ let isMouse = false;
 let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, x: 0, y: 0 };
 
 /** For what opens by itself: a tap anywhere was meant for what it covers. Whoever has opened it may go on at once. */
-export function ignoreEarlyTaps(isUnasked = performance.now() - last.at > DOUBLE_TAP_MS): void {
+export function ignoreTapsBriefly(isUnasked = performance.now() - last.at > DOUBLE_TAP_MS): void {
   if (isUnasked) last = { at: performance.now(), x: NaN, y: NaN };
 }
 
@@ -53,7 +53,7 @@ function takeKey(event: KeyboardEvent): void {
 }
 
 /** For the whole page, before anything in it hears of the clicks. */
-export function watchClicks(): void {
+export function blockAccidentalClicks(): void {
   addEventListener("keydown", takeKey, true);
   addEventListener("pointerdown", ({ pointerType }) => (isMouse = pointerType === "mouse"), true);
   for (const type of ["mousedown", "click"] as const) addEventListener(type, take, true);

@@ -23,7 +23,7 @@ interface Options {
   onPanel?: boolean;
 }
 
-export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { onPanel }: Options = {}) {
+export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { onPanel }: Options = {}) {
   let before: HTMLElement | null = null;
   /** As it opened: by the time the panel is drawn, a field in it may have taken the focus. */
   let opener: HTMLElement | null = null;
@@ -60,7 +60,7 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
   }
 
   /** For the panel's keydown event: Tab goes round in it. */
-  function keepTabInside(event: KeyboardEvent): void {
+  function trapTab(event: KeyboardEvent): void {
     if (event.key !== "Tab" || !panel.value) return;
     const elements = focusableIn(panel.value);
     const active = document.activeElement;
@@ -72,5 +72,5 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
 
   onMounted(() => watch(isOpen, (open) => (open ? takeFocus() : leave()), { flush: "post", immediate: true }));
   onBeforeUnmount(giveFocusBack);
-  return { giveFocusBack, keepTabInside };
+  return { giveFocusBack, trapTab };
 }

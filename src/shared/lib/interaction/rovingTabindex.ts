@@ -4,7 +4,7 @@
  */
 import { computed, ref, type Ref } from "vue";
 
-export function useRowKeys(scroller: Ref<HTMLElement | null>, choose: (event: KeyboardEvent) => void) {
+export function useRovingTabindex(scroller: Ref<HTMLElement | null>, choose: (event: KeyboardEvent) => void) {
   const hasFocus = ref(false);
   const rows = () => [...scroller.value!.querySelectorAll<HTMLElement>("[role=listitem]")];
   const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;

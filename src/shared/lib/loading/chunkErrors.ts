@@ -12,16 +12,16 @@ const PAUSE_MS = 60_000;
 const STARTED_AT = "kavro-chat:started-anew-at";
 
 /** Without a connection a new start would leave nothing but the browser's own error page. */
-export const canStartAgain = (): Promise<boolean> =>
+export const isServerReachable = (): Promise<boolean> =>
   fetch(document.baseURI, { cache: "no-store" }).then(
     ({ ok }) => ok,
     () => false,
   );
 
 /** Leaves the moment to the person: a call, an upload or a typed text would end with the page. */
-export async function offerNewStart(startAgain = () => location.reload()): Promise<void> {
+export async function offerReload(startAgain = () => location.reload()): Promise<void> {
   const { toast } = useToast();
-  if (!(await canStartAgain())) return toast(translate("register.networkErrorHint"), "error", READING_TIME_MS);
+  if (!(await isServerReachable())) return toast(translate("register.networkErrorHint"), "error", READING_TIME_MS);
   toast(translate("boot.partMissing"), "error", READING_TIME_MS, { label: translate("tor.reload"), run: startAgain });
 }
 
@@ -29,17 +29,17 @@ export async function offerNewStart(startAgain = () => location.reload()): Promi
 const isUnused = () => document.hidden || navigator.userActivation?.hasBeenActive === false;
 
 /** For code without which nothing arrives and nothing gets out: a page that nobody is using starts anew by itself. */
-export async function startAnewOrOffer(): Promise<void> {
+export async function reloadOrOffer(): Promise<void> {
   const isJustStarted = Date.now() - Number(sessionStorage.getItem(STARTED_AT)) < PAUSE_MS;
-  if (isJustStarted || !isUnused() || !vaultIsPersistent.value) return await offerNewStart();
-  if (!(await canStartAgain())) return;
+  if (isJustStarted || !isUnused() || !vaultIsPersistent.value) return await offerReload();
+  if (!(await isServerReachable())) return;
   sessionStorage.setItem(STARTED_AT, `${Date.now()}`);
   location.reload();
 }
 
 /** For a form that needs the code to go on. Of a lost connection it tells itself. */
-export const orNewStart = <T>(loading: Promise<T>): Promise<T> =>
+export const offerReloadOnFailure = <T>(loading: Promise<T>): Promise<T> =>
   loading.catch((error: unknown) => {
-    if (navigator.onLine) void offerNewStart();
+    if (navigator.onLine) void offerReload();
     throw error;
   });

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { createApp, h, ref } from "vue";
-import { laterComponent, nothingYet } from "./lazyComponent";
+import { lazyComponent, cancelableLoading } from "./lazyComponent";
 
 test("what comes late does not open over what somebody does meanwhile", async () => {
   const isOpen = ref(true);
-  const Late = laterComponent(() => new Promise(() => {}), nothingYet);
+  const Late = lazyComponent(() => new Promise(() => {}), cancelableLoading);
   const app = createApp(() => h(Late, { onClose: () => (isOpen.value = false) }));
   app.mount(document.body);
   const type = async () => (await userEvent.keyboard("a"), isOpen.value);

@@ -1,6 +1,6 @@
 import { isCanvasHidden } from "./hiddenCanvas";
 
-const LONGEST_SIDE = 640;
+const MAX_SIDE_PX = 640;
 const SEEK_S = 0.1;
 
 /** A still picture of the beginning of a video, at an address that the caller revokes; none when that does not succeed. */
@@ -20,7 +20,7 @@ export async function generateVideoPoster(url: string): Promise<string | undefin
     video.currentTime = Math.min(SEEK_S, Math.max(0, duration - SEEK_S));
     await seeked;
     const { videoWidth, videoHeight } = video;
-    const scale = Math.min(LONGEST_SIDE / Math.max(videoWidth, videoHeight), 1);
+    const scale = Math.min(MAX_SIDE_PX / Math.max(videoWidth, videoHeight), 1);
     const canvas = document.createElement("canvas");
     canvas.width = Math.max(1, Math.round(videoWidth * scale));
     canvas.height = Math.max(1, Math.round(videoHeight * scale));

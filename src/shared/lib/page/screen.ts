@@ -10,6 +10,6 @@ export function useMediaQuery(query: string): Readonly<Ref<boolean>> {
 }
 export const useIsMobile = () => useMediaQuery("(max-width: 767px)");
 /** A field that takes the focus brings up a keyboard there, over half of the page. */
-export const isForFingers = () => matchMedia("(pointer: coarse)").matches;
+export const isTouchDevice = () => matchMedia("(pointer: coarse)").matches;
 export const useIsLandscapePhone = () =>
   useMediaQuery("(max-height: 575px) and (orientation: landscape) and (pointer: coarse)");

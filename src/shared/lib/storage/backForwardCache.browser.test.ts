@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { endDatabaseWorkWhenLeft } from "./backForwardCache";
+import { abortDatabaseWorkOnPageHide } from "./backForwardCache";
 
 const opened = () =>
   new Promise<IDBDatabase>((resolve) => {
@@ -10,7 +10,7 @@ const opened = () =>
 
 test("in Safari, a page that is kept when it is left keeps no other one from a database", async () => {
   vi.spyOn(navigator, "vendor", "get").mockReturnValue("Apple Computer, Inc.");
-  endDatabaseWorkWhenLeft();
+  abortDatabaseWorkOnPageHide();
   const [left, other] = [await opened(), await opened()];
   const items = left.transaction("items", "readwrite").objectStore("items");
   const fail = vi.fn();

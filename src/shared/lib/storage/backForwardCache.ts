@@ -27,7 +27,7 @@ function noteTransactions(): void {
 }
 
 /** To be called before the page uses a database. */
-export function endDatabaseWorkWhenLeft(): void {
+export function abortDatabaseWorkOnPageHide(): void {
   if (navigator.vendor.startsWith("Apple")) noteTransactions();
   let isCutOff = false;
   addEventListener("pagehide", ({ persisted }) => {

@@ -4,14 +4,14 @@
  */
 import { createStore, del, set } from "idb-keyval";
 import { loadCurrentTexts, translate } from "#shared/i18n/index";
-import { onUnkept } from "./storageQuota";
+import { onStoreFailure } from "./storageQuota";
 import { useStoredValue } from "./storedValue";
 import { useToast } from "../page/toast";
 
 const READING_TIME_MS = 15_000;
 const ROOM_NEEDED = 1_000_000;
 
-onUnkept(() => {
+onStoreFailure(() => {
   void loadCurrentTexts().then(() => useToast().toast(translate("errors.send.storageFull"), "error", READING_TIME_MS));
 });
 
@@ -21,7 +21,7 @@ export const isQuotaError = (error: unknown): boolean =>
   error instanceof Error && (error.name === "QuotaExceededError" || isQuotaError((error as { inner?: unknown }).inner));
 
 /** For every failed write: tells the person when it was for want of room. */
-export function noticeFullStorage(error: unknown): void {
+export function reportFullStorage(error: unknown): void {
   if (!isQuotaError(error)) return;
   fullness().setLSValue(true);
   const startAgain = { label: translate("tor.reload"), run: () => location.reload() };
@@ -42,5 +42,5 @@ export async function isStorageFull(): Promise<boolean> {
   }
 }
 
-export const tellNothingIsSaved = (): void =>
+export const warnNothingIsSaved = (): void =>
   useToast().toast(translate("boot.nothingSaved"), "error", READING_TIME_MS);

@@ -3,10 +3,10 @@
  * them any more: only a new start helps. It leaves the moment to the person, as some of what is typed ends with the page.
  */
 import { translate } from "#shared/i18n/index";
-import { canStartAgain } from "../loading/chunkErrors";
+import { isServerReachable } from "../loading/chunkErrors";
 import { useToast } from "../page/toast";
 
-export function noticeLostDatabases(error: unknown): void {
+export function offerReloadIfDatabasesLost(error: unknown): void {
   if (String(error).includes("Database server lost")) offerReload();
 }
 
@@ -17,7 +17,7 @@ function offerReload(): void {
 
 /** Without a connection it is offered for later. */
 export async function reload(): Promise<void> {
-  if (await canStartAgain()) return location.reload();
+  if (await isServerReachable()) return location.reload();
   offerReload();
   useToast().toast(translate("register.networkErrorHint"), "error", 5000); // covers the offer for a moment
 }

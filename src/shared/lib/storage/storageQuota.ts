@@ -7,12 +7,12 @@
 const MOST = 500_000;
 
 /** Names of records that are only a help: the older client's lists of notices, by account, and names and pictures. */
-export const NOTICES_SUFFIX = "notificationsv15";
+export const NOTIFICATIONS_SUFFIX = "notificationsv15";
 export const PROFILES_KEY = "merelin-chat-users";
-const isHelp = (key: string) => key.endsWith(NOTICES_SUFFIX) || key === PROFILES_KEY;
+const isHelp = (key: string) => key.endsWith(NOTIFICATIONS_SUFFIX) || key === PROFILES_KEY;
 
 /** Those that have room together. The first ones go first, and one that is too long keeps out no other. */
-export function withinRoom<T>(entries: readonly T[], lengthOf: (entry: T) => number): T[] {
+export function takeWithinQuota<T>(entries: readonly T[], lengthOf: (entry: T) => number): T[] {
   let room = MOST;
   return entries.filter((entry) => {
     const length = lengthOf(entry) + 1;
@@ -23,7 +23,7 @@ export function withinRoom<T>(entries: readonly T[], lengthOf: (entry: T) => num
 }
 
 /** Stores what must not get lost. Throws when there is no room even so. */
-export function storeFirst(key: string, text: string): void {
+export function storeFreeingSpace(key: string, text: string): void {
   try {
     localStorage.setItem(key, text);
   } catch {
@@ -35,12 +35,12 @@ export function storeFirst(key: string, text: string): void {
 
 let tellUnkept = () => {};
 /** Names who tells the person that something was not kept. */
-export const onUnkept = (tell: () => void): void => void (tellUnkept = tell);
+export const onStoreFailure = (tell: () => void): void => void (tellUnkept = tell);
 
 /** The same for what the page can go on without: it never fails. Gives whether it was kept. */
-export function storeIfRoom(key: string, text: string): boolean {
+export function storeIfSpace(key: string, text: string): boolean {
   try {
-    storeFirst(key, text);
+    storeFreeingSpace(key, text);
     return true;
   } catch (error) {
     console.warn("[storage] not kept:", key, error);

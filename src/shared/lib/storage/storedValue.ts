@@ -1,6 +1,6 @@
 /** User choices and other small settings, kept in local storage as JSON. Secrets go into the vault instead. */
 
-import { storeIfRoom } from "./storageQuota";
+import { storeIfSpace } from "./storageQuota";
 
 /** The local storage key of a setting. */
 export const storageKey = (name: string) => `kavro-chat:${name}`;
@@ -16,7 +16,7 @@ export function useStoredValue<T>(name: string): StoredValue<T | undefined>;
 export function useStoredValue<T>(name: string, fallback: T): StoredValue<T>;
 export function useStoredValue<T>(name: string, fallback?: T): StoredValue<T | undefined> {
   const key = storageKey(name);
-  return { value: read<T>(key) ?? fallback, setLSValue: (value) => storeIfRoom(key, JSON.stringify(value)) };
+  return { value: read<T>(key) ?? fallback, setLSValue: (value) => storeIfSpace(key, JSON.stringify(value)) };
 }
 
 /** Nothing for a missing entry, JSON's null and a text that is not JSON. */

@@ -67,7 +67,7 @@ class SecretRecords {
       if (!key) return;
       try {
         const sealed = text === undefined ? undefined : await seal(key, id, text);
-        await exclusively(async () => this.write(id, sealed));
+        await tryExclusive(async () => this.write(id, sealed));
         persistent.value = true;
       } catch (error) {
         persistent.value = false;
@@ -109,7 +109,7 @@ export const openVault = (): Promise<void> => (opening ??= open());
 async function open(): Promise<void> {
   try {
     database = createStore(VAULT_DATABASE, "vault");
-    key = await exclusively(loadKey);
+    key = await tryExclusive(loadKey);
     channel = new BroadcastChannel(VAULT_DATABASE);
     channel.onmessage = ({ data: id }) => {
       work = work.then(openVault).then(() => reload(id));
@@ -152,7 +152,7 @@ export async function askToKeepStorage(): Promise<void> {
 }
 
 /** Lets no other tab change the database meanwhile. */
-const exclusively = <T>(change: () => Promise<T>): Promise<T> =>
+const tryExclusive = <T>(change: () => Promise<T>): Promise<T> =>
   globalThis.navigator?.locks ? (navigator.locks.request(VAULT_DATABASE, change) as Promise<T>) : change();
 
 async function loadKey(): Promise<CryptoKey> {

@@ -9,7 +9,7 @@ import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { TABS, tabOf, type GalleryTab } from "./tabs";
 
 const STEP = 30;
-const MOST_ARRIVED = 1000;
+const MAX_ARRIVED = 1000;
 
 export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
   const chat = useChatStore();
@@ -68,7 +68,7 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
       if (!kit || start.value === undefined) return { on, rows: [] };
       const [known, arrived] = await Promise.all([
         kit.db.messages.bulkGet([...found[on]]),
-        kit.messages.getMessagesBetween(roomId, start.value, Infinity, MOST_ARRIVED),
+        kit.messages.getMessagesBetween(roomId, start.value, Infinity, MAX_ARRIVED),
       ]);
       const rows = [...arrived.toReversed(), ...known].filter((row) => row !== undefined);
       return { on, rows: [...new Map(rows.map((row) => [row.localId, row])).values()] };

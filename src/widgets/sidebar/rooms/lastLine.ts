@@ -14,7 +14,7 @@ interface LastLine {
 }
 
 /** A text that is still encrypted after this time is shown as such. */
-const LONGEST_WAIT_MS = 10_000;
+const MAX_WAIT_MS = 10_000;
 const givenUp = new Set<string>();
 
 /** Whether the wait for a readable text has been in vain. */
@@ -24,7 +24,7 @@ function useLongWait(roomId: string, isWaiting: () => boolean) {
     givenUp.add(roomId);
     isOver.value = true;
   }
-  const { start, stop } = useTimeoutFn(end, LONGEST_WAIT_MS, { immediate: false });
+  const { start, stop } = useTimeoutFn(end, MAX_WAIT_MS, { immediate: false });
   watch(isWaiting, (waits) => (waits && !isOver.value ? start() : stop()), { immediate: true });
   return isOver;
 }

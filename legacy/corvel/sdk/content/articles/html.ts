@@ -1,14 +1,14 @@
 /** Articles of the first editor, which are HTML. It is read in a document of its own, where nothing runs or loads. */
 import type { OldContent } from "./types";
 
-const LONGEST_ADDRESS = 1000;
+const MAX_ADDRESS_LENGTH = 1000;
 
 const parse = (html: string): Document => new DOMParser().parseFromString(html, "text/html");
 
 export const getImages = (html: string): string[] =>
   [...parse(html).querySelectorAll(".medium-insert-images img")]
     .map((image) => image.getAttribute("src") ?? "")
-    .filter((address) => address && address.length < LONGEST_ADDRESS);
+    .filter((address) => address && address.length < MAX_ADDRESS_LENGTH);
 
 export const getVideos = (html: string): { type: string; id: string }[] =>
   [...parse(html).querySelectorAll(".js-player[data-plyr-provider][data-plyr-embed-id]")].map((player) => ({

@@ -1,6 +1,6 @@
 /** How far the signed-in user has watched which videos, on this device. */
 import type { hShare } from "../../../../display/index";
-import { withinRoom } from "#shared/lib/storage/storageQuota";
+import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import type { Platform } from "../../../platform";
 import { storedKeys, storedText } from "../../../stored";
 
@@ -82,7 +82,7 @@ export class WatchHistory {
   /** With each video lies its whole post. */
   #forgetOldest(): void {
     const keys = this.#all().map(([key]) => key);
-    const kept = new Set(withinRoom(keys.slice(0, MOST), (key) => storedText(key)!.length));
+    const kept = new Set(takeWithinQuota(keys.slice(0, MOST), (key) => storedText(key)!.length));
     for (const key of keys) if (!kept.has(key)) localStorage.removeItem(key);
   }
 

@@ -1,9 +1,9 @@
 /** What the account sets for its readers: a record on the chain that always holds all of it. */
 import type { Transaction } from "#entities/platform/chain/index";
 import type { Action } from "#entities/platform/queue/index";
-import { inTurnWithTabs } from "#entities/platform/queue/exclusively";
+import { runExclusive } from "#entities/platform/queue/tabLocks";
 import { loadVerified } from "#entities/platform/queue/ownHistory";
-import { carries, isOfKind } from "#entities/platform/queue/provenOutputs";
+import { carries, isOfKind } from "#entities/platform/queue/verifiedTransactions";
 import { Settings } from "#entities/platform/records/index";
 import { readSettings } from "#entities/platform/records/settings";
 import type { ErrorFirst } from "../../../answer";
@@ -33,7 +33,7 @@ async function newest({ app: { Actions } }: Platform, address: string): Promise<
 
 /** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */
 export const publishSettings = (platform: Platform, address: string, given: AccountSettings): Promise<Action> =>
-  inTurnWithTabs(`account settings of ${address}`, async () => {
+  runExclusive(`account settings of ${address}`, async () => {
     const { app } = platform;
     const { paidsubscription, pin, monetization, cover } = await newest(platform, address);
     const record = new Settings();

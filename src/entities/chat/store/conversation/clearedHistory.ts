@@ -3,7 +3,7 @@
  * newest known event's, not the clock's: a fast clock would swallow messages still to come.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { CLEAR_TYPE, notToCome, serverNow } from "#entities/chat/matrix/index";
+import { CLEAR_TYPE, clampToNow, serverNow } from "#entities/chat/matrix/index";
 import { newestTimeIn } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -26,7 +26,7 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
 /** `upTo` is given when the user has asked for it a while ago. */
 export async function clearHistory(state: ChatState, roomId: string, upTo?: number): Promise<void> {
   await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
-  const clearedAt = notToCome(upTo ?? (await newestKnownTime(state, roomId)));
+  const clearedAt = clampToNow(upTo ?? (await newestKnownTime(state, roomId)));
   if (!clearedAt) return; // there was nothing
   await applyClearedAt(state, roomId, clearedAt);
   await tellClearedAt(state, roomId);
@@ -62,7 +62,7 @@ export function tellDeleted(state: ChatState, roomId: string, upTo: number): voi
 async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number, elsewhere = false): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const before = clearedAtOf(state, roomId);
-  if (!kit || (clearedAt <= before && before === notToCome(before))) return;
+  if (!kit || (clearedAt <= before && before === clampToNow(before))) return;
   if (elsewhere) await kit.messages.moveUnsentAfter(roomId, clearedAt);
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
   // at once: a message that came in between would be missing in the list
@@ -118,7 +118,7 @@ const clearLikeOthers = (state: ChatState, roomId: string, clearedAt: number): P
 /** Another device has left the room. If it was deleting the chat, it has told so before. Never fails. */
 export async function clearDeletedElsewhere(state: ChatState, roomId: string): Promise<void> {
   const told = state.service.getRoom(roomId)?.getAccountData(CLEAR_TYPE)?.getContent().deleted_up_to;
-  if (typeof told === "number") await clearLikeOthers(state, roomId, notToCome(told));
+  if (typeof told === "number") await clearLikeOthers(state, roomId, clampToNow(told));
 }
 
 /**

@@ -11,7 +11,7 @@ import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
 import { forgetAllPushed } from "../reading/pushedAhead";
 import type { ChatState } from "../state";
-import { inTurn } from "./historyTurns";
+import { runExclusive } from "./runExclusive";
 
 /** The gaps still to be filled, the newest first. Nothing is known of a room that was never loaded. */
 export async function gapsOf(kit: ChatDbKit, roomId: string): Promise<HistoryGap[]> {
@@ -94,7 +94,7 @@ export function doubtRoom(state: ChatState, roomId: string): void {
 
 /** Messages may be missing anywhere in the room, since the server had kept some to itself: it is asked for all once more. */
 export const rereadHistory = (state: ChatState, roomId: string): Promise<void> =>
-  inTurn(state, roomId, async () => {
+  runExclusive(state, roomId, async () => {
     const kit = state.chatDbKitRef.value;
     if (!kit) return;
     const { after } = await wholeAround(kit, roomId, Infinity, true);
@@ -115,7 +115,7 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   if (!comparing) {
     // something may be passed over once more meanwhile
     const isValid = () => comparedRooms.get(room) === comparing && state.service.getRoom(room.roomId) === room;
-    comparing = inTurn(state, room.roomId, () => compare(state, kit, room, isValid));
+    comparing = runExclusive(state, room.roomId, () => compare(state, kit, room, isValid));
     comparedRooms.set(room, comparing);
     comparing.catch(() => comparedRooms.delete(room));
   }

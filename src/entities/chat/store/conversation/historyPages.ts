@@ -6,7 +6,7 @@ import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
 import { gapsOf, isBefore, withGap } from "./findGaps";
-import { inTurn } from "./historyTurns";
+import { runExclusive } from "./runExclusive";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
 import { countSoon } from "../reading/countingTurns";
@@ -152,7 +152,7 @@ export const loadOlder = (
   isWanted = async () => true,
   fetchPage?: FetchPage,
 ): Promise<boolean> =>
-  inTurn(state, roomId, async () => {
+  runExclusive(state, roomId, async () => {
     if (!(await isWanted())) return false;
     const gap = (await knownGaps(state, roomId)).find((one) => !one.token || isBefore(one, time));
     if (gap) await fillGap(state, roomId, gap, limit, { fetchPage });
@@ -161,7 +161,7 @@ export const loadOlder = (
 
 /** The same for what follows a time. */
 export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
-  inTurn(state, roomId, async () => {
+  runExclusive(state, roomId, async () => {
     const gap = (await knownGaps(state, roomId)).findLast((one) => !isBefore(one, time));
     if (gap) await fillGap(state, roomId, gap, limit, { forwards: !!gap.next });
     return !!gap;
@@ -171,7 +171,7 @@ export const loadNewer = (state: ChatState, roomId: string, limit: number, time:
 export async function loadAround(state: ChatState, roomId: string, eventId: string): Promise<boolean> {
   const asking = state.service.fetchEventContext(roomId, eventId, AROUND);
   asking.catch(() => {}); // heard of when its turn comes
-  return await inTurn(state, roomId, async () => {
+  return await runExclusive(state, roomId, async () => {
     const kit = state.chatDbKitRef.value;
     let context;
     try {

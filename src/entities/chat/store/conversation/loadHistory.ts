@@ -18,7 +18,7 @@ import type { ChatState } from "../state";
 const PAGE = 50;
 const LARGE_PAGE = 100;
 const LARGEST_PAGE = 800;
-const MOST_AT_ONCE = 250;
+const MAX_CONCURRENT = 250;
 const FIRST_SCREEN = 20;
 const PAGES_IN_BACKGROUND = 5;
 const RETRY_MS = 3000;
@@ -65,7 +65,7 @@ async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   if (await isThere()) return true;
   return (
     !!read &&
-    unreadIn(state, room) > MOST_AT_ONCE - FIRST_SCREEN &&
+    unreadIn(state, room) > MAX_CONCURRENT - FIRST_SCREEN &&
     (await loadAround(state, roomId, read)) &&
     (await isThere())
   );
@@ -96,7 +96,7 @@ export async function fetchRecentMessages(
   if (!room) return false;
   const isCompared = await compareWithClient(state, room);
   if (await loadFirstUnread(state, room)) onFirstUnread();
-  const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, room) + FIRST_SCREEN), MOST_AT_ONCE) : PAGE;
+  const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, room) + FIRST_SCREEN), MAX_CONCURRENT) : PAGE;
   const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++)
     if (!(await loadOlder(state, roomId, size, Infinity, lacksMessages))) break;

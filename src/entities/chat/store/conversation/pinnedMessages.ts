@@ -28,7 +28,7 @@ function withChange(ids: string[], { eventId, isPinned }: PinChange): string[] {
 }
 
 /** Each may have to be asked for. */
-const MOST_SHOWN = 50;
+const MAX_SHOWN = 50;
 /** The keys of some may come later. Those that never can be read here are tried ever more rarely. */
 const TRY_AGAIN_MS = 5000;
 /** So long the others wait for one that can't be read now. */
@@ -49,7 +49,7 @@ async function showPinned(
   state.timers.clear("unread pins"); // the list that it knows may have changed
   const { pinnedMessages, pinnedMessageIndex, pinChanges, pinReadings } = state.conversation;
   const changes = [...pinChanges].filter((change) => change.roomId === roomId);
-  const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
+  const ids = changes.reduce(withChange, pinned).slice(-MAX_SHOWN);
   const turn = ++pinReadings.value;
   try {
     const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
@@ -125,7 +125,7 @@ async function changePinned(state: ChatState, eventId: string, isPinned: boolean
   await showPinned(state, roomId, idsOf(shown), shown);
   if (isPinned) pinnedMessageIndex.value = Math.max(0, idsOf(pinnedMessages.value).indexOf(eventId));
   try {
-    await service.inTurn(`pins ${roomId}`, send);
+    await service.runExclusive(`pins ${roomId}`, send);
     return true;
   } catch (error) {
     console.warn("[chat-store] pinned messages not changed:", error);

@@ -22,8 +22,8 @@ export const createConversationState = () => ({
   pinChanges: new Set<PinChange>(),
   /** How often they were read: what an earlier reading finds late isn't shown. */
   pinReadings: ref(0),
-  /** The last work of each name. See `historyTurns.ts`. */
-  historyTurns: new Map<string, Promise<unknown>>(),
+  /** The last work of each name. See `runExclusive.ts`. */
+  exclusiveWork: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history, or are being. */
   comparedRooms: new WeakMap<Room, Promise<void>>(),
   /** Room id to the time since when the server answers, but gives none of its history. */

@@ -18,7 +18,7 @@ import { resolveReplyQuotes } from "../events/replyQuotes";
 import { useUnstoredMessages } from "./unstoredMessages";
 
 /** Reading and comparing more of them takes too long for each message that arrives. */
-const MOST_SHOWN = 300;
+const MAX_SHOWN = 300;
 /** Fills a large screen; the list asks for more by itself. */
 const FIRST_SHOWN = 30;
 const STEP = 20;
@@ -76,16 +76,16 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
   stretch.from = Math.max(from, whole.after + 1);
   const upTo = Math.min(stretch.to, whole.upTo);
   const [rows, older, beyond] = await Promise.all([
-    messages.getMessagesBetween(roomId, stretch.from, upTo, MOST_SHOWN + 1),
+    messages.getMessagesBetween(roomId, stretch.from, upTo, MAX_SHOWN + 1),
     messages.getMessages(roomId, 1, stretch.from, whole.after),
     ownBeyond(state, kit, stretch, whole),
   ]);
   return {
     stretch,
-    rows: rows.slice(0, MOST_SHOWN),
+    rows: rows.slice(0, MAX_SHOWN),
     beyond,
     hasOlder: older.length > 0 || whole.isContinued,
-    hasNewer: upTo < Infinity || rows.length > MOST_SHOWN,
+    hasNewer: upTo < Infinity || rows.length > MAX_SHOWN,
   };
 }
 
@@ -213,7 +213,7 @@ export function createTimeline(state: ChatState) {
         const { upTo } = await wholeAround(kit, roomId, shown.from, isBelieved);
         const rows = await kit.messages.getMessagesBetween(roomId, newest() + 1, upTo, STEP);
         const all = [...reading.value.rows, ...rows];
-        const from = all.at(-MOST_SHOWN)?.timestamp ?? shown.from;
+        const from = all.at(-MAX_SHOWN)?.timestamp ?? shown.from;
         if (rows.length < STEP && upTo === Infinity) return { roomId, from, to: Infinity };
         return rows.length ? { roomId, from, to: rows.at(-1)!.timestamp } : undefined;
       },

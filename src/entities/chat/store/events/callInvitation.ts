@@ -4,7 +4,7 @@ import type { ChatState } from "../state";
 
 /** Invitations by room, while the server is asked for them: a page of history may have many calls. */
 const asked = new WeakMap<ChatState, Map<string, Promise<RawEvent[]>>>();
-const MOST_ASKED_FOR = 100;
+const MAX_ASKED_FOR = 100;
 
 /** From the newest back to well before the end of a call, however many calls there were since. */
 async function askForInvitations({ service }: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
@@ -12,7 +12,7 @@ async function askForInvitations({ service }: ChatState, roomId: string, end: Ra
   let older = 0;
   for await (const event of service.eventsFrom(undefined, roomId, "m.call.invite")) {
     invitations.push(event);
-    if (event.origin_server_ts <= end.origin_server_ts! && ++older >= MOST_ASKED_FOR) break;
+    if (event.origin_server_ts <= end.origin_server_ts! && ++older >= MAX_ASKED_FOR) break;
   }
   return invitations;
 }

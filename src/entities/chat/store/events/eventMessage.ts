@@ -10,7 +10,7 @@ import {
   type PollInfo,
 } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
-import { LONGEST_NAME } from "#entities/platform/maxNameLength";
+import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 import { isErased, type RawEvent } from "../clientRoom";
 import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";
@@ -22,7 +22,7 @@ import { buildSystemMessage } from "./systemMessage";
 export const POLL_START = "org.matrix.msc3381.poll.start";
 const DECRYPTIONS_PER_TURN = 5;
 /** As the protocol has it. */
-const MOST_ANSWERS = 20;
+const MAX_ANSWERS = 20;
 /** Five times what can be typed here. */
 const LONGEST_IN_POLL = 1000;
 
@@ -105,13 +105,13 @@ function quoteOf(content: Content): Pick<MessageDetails, "replyTo"> {
 
 function originOf({ forwarded_from: origin }: Content): Pick<MessageDetails, "forwardedFrom"> {
   const senderId = text(origin?.sender_id);
-  const senderName = text(origin?.sender_name).slice(0, LONGEST_NAME);
+  const senderName = text(origin?.sender_name).slice(0, MAX_NAME_LENGTH);
   return senderId ? { forwardedFrom: { senderId, ...(senderName && { senderName }) } } : {};
 }
 
 function readPoll(content: Content): PollInfo {
   const poll: Content = content[POLL_START] ?? content;
-  const answers: Content[] = Array.isArray(poll.answers) ? poll.answers.slice(0, MOST_ANSWERS) : [];
+  const answers: Content[] = Array.isArray(poll.answers) ? poll.answers.slice(0, MAX_ANSWERS) : [];
   const options = answers.map((answer) => ({
     id: text(answer?.id),
     text: (text(answer?.body) || text(answer?.["org.matrix.msc1767.text"])).slice(0, LONGEST_IN_POLL),

@@ -4,7 +4,7 @@ import type { FileInfo, FileSecrets } from "#entities/chat/types";
 import { plainFileName } from "#shared/lib/text/fileName";
 
 /** More than any recorder gives. */
-const MOST_BARS = 1000;
+const MAX_BARS = 1000;
 
 type Fields = Record<string, unknown>;
 
@@ -41,7 +41,7 @@ function durationOf(info: Fields): { duration?: number } {
 
 /** Values from 0 to 1; older clients write 0 to 1024, so the largest value of the list decides. */
 function waveformOf(info: Fields): { waveform?: number[] } {
-  const values = Array.isArray(info.waveform) ? info.waveform.slice(0, MOST_BARS).filter(Number.isFinite) : [];
+  const values = Array.isArray(info.waveform) ? info.waveform.slice(0, MAX_BARS).filter(Number.isFinite) : [];
   if (!values.length) return {};
   const scale = values.some((value) => value > 1) ? 1024 : 1;
   return { waveform: values.map((value) => value / scale) };

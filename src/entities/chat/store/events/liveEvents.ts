@@ -27,7 +27,7 @@ import { countSoon } from "../reading/countingTurns";
 import { receiptTimeOf } from "../reading/readUntil";
 
 const AGAIN_MS = 3000;
-const MOST_TRIES = 20;
+const MAX_ATTEMPTS = 20;
 
 let received = 0;
 /** Room id to the newest message of which a notice has told, counted as they came. */
@@ -70,7 +70,7 @@ async function untilTaken(
   event: RawEvent,
   roomId: string,
   take: () => Promise<void>,
-  tries = MOST_TRIES,
+  tries = MAX_ATTEMPTS,
 ): Promise<void> {
   try {
     await take();

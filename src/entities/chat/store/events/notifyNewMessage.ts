@@ -1,5 +1,5 @@
 /** A sound and a desktop notice for a new message while the window is in the background. */
-import { areNoticesOn, areNoticesWanted } from "#entities/chat/notificationSetting";
+import { areNotificationsOn, areNotificationsWanted } from "#entities/chat/notificationSetting";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { cancelRoomNotification } from "#shared/native/pushData";
 
@@ -48,7 +48,7 @@ export function notifyNewMessage({
   fallbackTitle,
   eventId,
 }: NewMessageNotice): Notification | undefined {
-  if (typeof document === "undefined" || !areNoticesWanted()) return undefined;
+  if (typeof document === "undefined" || !areNotificationsWanted()) return undefined;
   if (document.visibilityState === "visible" && document.hasFocus()) return undefined;
   try {
     beep();
@@ -56,7 +56,7 @@ export function notifyNewMessage({
     // a page without sound still shows the notice
   }
   try {
-    if (!areNoticesOn()) return undefined;
+    if (!areNotificationsOn()) return undefined;
     const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
     notices.set(roomId, notice);
     notice.addEventListener("click", () => {

@@ -1,4 +1,4 @@
-import { pauseAfter } from "#entities/chat/matrix/index";
+import { retryDelayOf } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { matrixIdLocalPart } from "#entities/chat/identifiers";
 import { membersOf } from "../clientRoom";
@@ -43,7 +43,7 @@ export async function inviteAbsentPeer(state: ChatState, roomId: string, sentAt 
     service
       .invite(roomId, peer.userId)
       .catch((error: unknown) => {
-        if (pauseAfter(error)) throw error; // later it may work
+        if (retryDelayOf(error)) throw error; // later it may work
         console.warn("[chat-store] peer could not be invited again:", error);
       })
       .finally(() => state.members.peerInvitations.delete(roomId));

@@ -3,7 +3,7 @@
  * reload: who is left stands in the database.
  */
 import { ConnectionError, HTTPError } from "matrix-js-sdk";
-import { patiently, pauseAfter } from "#entities/chat/matrix/index";
+import { retryWhileUnavailable, retryDelayOf } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
 import { accountHexId } from "#entities/chat/identifiers";
 import { hexEncodeName } from "#entities/platform/hexName";
@@ -64,11 +64,11 @@ async function invite(state: ChatState, roomId: string, address: string): Promis
     await sendInvitation(state, roomId, userId);
   };
   try {
-    await patiently(request, ending.signal, LONG_WAIT_MS);
+    await retryWhileUnavailable(request, ending.signal, LONG_WAIT_MS);
     return true;
   } catch (error) {
     ending.signal.throwIfAborted();
-    const pause = pauseAfter(error);
+    const pause = retryDelayOf(error);
     if (pause) return pause;
     console.warn("[chat-store] invitation refused:", error);
     return isThere();

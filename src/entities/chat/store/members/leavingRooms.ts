@@ -63,7 +63,7 @@ async function leave(
   tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
   try {
     const leaveAfter = (others: number) =>
-      service.inTurn(`leaving ${others}`, async () => {
+      service.runExclusive(`leaving ${others}`, async () => {
         await beforeLeaving?.();
         if (deletedUpTo) tellDeleted(state, roomId, deletedUpTo); // not waited for: the page may close
         await service.leaveRoom(roomId);

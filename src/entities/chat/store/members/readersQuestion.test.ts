@@ -155,7 +155,7 @@ it.each([
     ({ kit }: Person, roomId: string) => kit.rooms.updateRoom(roomId, { peer: undefined, members: [] }),
   ],
 ])(
-  "who came into a conversation of two before a new device saw it can't read along unasked: %s",
+  "who came into a conversation of two before a new device saw it can't read along isUnsolicited: %s",
   async (_, prepare) => {
     const { anna, ben, eve, roomId } = await pair();
     await ben.client.invite(roomId, eve.userId);

@@ -2,7 +2,7 @@
  * The server keeps to itself what ignored people send, and does not tell it later either. Once they are ignored no longer, it is
  * asked for their invitations, and what is said in shared rooms is read anew. Also when another device has ended that.
  */
-import { patiently } from "#entities/chat/matrix/index";
+import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { rereadHistory } from "../conversation/findGaps";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import type { ChatState } from "../state";
@@ -20,12 +20,12 @@ export function takeIgnoredUsers(state: ChatState): void {
 }
 
 /** Resolves once no invitations of theirs are being asked for. */
-export const releasedHeard = ({ service }: ChatState): Promise<void> => service.inTurn(UNHEARD, async () => {});
+export const releasedHeard = ({ service }: ChatState): Promise<void> => service.runExclusive(UNHEARD, async () => {});
 
 /** What fails is tried again the next time. `known`: another tab may have heard of them already. */
 export const hearReleased = (state: ChatState, known: string[] = []): Promise<void> =>
   state.service
-    .inTurn(UNHEARD, () => hearUnheard(state, known))
+    .runExclusive(UNHEARD, () => hearUnheard(state, known))
     .catch((error: unknown) => console.warn("[chat-store] released people not heard:", error));
 
 async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
@@ -48,7 +48,9 @@ async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
 
 async function loadNewest(state: ChatState, roomIds: string[]): Promise<void> {
   for (const roomId of roomIds)
-    await patiently(() => fetchRecentMessages(state, roomId), state.ending.signal).catch((error: unknown) => {
-      if (!state.ending.signal.aborted) console.warn("[chat-store] room not read anew:", roomId, error);
-    });
+    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.ending.signal).catch(
+      (error: unknown) => {
+        if (!state.ending.signal.aborted) console.warn("[chat-store] room not read anew:", roomId, error);
+      },
+    );
 }

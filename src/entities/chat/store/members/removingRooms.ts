@@ -2,7 +2,7 @@
  * Deleting a chat for everybody. A group goes only once nobody else is in it, so that none stay behind without
  * administrator.
  */
-import { patiently } from "#entities/chat/matrix/index";
+import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { dropInvitations } from "./groupInvitations";
 import { leaveGroup } from "./leavingRooms";
 import { isRoomPublic } from "./roomAccess";
@@ -33,13 +33,13 @@ async function removeEverybody(state: ChatState, roomId: string, signal: AbortSi
     groupRemovals.set(roomId, { ...groupRemovals.get(roomId)!, removed, total });
   let removed = 0;
   for (;;) {
-    const others = await patiently(() => othersIn(state, roomId), signal);
+    const others = await retryWhileUnavailable(() => othersIn(state, roomId), signal);
     if (!others.length) return;
     const before = removed;
     const total = removed + others.length;
     show(removed, total);
     for (const userId of others) {
-      await patiently(() => state.service.kick(roomId, userId), signal).then(
+      await retryWhileUnavailable(() => state.service.kick(roomId, userId), signal).then(
         () => show(++removed, total),
         (error: unknown) => {
           signal.throwIfAborted();
@@ -66,7 +66,10 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
     await dropInvitations(state, roomId);
     // else whoever has the link comes back
     if (isRoomPublic(state, roomId))
-      await patiently(() => state.service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }), signal);
+      await retryWhileUnavailable(
+        () => state.service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }),
+        signal,
+      );
     await removeEverybody(state, roomId, signal);
     await deleteAlias(state, roomId);
   } catch (error) {

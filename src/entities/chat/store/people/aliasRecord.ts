@@ -2,8 +2,8 @@
  * The user's own names for contacts, as the account's data at the home server has them: in clear, where earlier versions look,
  * and sealed, so that the server can't bring back a name that was changed since.
  */
-import { openRecord, sealRecord } from "#entities/chat/crypto/index";
-import { ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
+import { decryptRecord, encryptRecord } from "#entities/chat/crypto/index";
+import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isEqual } from "#shared/lib/isEqual";
 import { isPlainName } from "../clientRoom";
@@ -33,10 +33,10 @@ function readEntries(...records: unknown[]): AliasEntries {
 export const privateKeysOf = ({ hcrypto }: ChatState) => hcrypto.value?.privateKeys ?? [];
 
 function openSealed(state: ChatState): unknown {
-  const sealed = state.service.getAccountData(SEALED_ALIASES_TYPE)?.sealed;
+  const sealed = state.service.getAccountData(ENCRYPTED_ALIASES_TYPE)?.sealed;
   if (typeof sealed !== "string") return undefined;
   try {
-    return openRecord(privateKeysOf(state), SEALED_ALIASES_TYPE, sealed);
+    return decryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, sealed);
   } catch (error) {
     console.warn("[chat-store] these names for contacts are not the account's own:", error);
     return undefined;
@@ -52,5 +52,5 @@ export async function writeAliasRecord(state: ChatState, entries: AliasEntries):
     if (!isEqual(state.service.getAccountData(type), content)) await state.service.setAccountData(type, content);
   };
   await write(ALIASES_TYPE, { aliases });
-  await write(SEALED_ALIASES_TYPE, { sealed: sealRecord(privateKeysOf(state), SEALED_ALIASES_TYPE, aliases) });
+  await write(ENCRYPTED_ALIASES_TYPE, { sealed: encryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, aliases) });
 }

@@ -4,7 +4,7 @@
  */
 import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
-import { ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
+import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
@@ -55,7 +55,7 @@ export async function setContactAlias(state: ChatState, id: string, name: string
 
 /** Takes over what another device changed later than this one. */
 export async function handleAccountDataEvent(state: ChatState, event: Pick<MatrixEvent, "getType">): Promise<void> {
-  if ([ALIASES_TYPE, SEALED_ALIASES_TYPE].includes(event.getType())) await syncAliasesFromMatrix(state);
+  if ([ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE].includes(event.getType())) await syncAliasesFromMatrix(state);
 }
 
 /** What was changed while this device was away comes with the first sync, before events are listened to. */

@@ -1,6 +1,6 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { notToCome } from "#entities/chat/matrix/index";
+import { clampToNow } from "#entities/chat/matrix/index";
 import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
 import { takeBackNotice } from "../events/notifyNewMessage";
 import type { ChatState } from "../state";
@@ -94,7 +94,7 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
     /** The time of the newest event that any of the room's receipts names. */
     const readUpTo = ({ room, receipts }: RoomReceipts): [string, number] => {
       const timeOf = ({ eventId, readAt }: Receipt) =>
-        times.get(`${room.roomId} ${eventId}`) ?? room.findEventById(eventId)?.getTs() ?? notToCome(readAt);
+        times.get(`${room.roomId} ${eventId}`) ?? room.findEventById(eventId)?.getTs() ?? clampToNow(readAt);
       return [room.roomId, Math.max(...receipts.map(timeOf))];
     };
     await kit.rooms.advanceOutboundWatermarks(new Map(peers.map(readUpTo)));

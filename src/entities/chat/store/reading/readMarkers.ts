@@ -8,7 +8,7 @@
 import type { DisplayMessage } from "#entities/chat/types";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { newestTimeIn } from "../clientRoom";
-import { inTurn } from "../conversation/historyTurns";
+import { runExclusive } from "../conversation/runExclusive";
 import type { ChatState } from "../state";
 import { recountUnread } from "./countingTurns";
 import { keepPending, tellRead } from "./tellServer";
@@ -44,7 +44,7 @@ function commitPending(state: ChatState): void {
   if (!pending) return;
   const { roomId, seen, isRead } = pending;
   // each goes on from where the one before it has read to
-  isRead.resolve(inTurn(state, `reading ${roomId}`, () => commitSeen(state, roomId, seen)));
+  isRead.resolve(runExclusive(state, `reading ${roomId}`, () => commitSeen(state, roomId, seen)));
 }
 
 async function commitSeen(state: ChatState, roomId: string, seen: Seen[]): Promise<boolean> {

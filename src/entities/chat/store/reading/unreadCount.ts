@@ -13,7 +13,7 @@ import { countPushed } from "./pushedAhead";
 import { arrivedAt, begunAt, isMessage, readHereUntil, receiptTimeOf, toldUntil } from "./readUntil";
 
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
-const MOST_COUNTED = 100;
+const MAX_COUNTED = 100;
 
 export const serverCountOf = (room: Room): number =>
   room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
@@ -107,7 +107,7 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   const isBegun = () => !!room && !countInClient(state, room, 0).older;
   const readNow =
     Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (isBegun() ? begunAt(state, room!) : 0);
-  const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
+  const stored = (time: number, upTo?: number, most = MAX_COUNTED) => {
     const after = Math.max(time, clearedAtOf(state, roomId));
     return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
   };
@@ -117,7 +117,7 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
     const told = toldUntil(state, room);
     // the server counts on until it is told of what was read here
     if (client.older && told < since) client.older -= await stored(told, since, client.older);
-    if (client.older < MOST_COUNTED) {
+    if (client.older < MAX_COUNTED) {
       const older = since && since < from ? await stored(since, from - 1) : 0;
       if (client.older > older) client.older -= await countRungBefore(state, room, from);
       // servers count on what was deleted a while after it was sent

@@ -5,7 +5,7 @@
 import type { Direction, Room } from "matrix-js-sdk";
 import { shallowRef } from "vue";
 import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
-import { patiently } from "#entities/chat/matrix/index";
+import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { isQuotaError } from "#shared/lib/storage/fullStorage";
 import { sleep } from "#shared/lib/async/timeout";
@@ -61,7 +61,7 @@ export async function loadHiddenLast(state: ChatState, room: Room): Promise<void
   const [first] = liveTimelineEvents(room);
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   if (!first || isBeginning || first.getTs() <= lastTimeOf(state, roomId) || (await newestMissed(state, room))) return;
-  await patiently(() => fetchRecentMessages(state, roomId), state.ending.signal).catch((error: unknown) => {
+  await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.ending.signal).catch((error: unknown) => {
     if (!state.ending.signal.aborted) console.warn("[chat-store] last message not loaded:", roomId, error);
   });
 }

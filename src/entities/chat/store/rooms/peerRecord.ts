@@ -3,7 +3,7 @@
  * whatever has been made of the room's name and alias since. Sealed, so that the server can't name another.
  */
 import type { Room } from "matrix-js-sdk";
-import { openRecord, sealRecord } from "#entities/chat/crypto/index";
+import { decryptRecord, encryptRecord } from "#entities/chat/crypto/index";
 import { PEER_TYPE } from "#entities/chat/matrix/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { privateKeysOf } from "../people/aliasRecord";
@@ -23,7 +23,7 @@ export function readPeer(state: ChatState, room: Room): string | undefined {
   const sealed: unknown = room.getAccountData(PEER_TYPE)?.getContent().sealed;
   if (typeof sealed !== "string") return undefined;
   try {
-    return openRecord(privateKeysOf(state), recordName(room), sealed) as string;
+    return decryptRecord(privateKeysOf(state), recordName(room), sealed) as string;
   } catch (error) {
     console.warn("[chat-store] this record of a peer is not the account's own:", room.roomId, error);
     return undefined;
@@ -39,10 +39,10 @@ export function writePeers(state: ChatState, rooms: readonly Room[]): void {
     if (readPeer(state, room) === peer) continue;
     const write = async () => {
       await sleep(PAUSE_MS, state.ending.signal);
-      const sealed = sealRecord(privateKeysOf(state), recordName(room), peer);
+      const sealed = encryptRecord(privateKeysOf(state), recordName(room), peer);
       await state.service.setRoomAccountData(room.roomId, PEER_TYPE, { sealed });
     };
-    state.service.inTurn(PEER_TYPE, write).catch((error: unknown) => {
+    state.service.runExclusive(PEER_TYPE, write).catch((error: unknown) => {
       written.delete(room);
       if (!state.ending.signal.aborted) console.warn("[chat-store] peer not recorded:", room.roomId, error);
     });

@@ -4,7 +4,7 @@
  */
 import { onScopeDispose } from "vue";
 import type { ChatState } from "../state";
-import { storeIfRoom } from "#shared/lib/storage/storageQuota";
+import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const LISTS = {
   pinned: "chat_pinned_rooms",
@@ -39,7 +39,7 @@ function store(state: ChatState, list: List, change: (ids: Set<string>) => void)
   const ids = new Set(readIds(state, list));
   change(ids);
   if (list === "pinned" || list === "muted") state.rooms[`${list}RoomIds`].value = ids;
-  storeIfRoom(keyOf(state, list), JSON.stringify([...ids]));
+  storeIfSpace(keyOf(state, list), JSON.stringify([...ids]));
 }
 
 /** Switches to the lists of an account. */

@@ -7,7 +7,7 @@ import { roomFromLocal } from "./roomFromLocal";
 import type { ChatState } from "../state";
 
 const QUIET_MS = 220;
-const LONGEST_WAIT_MS = 1500;
+const MAX_WAIT_MS = 1500;
 const REBUILD_ABOVE = 100;
 const ROWS_PER_TURN = 5000;
 
@@ -108,7 +108,7 @@ export function queueChangedRows(state: ChatState, roomIds: string[]): void {
   for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
   state.timers.start("rows quiet", QUIET_MS, () => showChangedRows(state));
   if (!state.timers.isRunning("rows waited"))
-    state.timers.start("rows waited", LONGEST_WAIT_MS, () => showChangedRows(state));
+    state.timers.start("rows waited", MAX_WAIT_MS, () => showChangedRows(state));
 }
 
 /** Shows changed rows with the next picture: for what the user just did, or after a refresh. */

@@ -3,7 +3,7 @@ import type { Room } from "matrix-js-sdk";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/index";
 import type { LocalRoom } from "#entities/chat/types";
-import { patiently } from "#entities/chat/matrix/index";
+import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { readHistoryVisibility } from "../clientRoom";
 import { forgetRoom, handleKicked } from "../members/goneRooms";
 import type { ChatState } from "../state";
@@ -77,7 +77,10 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const rows = await kit.db.rooms.toArray();
   const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
   const deleted = rows.filter(({ deletedUpTo = 0, clearedAtTs = 0 }) => deletedUpTo > clearedAtTs);
-  const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
+  const { joined_rooms: joined } = await retryWhileUnavailable(
+    () => service.client!.getJoinedRooms(),
+    state.ending.signal,
+  );
   state.ending.signal.throwIfAborted();
   const isKnown = (id: string) => members.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
   const untold = joined.filter((id) => !isKnown(id));

@@ -2,7 +2,7 @@
  * Runs the task unless another tab runs one of that name: then it fails at once with `busy`. Tabs share the stored queue,
  * so without this two of them could send the same action. Hosts without locks have but one page.
  */
-export async function exclusively<T>(name: string, busy: string, task: () => Promise<T>): Promise<T> {
+export async function tryExclusive<T>(name: string, busy: string, task: () => Promise<T>): Promise<T> {
   const { locks } = globalThis.navigator ?? {};
   if (!locks) return task();
   return locks.request(name, { ifAvailable: true }, (lock) => {
@@ -12,7 +12,7 @@ export async function exclusively<T>(name: string, busy: string, task: () => Pro
 }
 
 /** As above, but waits until the other tabs are done. */
-export async function inTurnWithTabs<T>(name: string, task: () => Promise<T>): Promise<T> {
+export async function runExclusive<T>(name: string, task: () => Promise<T>): Promise<T> {
   const { locks } = globalThis.navigator ?? {};
   return locks ? locks.request(name, task) : task();
 }

@@ -23,7 +23,7 @@ async function isBehind(api: Pick<Proxies, "rpc">, proxy: string, address: strin
 }
 
 /** Leaves out what such proxies say, unless there is nothing else. The address is the asker's. */
-export async function withoutThoseBehind<T extends { proxy: string }>(
+export async function withoutLagging<T extends { proxy: string }>(
   api: Pick<Proxies, "rpc">,
   address: string,
   answers: T[],

@@ -11,7 +11,7 @@ import { isAgreedTo, isSentInClear } from "./openRooms";
 export const EVERYBODY = "everybody";
 
 /** In a conversation of two: hex names of those for whom texts are. */
-export function readersOf({ peer, readers = {} }: LocalRoom): string[] | undefined {
+export function recipientsOf({ peer, readers = {} }: LocalRoom): string[] | undefined {
   return peer ? [peer, ...Object.keys(readers).filter((id) => readers[id])] : undefined;
 }
 
@@ -30,7 +30,7 @@ export function isBehind(service: MatrixClientService, room: Room, row: LocalRoo
 }
 
 /** Those about whom the user has not been asked yet, as `LocalRoom.newReaders` has them. */
-export function findNewReaders(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
+export function findUnapprovedRecipients(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
   if (row.peer) {
     const known = [accountHexId(service.getUserId() ?? ""), row.peer, ...Object.keys(row.readers ?? {})];
     return (

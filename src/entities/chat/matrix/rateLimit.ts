@@ -6,7 +6,7 @@ const PAUSE_MS = 5000;
 const UNTOLD_WAIT_MS = 20_000;
 
 /** How long to wait before the same request can succeed; undefined when the server has understood and said no. */
-export function pauseAfter(error: unknown, usual = PAUSE_MS): number | undefined {
+export function retryDelayOf(error: unknown, usual = PAUSE_MS): number | undefined {
   if (error instanceof ConnectionError) return usual;
   if (!(error instanceof HTTPError)) return undefined;
   if (error.isRateLimitError()) return safeGetRetryAfterMs(error, usual) || usual;
@@ -17,13 +17,17 @@ export function pauseAfter(error: unknown, usual = PAUSE_MS): number | undefined
  * For work of many requests: repeats one for as long as the server wants us to wait or can't be reached. Fails when it wants
  * a longer pause than `longest`.
  */
-export async function patiently<T>(request: () => Promise<T>, signal?: AbortSignal, longest = Infinity): Promise<T> {
+export async function retryWhileUnavailable<T>(
+  request: () => Promise<T>,
+  signal?: AbortSignal,
+  longest = Infinity,
+): Promise<T> {
   for (;;) {
     signal?.throwIfAborted();
     try {
       return await request();
     } catch (error) {
-      const pause = pauseAfter(error);
+      const pause = retryDelayOf(error);
       if (pause === undefined || pause > longest) throw error;
       await sleep(pause, signal);
     }

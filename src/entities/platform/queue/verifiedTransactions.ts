@@ -48,7 +48,7 @@ export const isOfKind = (made: Transaction, kind: string): boolean => has(made, 
 export const carries = (made: Transaction, text: string): boolean =>
   has(made, bitcoin.crypto.hash256(utf8ToBytes(text)));
 
-export class ProvenOutputs {
+export class VerifiedTransactions {
   readonly api: Proxies;
   /** By id. A transaction never changes, so each is fetched once. */
   readonly #transactions = new Map<string, Promise<Transaction>>();

@@ -1,6 +1,6 @@
 /** What this device believes about a person, after all that it has known and been told. */
 import { quorumOf, trustedAnswer } from "#entities/platform/node/quorum";
-import { isOfKind, type ProvenOutputs } from "#entities/platform/queue/provenOutputs";
+import { isOfKind, type VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
 import { UserInfo } from "#entities/platform/records/userInfo";
 
 /** A profile with the short names of its chain record. */
@@ -54,7 +54,7 @@ export function signedWords(profile: RawProfile): string {
 }
 
 /** When the person signed it, in Unix seconds; 0 where that can't be shown. */
-async function signedAt(proven: ProvenOutputs, profile: RawProfile): Promise<number> {
+async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Promise<number> {
   const { address, hash } = profile;
   const isWellFormed = Object.entries(FORMS).every(([field, form]) => form.test(profile[field as "k"] ?? ""));
   if (!hash || !isWellFormed) return 0;
@@ -68,7 +68,10 @@ async function signedAt(proven: ProvenOutputs, profile: RawProfile): Promise<num
 }
 
 /** Of several versions of a profile, the newest that the person has signed, if they agree where its texts end. */
-export async function newestSigned(proven: ProvenOutputs, versions: RawProfile[]): Promise<RawProfile | undefined> {
+export async function newestSigned(
+  proven: VerifiedTransactions,
+  versions: RawProfile[],
+): Promise<RawProfile | undefined> {
   const times = await Promise.all(versions.map((one) => signedAt(proven, one)));
   const newest = Math.max(...times);
   const [first, ...others] = versions.filter((_one, i) => newest && times[i] === newest);
@@ -89,7 +92,7 @@ interface Circumstances {
  * What somebody has signed holds, apart from the name: whether that is free only the chain can tell. `said` has null
  * where a proxy knows of no profile.
  */
-export function believe(
+export function mergeProfile(
   known: RawProfile | undefined,
   said: (RawProfile | null)[],
   { signed, isOwn, hasOthers }: Circumstances,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { believe, type RawProfile } from "./believe";
+import { mergeProfile, type RawProfile } from "./mergeProfile";
 
 const boris: RawProfile = { address: "PBoris", id: 2, n: "Boris", a: "Hello", b: "[]", k: "true" };
 const robert = { ...boris, n: "Robert" };
@@ -52,7 +52,7 @@ const cases = [others, own].flatMap((list, i) =>
 );
 
 test.each(cases)("%s: %s", (whose, _case, [known, said, expected, signed]) => {
-  const believed = believe(known, said, { signed, isOwn: whose !== "others", hasOthers: true });
+  const believed = mergeProfile(known, said, { signed, isOwn: whose !== "others", hasOthers: true });
   if (!expected) return expect(believed).toBeUndefined();
   expect(believed).toMatchObject(expected);
   expect(!!believed?.unconfirmed).toBe(!!expected.unconfirmed);
@@ -60,6 +60,6 @@ test.each(cases)("%s: %s", (whose, _case, [known, said, expected, signed]) => {
 
 test("the only proxy there is changes all but keys and number", () => {
   const circumstances = { isOwn: false, hasOthers: false };
-  expect(believe(undefined, [boris], circumstances)).toMatchObject({ ...boris, unconfirmed: false });
-  expect(believe(boris, [{ ...stranger, n: "Robert", id: 7 }], circumstances)).toMatchObject(robert);
+  expect(mergeProfile(undefined, [boris], circumstances)).toMatchObject({ ...boris, unconfirmed: false });
+  expect(mergeProfile(boris, [{ ...stranger, n: "Robert", id: 7 }], circumstances)).toMatchObject(robert);
 });
