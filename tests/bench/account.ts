@@ -69,7 +69,7 @@ export async function accountWith(rooms: number) {
     },
     /** From the client's event to the list in its new order, without the waits in between. */
     async receive(events: number) {
-      await state.rooms.missedTaken.value; // what the first list has left to do moves many rooms at once
+      await state.rooms.missedStored.value; // what the first list has left to do moves many rooms at once
       while (state.rooms.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
       const start = performance.now();
       for (let n = 0; n < events; n++) {

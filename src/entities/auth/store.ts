@@ -1,4 +1,4 @@
-import { keepDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
+import { keepOnlyDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useAsyncAction } from "./asyncAction";
 import { defineStore } from "pinia";
@@ -31,7 +31,7 @@ export const useAuthStore = defineStore("auth", () => {
   }
 
   watch(state.address, useDraftsOf, { immediate: true, flush: "sync" }); // no screen shows those of another account
-  watch(state.sessions, (sessions) => keepDraftsOf(sessions.map(({ address }) => address)));
+  watch(state.sessions, (sessions) => keepOnlyDraftsOf(sessions.map(({ address }) => address)));
 
   state.sessionManager.onOtherTabs(() => void followOtherTabs(state, chat));
   watch(state.inactiveAccounts, (accounts) => state.backgroundSync.follow(accounts.map((account) => account.address)), {

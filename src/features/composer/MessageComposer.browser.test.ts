@@ -5,7 +5,7 @@ import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, nextTick, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { AccountDrafts, keepDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
+import { AccountDrafts, keepOnlyDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
@@ -66,7 +66,7 @@ beforeEach(async () => {
     [BORIS, "Boris K."],
   ])
     setUser(address, { address, name, image: "", about: "", site: "", language: "" });
-  keepDraftsOf([]);
+  keepOnlyDraftsOf([]);
   signIn(ME);
   for (const id of [GROUP, OTHER]) chat.addRoom(roomOf(id));
   chat.setActiveRoom(GROUP);
@@ -404,7 +404,7 @@ test("who is muted reads so in place of the composer, and finds the text again a
       eventOf("m.room.member", { membership: "join" }, userId),
       eventOf("m.room.power_levels", { users: { [userId]: level } }),
     ]);
-    chat.noticeRoomRules(GROUP); // as the client does for rooms that it syncs
+    chat.markRoomRulesChanged(GROUP); // as the client does for rooms that it syncs
   };
   setLevel(-1);
   await expect.element(page.getByText("You are muted in this group")).toBeVisible();

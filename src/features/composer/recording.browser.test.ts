@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { h } from "vue";
 import { ROOM } from "#entities/chat/db/testSetup";
-import { keepDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
+import { keepOnlyDraftsOf, useDraftsOf } from "#entities/chat/drafts/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useCallStore } from "#features/calls/index";
 import { openConversation, roomOf, rowWith } from "#features/messages/testConversation";
@@ -26,7 +26,7 @@ beforeEach(async () => {
   );
   ({ chat, end } = await openConversation((store) => h(MessageComposer, { roomId: store.activeRoomId! })));
   chat.addRoom(roomOf(OTHER, "Others"));
-  keepDraftsOf([]);
+  keepOnlyDraftsOf([]);
   useDraftsOf("PMe");
   await expect.element(rowWith("Booked")).toBeVisible(); // nothing moves from now on
 });

@@ -124,7 +124,7 @@ export class ChatRun {
       files.forget(roomId, message).catch(logged("forgetting files"));
     };
     const db = initChatDb(address, getRoomCrypto, forget, (url) => fetchPreview(chat.service, url));
-    db.outbox.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
+    db.outbox.beforeSending = (roomId) => chat.reinvitePeer(roomId);
     chat.setChatDbKit(db);
     const files = openMediaCache(db);
     setChannelStorage(db.channels);
@@ -153,7 +153,7 @@ export class ChatRun {
         return await loadMemberKeys(ids, options, own.userinfo);
       },
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
-      stillToInvite: chat.stillToInvite,
+      expectedMembers: chat.expectedMembers,
     });
     // a cache of decrypted texts: the chat works without it
     withTimeout(hcrypto.prepare(address), 10_000, "Hcrypto storage init").catch(logged("Hcrypto storage"));

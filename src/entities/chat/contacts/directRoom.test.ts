@@ -5,7 +5,7 @@ import { computed } from "vue";
 
 const { hexEncodeName } = await import("#entities/platform/hexName");
 const { directRoomAliasHash } = await import("#entities/chat/directRoomAlias");
-const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPeer");
+const { reinvitePeer } = await import("#entities/chat/store/members/peerWhoLeft");
 const { roomRights } = await import("#entities/chat/store/members/roomRights");
 const { shownRoom } = await import("#entities/chat/store/rooms/roomMirror");
 const { findOrCreateDirectRoom } = await import("./directRoom");
@@ -100,7 +100,7 @@ it("makes a new room only when the old one is dead, not when the server fails", 
 });
 
 it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
-  ["before anything is said", (anna, roomId) => anna.run(() => inviteAbsentPeer(anna.state, roomId))],
+  ["before anything is said", (anna, roomId) => anna.run(() => reinvitePeer(anna.state, roomId))],
   ["after a text that went out before that was known", (anna, roomId) => anna.client.sendText(roomId, "Hello?")],
 ])("brings back the other side who had left, %s", async (_when, write) => {
   const [anna, ben] = [await signIn(), await signIn()];
@@ -110,7 +110,7 @@ it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
   await ben.client.forgetRoom(roomId);
   await until(() => anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership === "leave");
   server.controls.fail("/invite", 502, "M_UNKNOWN", 1);
-  await expect(anna.run(() => inviteAbsentPeer(anna.state, roomId))).rejects.toThrow();
+  await expect(anna.run(() => reinvitePeer(anna.state, roomId))).rejects.toThrow();
   await write(anna, roomId);
   await until(knows(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
@@ -128,7 +128,7 @@ it("who left and began anew is not asked back into the old room", async () => {
   const next = await find(ben, anna);
   expect(next).not.toBe(roomId);
   await until(() => !mayWrite.value);
-  await expect(anna.run(() => inviteAbsentPeer(anna.state, roomId))).rejects.toThrow();
+  await expect(anna.run(() => reinvitePeer(anna.state, roomId))).rejects.toThrow();
   expect(anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership).toBe("leave");
 
   expect(await find(anna, ben)).toBe(next);

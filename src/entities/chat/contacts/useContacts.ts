@@ -9,7 +9,7 @@ import { matrixIdLocalPart } from "#entities/chat/identifiers";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { accountExists } from "./accountExists";
 import { findOrCreateDirectRoom } from "./directRoom";
-import { cacheResults, mergeHits, searchCached, searchKnown, searchServers } from "./userSearch";
+import { cacheResults, mergeHits, searchCached, filterPeople, searchServers } from "./userSearch";
 
 const DEBOUNCE_MS = 300;
 
@@ -63,7 +63,7 @@ export function useContacts() {
     if (cached.length && isCurrent()) searchResults.value = cached.map(profileOf);
 
     const show = (hits: SearchUserRecord[]) => {
-      const known = searchKnown(users.users.values(), query);
+      const known = filterPeople(users.users.values(), query);
       const found = withoutOneself(mergeHits(hits, known, cached));
       searchResults.value = found.map((hit) => users.getUser(hit.address) ?? profileOf(hit));
       return found;
@@ -85,7 +85,7 @@ export function useContacts() {
     clearTimeout(debounce);
     newestSearch++;
     isSearching.value = !!query;
-    searchResults.value = query ? searchKnown(searchResults.value, query) : [];
+    searchResults.value = query ? filterPeople(searchResults.value, query) : [];
     debounce = setTimeout(() => void searchUsers(query), DEBOUNCE_MS);
   }
 

@@ -67,7 +67,7 @@ const searchDirectory = (service: MatrixClientService, query: string, isWanted: 
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
     const hits = results.flatMap((hit) => parseDirectoryUser(hit) ?? []);
-    return searchKnown(await namedByChain(hits, isWanted), query);
+    return filterPeople(await namedByChain(hits, isWanted), query);
   });
 
 /**
@@ -91,7 +91,7 @@ async function namedByChain(
   return hits.map((hit, i) => ({ ...hit, name: (names[i] || hit.address).slice(0, MAX_NAME_LENGTH) }));
 }
 
-export function searchKnown<Person extends SearchUserRecord>(people: Iterable<Person>, query: string): Person[] {
+export function filterPeople<Person extends SearchUserRecord>(people: Iterable<Person>, query: string): Person[] {
   const wanted = fold(query);
   return [...people].filter(({ name, address }) => [name, address].some((text) => fold(text).includes(wanted)));
 }

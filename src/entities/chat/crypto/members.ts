@@ -54,7 +54,7 @@ export class RoomMembers {
       members
         .filter((event) => memberships.includes(event.getContent().membership ?? ""))
         .map((event) => accountHexId(event.getStateKey()!));
-    const awaited = this.session.helpers?.stillToInvite?.(this.roomId) ?? [];
+    const awaited = this.session.helpers?.expectedMembers?.(this.roomId) ?? [];
     // beyond the limit, invited people can read only what is written after they join; sorted, so that all devices leave
     // out the same
     const expected = [...idsWith("invite"), ...awaited].sort();
@@ -70,7 +70,7 @@ export class RoomMembers {
     if (!ids.length) return ids;
     const { service, helpers } = this.session;
     const state = service.getRoom(this.roomId)?.currentState;
-    const expected = [...(this.readers ?? []), ...(helpers?.stillToInvite?.(this.roomId) ?? [])];
+    const expected = [...(this.readers ?? []), ...(helpers?.expectedMembers?.(this.roomId) ?? [])];
     return ids.filter((id) => {
       if (state?.getStateEvents("m.room.member", matrixId(id)) || expected.includes(id)) return true;
       if (this.#strangers.size < MAX_STRANGERS) this.#strangers.add(id);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import { adoptOldDrafts, currentDrafts, drafts, keepDraftsOf, removeDraft, useDraftsOf } from "./index";
+import { adoptOldDrafts, currentDrafts, drafts, keepOnlyDraftsOf, removeDraft, useDraftsOf } from "./index";
 
 beforeEach(() => {
   localStorage.clear();
@@ -8,7 +8,7 @@ beforeEach(() => {
 });
 
 const reload = (address: string) => {
-  keepDraftsOf([]);
+  keepOnlyDraftsOf([]);
   useDraftsOf(address);
 };
 

@@ -66,7 +66,7 @@ export class AccountDrafts {
   }
 
   /** Whether something would go with the page. */
-  hasUnkept(): boolean {
+  hasUnsavedInput(): boolean {
     const isWritten = ({ question, options }: PollDraft) =>
       [question, ...options.map(({ text }) => text)].some(Boolean);
     const isChanged = ({ message, text }: { message: DisplayMessage; text: string }) => text !== message.content;
@@ -85,7 +85,7 @@ export class AccountDrafts {
 const current = shallowRef<AccountDrafts>();
 /** Of all accounts that were in use in this page: who comes back goes on where they were. */
 const known = new Map<string, AccountDrafts>();
-if (globalThis.window) warnBeforeUnload(() => [...known.values()].some((drafts) => drafts.hasUnkept()));
+if (globalThis.window) warnBeforeUnload(() => [...known.values()].some((drafts) => drafts.hasUnsavedInput()));
 globalThis.addEventListener?.("storage", ({ key, newValue }) => {
   if (key) for (const drafts of known.values()) drafts.note(key, newValue);
 });
@@ -97,7 +97,7 @@ export function useDraftsOf(address: string | null): void {
 }
 
 /** All others are signed out. What they have stored goes with their other records. */
-export function keepDraftsOf(addresses: string[]): void {
+export function keepOnlyDraftsOf(addresses: string[]): void {
   for (const address of known.keys()) if (!addresses.includes(address)) known.delete(address);
 }
 

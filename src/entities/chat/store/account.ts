@@ -6,7 +6,7 @@ import { loadUnstored } from "./conversation/loadHistory";
 import { loadInvitations } from "./members/groupInvitations";
 import { checkPeerKeys } from "./members/peerKeys";
 import { startInitialSyncWatch } from "./readiness";
-import { takeMissedLater } from "./rooms/missedMessages";
+import { retryMissedMessages } from "./rooms/missedMessages";
 import type { ChatState } from "./state";
 
 export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
@@ -14,7 +14,7 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   kit.eventWriter.onUnstored = (roomId) => {
     loadUnstored(state, roomId);
     const room = state.service.getRoom(roomId);
-    if (room) takeMissedLater(state, [room]);
+    if (room) retryMissedMessages(state, [room]);
   };
   state.chatDbKitRef.value = kit;
   loadInvitations(state);

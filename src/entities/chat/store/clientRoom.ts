@@ -17,7 +17,7 @@ export function latestEditOf({ sender, unsigned }: RawEvent): RawEvent | undefin
 }
 
 /** Taken back, and nothing is shown in its place: possible for one's own messages only. */
-export const isErased = ({ sender, unsigned }: RawEvent): boolean =>
+export const isRemovedWithoutTrace = ({ sender, unsigned }: RawEvent): boolean =>
   unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE && unsigned.redacted_because.sender === sender;
 
 /** Events of the room's newest, unbroken stretch of history, oldest first. */
@@ -54,7 +54,7 @@ export interface RoomMembers {
 }
 
 /** Letters and digits only, as in every chain address. */
-export const isPlainName = (text: string): boolean => /^[a-z0-9]+$/i.test(text);
+export const isAlphanumeric = (text: string): boolean => /^[a-z0-9]+$/i.test(text);
 
 const known = new WeakMap<RoomState, RoomMembers>();
 const MEMBERS_CHANGED = "RoomState.members" as RoomStateEvent.Members;
@@ -73,7 +73,7 @@ export function membersOf({ currentState }: Room): RoomMembers {
       all,
       joined: withMembership("join"),
       invited: withMembership("invite"),
-      addresses: all.map((member) => addressFromMatrixId(member.userId)).filter(isPlainName),
+      addresses: all.map((member) => addressFromMatrixId(member.userId)).filter(isAlphanumeric),
     };
     known.set(currentState, members);
     currentState.once(MEMBERS_CHANGED, () => known.delete(currentState));

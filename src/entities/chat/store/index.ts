@@ -19,7 +19,7 @@ import { getMatrixClientService, resetMatrixClientService } from "#entities/chat
 import { useUserStore } from "#entities/platform/profiles/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
-import { inviteAbsentPeer, newerChatOf } from "./members/absentPeer";
+import { reinvitePeer, newerChatOf } from "./members/peerWhoLeft";
 import { blockPerson, isBlocked, unblockPerson } from "./members/blockedPeople";
 import * as invitations from "./members/groupInvitations";
 import { createGroup } from "./members/newGroup";
@@ -34,11 +34,11 @@ import * as forwarding from "./conversation/forwarding";
 import { readMessage } from "./events/eventMessage";
 import { listenToClient } from "./events/listenToClient";
 import { watchTabInFront } from "./events/tabInFront";
-import * as memberNames from "./people/memberNames";
+import * as memberNames from "./people/memberProfiles";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
 import { forwardInto, getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
-import { answerNewReaders } from "./members/readersQuestion";
+import { setRecipientConsent } from "./members/recipientConsent";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
@@ -50,8 +50,8 @@ import { countReceivedAfter, findFirstUnread } from "./reading/unreadMessages";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
 import * as members from "./members/roomMembers";
-import { removeRoom } from "./members/removingRooms";
-import { noticeRoomRules, roomRights } from "./members/roomRights";
+import { removeRoom } from "./members/removeForEveryone";
+import { markRoomRulesChanged, roomRights } from "./members/roomRights";
 import * as prefetch from "./rooms/roomPrefetch";
 import { ensureRoomCrypto, retryMessageDecryption } from "./ensureRoomCrypto";
 import { shownRoom } from "./rooms/roomMirror";
@@ -91,7 +91,7 @@ export const useChatStore = defineStore("chat", () => {
   watchTabInFront(state);
   watchPageUse(state);
 
-  const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
+  const isRoomListAuthoritativeEmpty = computed(() => readiness.isListConfirmedEmpty(state));
   const timeline = createTimeline(state);
   const { sortedRooms } = state.rooms;
   const isRoomListLoading = computed(() => !sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);
@@ -170,7 +170,7 @@ export const useChatStore = defineStore("chat", () => {
     removeRoom: op(removeRoom),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
     leavingRooms: state.members.leavingRooms,
-    inviteAbsentPeer: op(inviteAbsentPeer),
+    reinvitePeer: op(reinvitePeer),
     newerChatOf: op(newerChatOf),
 
     isBlocked: op(isBlocked),
@@ -180,9 +180,9 @@ export const useChatStore = defineStore("chat", () => {
     // groups that are being made or ended
     createGroup: op(createGroup),
     groupInvitations: state.members.groupInvitations,
-    inviteRefusedAgain: op(invitations.inviteRefusedAgain),
-    forgetRefused: op(invitations.forgetRefused),
-    stillToInvite: op(invitations.stillToInvite),
+    retryRefusedInvitations: op(invitations.retryRefusedInvitations),
+    dismissRefusedInvitations: op(invitations.dismissRefusedInvitations),
+    expectedMembers: op(invitations.expectedMembers),
     /** Progress of `removeRoom`. */
     groupRemovals: state.members.groupRemovals,
 
@@ -191,7 +191,7 @@ export const useChatStore = defineStore("chat", () => {
     peerKeysStatus: state.members.peerKeysStatus,
     checkPeerKeys: op(checkPeerKeys),
     missingKeysOf: op(missingKeysOf),
-    answerNewReaders: op(answerNewReaders),
+    setRecipientConsent: op(setRecipientConsent),
     ensureRoomCrypto: op(ensureRoomCrypto),
     isRoomPublic: op(access.isRoomPublic),
     isRoomShareableByLink: op(access.isRoomShareableByLink),
@@ -261,7 +261,7 @@ export const useChatStore = defineStore("chat", () => {
 
     // what the Matrix client reports
     listenToClient: op(listenToClient),
-    noticeRoomRules: op(noticeRoomRules),
+    markRoomRulesChanged: op(markRoomRulesChanged),
     readMessage: op(readMessage),
   };
 });

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { effectScope } from "vue";
 import type { DisplayRoom } from "#entities/chat/types";
 import { listenToClient } from "./events/listenToClient";
-import { isListEmptyForSure, markRoomsReady, startInitialSyncWatch, watchEmptyList } from "./readiness";
+import { isListConfirmedEmpty, markRoomsReady, startInitialSyncWatch, watchEmptyList } from "./readiness";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { createChatState, type ChatState } from "./state";
 
@@ -27,24 +27,24 @@ it("goes on after 8 seconds, but calls no list empty that has not been loaded", 
   vi.advanceTimersByTime(8000);
   expect([state.initialSyncStatus.value, state.roomsInitialized.value]).toEqual(["degraded", true]);
   vi.advanceTimersByTime(60_000);
-  expect(isListEmptyForSure(state)).toBe(false);
+  expect(isListConfirmedEmpty(state)).toBe(false);
   expect(markRoomsReady(state)).toBe(true);
   state.syncState.value = "SYNCING";
-  expect(isListEmptyForSure(state)).toBe(true);
+  expect(isListConfirmedEmpty(state)).toBe(true);
   state.syncState.value = "ERROR";
-  expect(isListEmptyForSure(state)).toBe(true);
+  expect(isListConfirmedEmpty(state)).toBe(true);
 });
 
 it("takes an empty list of a prepared client for final after 3 quiet seconds", () => {
   markRoomsReady(state);
   state.syncState.value = "PREPARED";
   vi.advanceTimersByTime(2999);
-  expect(isListEmptyForSure(state)).toBe(false);
+  expect(isListConfirmedEmpty(state)).toBe(false);
   vi.advanceTimersByTime(1);
-  expect(isListEmptyForSure(state)).toBe(true);
+  expect(isListConfirmedEmpty(state)).toBe(true);
   state.rooms.sortedRooms.value = [{ id: "!1" } as DisplayRoom];
   state.rooms.sortedRooms.value = [];
-  expect(isListEmptyForSure(state)).toBe(false);
+  expect(isListConfirmedEmpty(state)).toBe(false);
 });
 
 it("is up to date with the first answer after a break", () => {

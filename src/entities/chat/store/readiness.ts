@@ -33,7 +33,7 @@ export function setSyncState(state: ChatState, syncState: string): void {
   if (syncState === "ERROR" || syncState === "RECONNECTING") forgetTyping(state);
 }
 
-export const isListEmptyForSure = (state: ChatState): boolean =>
+export const isListConfirmedEmpty = (state: ChatState): boolean =>
   !state.rooms.sortedRooms.value.length && state.emptyListConfirmed.value;
 
 /**

@@ -31,7 +31,7 @@ const { bindAccountKeys } = await import("./rooms/pinnedAndMutedRooms");
 const { createChatState } = await import("./state");
 const { watchSortedRooms } = await import("./rooms/sortedRooms");
 const { watchStoredRooms } = await import("./rooms/mirrorStoredRooms");
-const { stillToInvite } = await import("./members/groupInvitations");
+const { expectedMembers } = await import("./members/groupInvitations");
 const { ensureRoomCrypto } = await import("./ensureRoomCrypto");
 const { listenToClient } = await import("./events/listenToClient");
 const { createTimeline } = await import("./conversation/timeline");
@@ -70,7 +70,7 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
   hcrypto.setHelpers({
     getUsersInfo: async (ids) => ids.map((who) => (who === id ? published.get(id)! : keysOf(who))),
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
-    stillToInvite: (roomId) => stillToInvite(state, roomId),
+    expectedMembers: (roomId) => expectedMembers(state, roomId),
   });
   return hcrypto;
 }

@@ -6,7 +6,7 @@ import type { Direction, MatrixEvent, Room } from "matrix-js-sdk";
 import type { HistoryGap } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
-import { isErased, liveTimelineEvents, newestTimeIn } from "../clientRoom";
+import { isRemovedWithoutTrace, liveTimelineEvents, newestTimeIn } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
 import { forgetAllPushed } from "../reading/pushedAhead";
@@ -139,7 +139,7 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   const known = liveTimelineEvents(room);
   const events = known.filter((event) => event.getTs() > clearedAt);
   const isMessage = ({ event }: MatrixEvent) =>
-    MESSAGE_TYPES.includes(event.type!) && !editTargetOf(event) && !isErased(event);
+    MESSAGE_TYPES.includes(event.type!) && !editTargetOf(event) && !isRemovedWithoutTrace(event);
   const messages = events.filter(isMessage);
   const first = known[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);

@@ -11,7 +11,7 @@ import {
 } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
-import { isErased, type RawEvent } from "../clientRoom";
+import { isRemovedWithoutTrace, type RawEvent } from "../clientRoom";
 import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";
 import { callMessageFrom } from "./callRecord";
@@ -135,7 +135,7 @@ export async function readMessage(
     status: "sent",
   } as const;
   const takenBack = (): DisplayMessage | undefined =>
-    isErased(event) ? undefined : { ...base, type: "text", content: "", deleted: true };
+    isRemovedWithoutTrace(event) ? undefined : { ...base, type: "text", content: "", deleted: true };
   const content = event.content ?? {};
   switch (event.type) {
     case "m.room.message": {

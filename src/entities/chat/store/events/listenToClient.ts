@@ -9,16 +9,16 @@ import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { rereadHistory } from "../conversation/findGaps";
 import { handleTimelineReset } from "../conversation/loadHistory";
-import { handleKicked } from "../members/goneRooms";
-import { forgetOpenness } from "../members/readersQuestion";
+import { handleKicked } from "../members/removedRooms";
+import { expireConsent } from "../members/recipientConsent";
 import { checkPeerKeys } from "../members/peerKeys";
-import { noticeRoomRules } from "../members/roomRights";
+import { markRoomRulesChanged } from "../members/roomRights";
 import { handleAccountDataEvent } from "../people/contactAliases";
 import { showTyping } from "../people/typing";
 import { handleReceiptEvent } from "../reading/peerReceipts";
 import { setSyncState } from "../readiness";
-import { loadHiddenLast } from "../rooms/missedMessages";
-import { takeMutedRooms } from "../rooms/pinnedAndMutedRooms";
+import { fetchHiddenLastMessage } from "../rooms/missedMessages";
+import { applyServerMutes } from "../rooms/pinnedAndMutedRooms";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
 import { announceInvitation, handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
@@ -50,7 +50,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {
     for (const roomId of roomsWithNewRules)
-      forgetOpenness(state, roomId).catch((error) => console.warn("[chat-store] openness not checked:", error));
+      expireConsent(state, roomId).catch((error) => console.warn("[chat-store] openness not checked:", error));
     roomsWithNewRules.clear();
   };
 
@@ -96,19 +96,19 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onTyping: (_event, { roomId, userId, typing }) => showTyping(state, roomId, userId, typing),
     onRoom: ({ roomId }) => markRoomChanged(state, roomId),
     onRoomRules(roomId) {
-      noticeRoomRules(state, roomId);
+      markRoomRulesChanged(state, roomId);
       roomsWithNewRules.add(roomId);
       if (!state.timers.isRunning("openness")) state.timers.start("openness", OPENNESS_CHECK_DELAY_MS, checkOpenness);
     },
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
     onAccountData(event) {
-      if (event.getType() === PUSH_RULES_TYPE) takeMutedRooms(state, mutedRoomsIn(event.getContent()));
+      if (event.getType() === PUSH_RULES_TYPE) applyServerMutes(state, mutedRoomsIn(event.getContent()));
       void handleAccountDataEvent(state, event);
     },
     onIncomingCall: (call) => others?.onIncomingCall(call),
     async onTimelineReset(room) {
       await handleTimelineReset(state, room);
-      await loadHiddenLast(state, room);
+      await fetchHiddenLastMessage(state, room);
     },
     onEncryptionKeyArrived: (roomId) => state.chatDbKitRef.value?.retryRoomDecryption(roomId),
   });

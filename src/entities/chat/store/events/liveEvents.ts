@@ -11,7 +11,7 @@ import { awaitDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage, takeBackDeleted } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
-import { inviteAbsentPeer } from "../members/absentPeer";
+import { reinvitePeer } from "../members/peerWhoLeft";
 import { isBlocked } from "../members/blockedPeople";
 import { inviterOf } from "../members/joiningRooms";
 import { loadUnstored } from "../conversation/loadHistory";
@@ -121,7 +121,7 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (isOfOthers) countSoon(state, roomId);
   else if (message.type !== "system")
-    inviteAbsentPeer(state, roomId, message.timestamp).catch((error: unknown) =>
+    reinvitePeer(state, roomId, message.timestamp).catch((error: unknown) =>
       console.warn("[chat-store] sent to nobody:", error),
     );
   // a room has but one notice, and the first text after a start takes longest to decrypt

@@ -4,20 +4,20 @@ import { sleep } from "#shared/lib/async/timeout";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { declineInvite } from "./leavingRooms";
-import { releasedHeard, takeIgnoredUsers } from "./releasedPeople";
-import { removeRoom } from "./removingRooms";
+import { whenInvitationsFetched, updateIgnoredUsers } from "./unignoredUsers";
+import { removeRoom } from "./removeForEveryone";
 
 const HEARING_MS = 20_000;
 
 async function setIgnored(state: ChatState, address: string, isIgnored: boolean): Promise<boolean> {
-  takeIgnoredUsers(state); // whom this releases is seen by comparing the lists
+  updateIgnoredUsers(state); // whom this releases is seen by comparing the lists
   try {
     await state.service.setIgnored(userIdOf(address), isIgnored);
   } catch (error) {
     console.warn("[chat-store] block list not changed:", error);
     return false;
   }
-  takeIgnoredUsers(state);
+  updateIgnoredUsers(state);
   return true;
 }
 
@@ -38,6 +38,6 @@ export const isBlocked = (state: ChatState, address: string): boolean =>
  */
 export async function unblockPerson(state: ChatState, address: string): Promise<boolean> {
   if (isBlocked(state, address) && !(await setIgnored(state, address, false))) return false;
-  await Promise.race([releasedHeard(state), sleep(HEARING_MS)]);
+  await Promise.race([whenInvitationsFetched(state), sleep(HEARING_MS)]);
   return true;
 }

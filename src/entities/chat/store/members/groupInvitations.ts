@@ -12,7 +12,7 @@ import { membersOf } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
-import { justInvited, sendInvitation } from "./justInvited";
+import { pendingInvitesOf, sendInvitation } from "./pendingInvites";
 import { isBannedFromRoom } from "./roomAccess";
 
 /** People by chain address. */
@@ -43,10 +43,10 @@ async function keep(state: ChatState, roomId: string, given?: GroupInvitations):
 }
 
 /** Hex names of those who will be in the room soon: what is written in it now is for them too. */
-export function stillToInvite(state: ChatState, roomId: string): string[] {
+export function expectedMembers(state: ChatState, roomId: string): string[] {
   const waiting = state.members.groupInvitations.get(roomId)?.waiting ?? [];
   const ids = waiting.map((address) => hexEncodeName(address).toLowerCase());
-  return [...new Set([...ids, ...justInvited(state, roomId)])];
+  return [...new Set([...ids, ...pendingInvitesOf(state, roomId)])];
 }
 
 /** Whether the person is in the room now or invited to it; or how long a pause the server wants before. */
@@ -117,11 +117,11 @@ export async function invitePeople(state: ChatState, roomId: string, people: rea
   void work(state, roomId);
 }
 
-export const inviteRefusedAgain = (state: ChatState, roomId: string): Promise<void> =>
+export const retryRefusedInvitations = (state: ChatState, roomId: string): Promise<void> =>
   invitePeople(state, roomId, state.members.groupInvitations.get(roomId)?.refused ?? []);
 
 /** The user has read who could not be invited. */
-export async function forgetRefused(state: ChatState, roomId: string): Promise<void> {
+export async function dismissRefusedInvitations(state: ChatState, roomId: string): Promise<void> {
   const invitations = state.members.groupInvitations.get(roomId);
   if (invitations) await keep(state, roomId, { ...invitations, refused: [] });
 }

@@ -4,11 +4,11 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { NewGroup } from "./newGroup";
 
 const { blockPerson, unblockPerson } = await import("./blockedPeople");
-const { dropInvitations, inviteMember, inviteRefusedAgain } = await import("./groupInvitations");
+const { dropInvitations, inviteMember, retryRefusedInvitations } = await import("./groupInvitations");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { createGroup } = await import("./newGroup");
-const { removeRoom } = await import("./removingRooms");
+const { removeRoom } = await import("./removeForEveryone");
 const { setMemberPowerLevel } = await import("./roomMembers");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
@@ -47,7 +47,7 @@ it("a group takes more people than a server invites at once, and each reads all 
   const invitations = () => anna.state.members.groupInvitations.get(roomId);
   await until(() => invitations()?.waiting.length === 0);
   expect(invitations()?.refused).toEqual([ben.address]);
-  await anna.run(() => inviteRefusedAgain(anna.state, roomId));
+  await anna.run(() => retryRefusedInvitations(anna.state, roomId));
   await until(() => !invitations());
   await until(async () => !(await anna.kit.db.syncState.where("key").startsWith("invitations").count()));
 

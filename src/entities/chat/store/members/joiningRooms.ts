@@ -5,7 +5,7 @@ import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { useToast } from "#shared/lib/page/toast";
 import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
-import { clearProfileCache } from "../people/memberNames";
+import { clearProfileCache } from "../people/memberProfiles";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
 import { declineInvite } from "./leavingRooms";
 import { isBannedFromRoom } from "./roomAccess";
@@ -63,7 +63,7 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   const isNew = state.service.getRoom(roomId)?.getMyMembership() !== "join";
   // the user has just read what the room says of itself
   const isOpen = isNew && (await peekRoom(state, roomId))?.isEncrypted === false;
-  if (isOpen) state.members.joinedOpenIds.add(roomId);
+  if (isOpen) state.members.joinedUnencryptedIds.add(roomId);
   try {
     await state.service.joinRoom(roomId);
     // until the client hears of it, a room from which one was removed would be closed as left
@@ -74,7 +74,7 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
     return { ok: true };
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);
-    state.members.joinedOpenIds.delete(roomId);
+    state.members.joinedUnencryptedIds.delete(roomId);
     const { errcode, message } = refusalOf(error);
     if (amBanned(state, roomId) || errcode === "M_BAD_STATE") return failed("banned");
     if (errcode === "M_FORBIDDEN") return failed("forbidden");

@@ -8,7 +8,7 @@ import { tellClearedAt, tellDeleted } from "../conversation/clearedHistory";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
+import { forgetRoom, tombstoneAndRedirect } from "./removedRooms";
 
 /** A tab that sleeps may keep its lock. */
 const OTHER_TAB_MS = 30_000;
@@ -19,7 +19,7 @@ const AT_ONCE = 9;
 const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${accountAddress.value}:${roomId}`;
 
 /** Another tab has taken the room out of the list. The client here doesn't know it yet, and would bring the room back. */
-export function leaveWithOtherTab(state: ChatState, roomId: string): void {
+export function followLeaveInOtherTab(state: ChatState, roomId: string): void {
   if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
   const { locks } = globalThis.navigator ?? {};
   if (!locks || state.members.leavingRooms.has(roomId)) return;

@@ -5,7 +5,7 @@ import { wishForRoom } from "../conversation/openRoom";
 import { addRoom } from "../rooms/writeRooms";
 import { refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
-import { invitePeople, stillToInvite } from "./groupInvitations";
+import { invitePeople, expectedMembers } from "./groupInvitations";
 import { leaveGroup } from "./leavingRooms";
 
 export interface NewGroup {
@@ -83,7 +83,7 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
     name,
     avatar: (url && service.mxcToHttp(url)) || undefined,
     isGroup: true,
-    members: [matrixIdLocalPart(ownId), ...stillToInvite(state, id)],
+    members: [matrixIdLocalPart(ownId), ...expectedMembers(state, id)],
     membership: "join",
     unreadCount: 0,
     updatedAt: serverNow(),

@@ -8,7 +8,7 @@ import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 
 /** False, with a warning, when the account's rank does not allow the change or the server refuses it. */
-export async function administrate(
+export async function changeAsAdministrator(
   state: ChatState,
   operation: string,
   roomId: string,
@@ -49,7 +49,7 @@ async function removeFromRoom(
   how: "kick" | "ban",
 ): Promise<boolean> {
   const userId = userIdOf(address);
-  const isDone = await administrate(state, `${how}Member`, roomId, "m.room.member", () =>
+  const isDone = await changeAsAdministrator(state, `${how}Member`, roomId, "m.room.member", () =>
     removeMember(state, roomId, userId, how),
   );
   const { members = [], invitedMembers = [] } = roomOf(state, roomId) ?? {};
@@ -65,7 +65,7 @@ export const banMember = (state: ChatState, roomId: string, address: string): Pr
   removeFromRoom(state, roomId, address, "ban");
 
 export const unbanMember = (state: ChatState, roomId: string, userId: string): Promise<boolean> =>
-  administrate(state, "unbanMember", roomId, "m.room.member", () => state.service.unban(roomId, userId));
+  changeAsAdministrator(state, "unbanMember", roomId, "m.room.member", () => state.service.unban(roomId, userId));
 
 export const getBannedMembers = (state: ChatState, roomId: string): { userId: string; name: string }[] =>
   (state.service.getRoom(roomId)?.getMembersWithMembership("ban") ?? []).map(({ userId }) => ({
@@ -79,7 +79,7 @@ export const setMemberPowerLevel = (
   address: string,
   level: number,
 ): Promise<boolean> =>
-  administrate(state, "setMemberPowerLevel", roomId, "m.room.power_levels", () =>
+  changeAsAdministrator(state, "setMemberPowerLevel", roomId, "m.room.power_levels", () =>
     state.service.setPowerLevel(roomId, userIdOf(address), level),
   );
 

@@ -3,7 +3,7 @@ import type { Room } from "matrix-js-sdk";
 import { getMemberPowerLevel, mayPerform, readPowerLevels } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
 import type { ChatState } from "../state";
-import { newerChatOf } from "./absentPeer";
+import { newerChatOf } from "./peerWhoLeft";
 
 /** The level that makes a member an administrator. */
 const ADMINISTRATOR = 50;
@@ -37,7 +37,7 @@ export interface RoomRights {
 }
 
 /** The client has news of the room's rules or of who is in it. */
-export function noticeRoomRules({ members }: ChatState, roomId: string): void {
+export function markRoomRulesChanged({ members }: ChatState, roomId: string): void {
   members.roomRules.set(roomId, (members.roomRules.get(roomId) ?? 0) + 1);
 }
 

@@ -6,7 +6,7 @@ import { decryptRecord, encryptRecord } from "#entities/chat/crypto/index";
 import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isEqual } from "#shared/lib/isEqual";
-import { isPlainName } from "../clientRoom";
+import { isAlphanumeric } from "../clientRoom";
 import type { ChatState } from "../state";
 
 /** An empty name says that the alias was removed. */
@@ -23,7 +23,7 @@ function readEntries(...records: unknown[]): AliasEntries {
   for (const [key, value] of records.flatMap((aliases) => Object.entries(aliases ?? {}))) {
     const { name, updatedAt } = (value ?? {}) as Partial<AliasEntry>;
     const address = addressFromMatrixId(key);
-    if (!isPlainName(address) || typeof updatedAt !== "number") continue;
+    if (!isAlphanumeric(address) || typeof updatedAt !== "number") continue;
     if (updatedAt > (entries.get(address)?.updatedAt ?? -1))
       entries.set(address, { name: typeof name === "string" ? name.trim() : "", updatedAt });
   }

@@ -10,6 +10,6 @@ export const createPeopleState = () => ({
   /** There are rooms, whose members have been seen. */
   namesReady: ref(false),
   /** Member lists that have been seen. */
-  notedMembers: new WeakSet<RoomMembers>(),
+  seenMembers: new WeakSet<RoomMembers>(),
   profilesLoadedRoomIds: new Set<string>(),
 });

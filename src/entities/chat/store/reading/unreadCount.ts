@@ -5,7 +5,7 @@
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { isWholeBetween } from "../conversation/findGaps";
-import { isBetweenTwo, isErased, liveTimelineEvents, rawEventOf } from "../clientRoom";
+import { isBetweenTwo, isRemovedWithoutTrace, liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
@@ -25,7 +25,7 @@ const isCounted = ({ service }: ChatState, event: MatrixEvent): boolean =>
   !service.isMe(event.getSender() ?? "") &&
   (isMessage(event) || isInvitation(event)) &&
   !event.isRedacted() &&
-  !isErased(rawEventOf(event));
+  !isRemovedWithoutTrace(rawEventOf(event));
 
 /** Messages of others, and their calls that ring or were missed: who takes or refuses one, or returns it, knows of it. */
 function toRead(state: ChatState, room: Room): MatrixEvent[] {

@@ -3,8 +3,8 @@ import { triggerRef, watch } from "vue";
 import { mergeRoom, roomIdOf, type RoomChange } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalRoom } from "#entities/chat/types";
-import { leaveWithOtherTab } from "../members/leavingRooms";
-import { keepBuiltRoom } from "./roomFromLocal";
+import { followLeaveInOtherTab } from "../members/leavingRooms";
+import { reuseBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
 import { countDiffering } from "../reading/countingTurns";
@@ -57,14 +57,14 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
       const roomId = roomIdOf(change);
       if (!rows.delete(roomId)) continue;
       changed.push(roomId);
-      if (row) leaveWithOtherTab(state, roomId);
+      if (row) followLeaveInOtherTab(state, roomId);
       continue;
     }
     row.updatedAt ||= row.lastMessageTimestamp || 1;
     const previous = rows.get(row.id);
     rows.set(row.id, row);
     if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellForOtherTab(state, row.id);
-    if (previous && isShownAlike(previous, row)) keepBuiltRoom(previous, row);
+    if (previous && isShownAlike(previous, row)) reuseBuiltRoom(previous, row);
     else changed.push(row.id);
   }
   if (!changed.length) return;

@@ -56,7 +56,7 @@ async function newestMissed(chat: ChatState, room: Room): Promise<IncomingMessag
  * The sync brings only the last few events of a room. Where all of them are reactions, votes or edits, what was said last lies
  * before them, and only the server has it.
  */
-export async function loadHiddenLast(state: ChatState, room: Room): Promise<void> {
+export async function fetchHiddenLastMessage(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
   const [first] = liveTimelineEvents(room);
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
@@ -103,16 +103,16 @@ async function completeLast(
     if (isDecrypted && isWaiting && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
       kit?.retryRoomDecryption(room.roomId);
     await takeChangesOfLast(state, room, isDecrypted, missed);
-    if (isDecrypted && !missed) await loadHiddenLast(state, room);
+    if (isDecrypted && !missed) await fetchHiddenLastMessage(state, room);
   } catch (error) {
     if (state.ending.signal.aborted) return;
     console.warn("[chat-store] last message not complete:", room.roomId, error);
-    if (isQuotaError(error)) takeMissedLater(state, [room]);
+    if (isQuotaError(error)) retryMissedMessages(state, [room]);
   }
 }
 
 /** Resolves when the rooms have their last messages, decrypted or not. */
-export async function takeMissedMessages(state: ChatState, rooms: readonly Room[]): Promise<void> {
+export async function storeMissedMessages(state: ChatState, rooms: readonly Room[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const latestFirst = rooms.toSorted((a, b) => newestTimeIn(b) - newestTimeIn(a));
@@ -124,7 +124,7 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
     try {
       await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
     } catch (error) {
-      takeMissedLater(state, latestFirst.slice(start));
+      retryMissedMessages(state, latestFirst.slice(start));
       throw error;
     }
     const completing = some.map((room, i) => {
@@ -140,13 +140,13 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
 }
 
 /** The device was short of storage, maybe for a moment; the client still has what it told. */
-export function takeMissedLater(state: ChatState, rooms: readonly Room[]): void {
-  const { unstoredLast } = state.rooms;
-  for (const room of rooms) unstoredLast.add(room);
+export function retryMissedMessages(state: ChatState, rooms: readonly Room[]): void {
+  const { roomsWithUnstoredMessages } = state.rooms;
+  for (const room of rooms) roomsWithUnstoredMessages.add(room);
   if (state.timers.isRunning("unstored last messages")) return;
   state.timers.start("unstored last messages", AGAIN_MS, () => {
-    const again = [...unstoredLast];
-    unstoredLast.clear();
-    takeMissedMessages(state, again).catch(() => {}); // it comes back here
+    const again = [...roomsWithUnstoredMessages];
+    roomsWithUnstoredMessages.clear();
+    storeMissedMessages(state, again).catch(() => {}); // it comes back here
   });
 }

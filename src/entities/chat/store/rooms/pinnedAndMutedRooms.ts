@@ -95,14 +95,14 @@ export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> 
   const before = known();
   try {
     const rules = await state.service.getMutedRoomIds();
-    if (known() === before) takeMutedRooms(state, rules); // else the sync has told newer ones meanwhile
+    if (known() === before) applyServerMutes(state, rules); // else the sync has told newer ones meanwhile
   } catch (error) {
     console.warn("[chat-store] Failed to sync mute rules from Matrix:", error);
   }
 }
 
 /** All that are muted on the server. Rooms muted only here stay muted. */
-export function takeMutedRooms(state: ChatState, rules: string[]): void {
+export function applyServerMutes(state: ChatState, rules: string[]): void {
   const changedHere = readIds(state, "untold");
   const unmuted = [...readIds(state, "known")].filter((roomId) => !rules.includes(roomId));
   store(state, "muted", (ids) => {

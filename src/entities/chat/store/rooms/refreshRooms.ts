@@ -10,10 +10,10 @@ import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
 import { syncClearedFromMatrix } from "../conversation/clearedHistory";
 import { resumeInvitations } from "../members/groupInvitations";
-import { handleKicked } from "../members/goneRooms";
-import { hearReleased, takeIgnoredUsers } from "../members/releasedPeople";
+import { handleKicked } from "../members/removedRooms";
+import { fetchMissedOfUnignored, updateIgnoredUsers } from "../members/unignoredUsers";
 import { syncAliasesFromMatrix } from "../people/contactAliases";
-import { noteMembers, loadProfilesForRoomIds } from "../people/memberNames";
+import { trackMembers, loadProfilesForRoomIds } from "../people/memberProfiles";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findGaps";
@@ -22,7 +22,7 @@ import { markRoomsReady, setSyncState } from "../readiness";
 import { writePeers } from "./peerRecord";
 import { roomFromSdk } from "./roomFromSdk";
 import { preloadVisibleRooms } from "./roomPrefetch";
-import { takeMissedMessages } from "./missedMessages";
+import { storeMissedMessages } from "./missedMessages";
 import { roomOf } from "./roomMirror";
 import { rebuildSortedRooms, showChangedRows } from "./sortedRooms";
 import { removeLeftRooms, runStaleRoomCleanup } from "./staleRooms";
@@ -62,7 +62,7 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const matrixKit = state.matrixKit.value;
   // of the rooms that it still goes through at its start, a client knows only the first
   if (!service.isReady() || !service.isChatsReady() || !matrixKit) return;
-  takeIgnoredUsers(state);
+  updateIgnoredUsers(state);
   if (state.rooms.fullRefreshRunning.value) return; // asks for another one at its end
   const changed = [...state.rooms.changedRoomIds];
   state.rooms.changedRoomIds.clear();
@@ -108,15 +108,15 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
 
 /** What follows once the list shows these rooms. */
 function showRefreshed(state: ChatState, rooms: Room[]): void {
-  noteMembers(state, rooms);
+  trackMembers(state, rooms);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   completeOpenRoom(state);
 }
 
 /** One time after the other: the next one finds what the last one has stored. */
 function takeMissedSoon(state: ChatState, rooms: Room[]): void {
-  state.rooms.missedTaken.value = state.rooms.missedTaken.value
-    .then(() => takeMissedMessages(state, rooms))
+  state.rooms.missedStored.value = state.rooms.missedStored.value
+    .then(() => storeMissedMessages(state, rooms))
     .catch((error: unknown) => {
       if (!state.ending.signal.aborted) console.warn("[chat-store] missed messages not stored:", error);
     })
@@ -128,7 +128,7 @@ function takeMissedSoon(state: ChatState, rooms: Room[]): void {
 
 /** What was read and what is unread, once the last messages are stored: with many rooms it keeps the database busy for long. */
 async function settleReading(state: ChatState, rooms: Room[]): Promise<void> {
-  await state.rooms.missedTaken.value;
+  await state.rooms.missedStored.value;
   for (let start = 0; start < rooms.length; start += ROOMS_PER_TURN) {
     if (start) await yieldToEventLoop();
     const some = rooms.slice(start, start + ROOMS_PER_TURN);
@@ -196,8 +196,8 @@ function scheduleFirstReadyWork(state: ChatState): void {
   // what the client has stored may be older than a block
   void until(state.syncState)
     .toBe("SYNCING")
-    .then(() => hearReleased(state));
-  timers.repeat("released people", 30 * 60_000, () => void hearReleased(state));
+    .then(() => fetchMissedOfUnignored(state));
+  timers.repeat("released people", 30 * 60_000, () => void fetchMissedOfUnignored(state));
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("stale rooms", 30_000, () => {

@@ -48,7 +48,7 @@ export function roomFromLocal(row: LocalRoom): DisplayRoom {
 }
 
 /** For a newer row in which nothing shown differs. */
-export function keepBuiltRoom(olderRow: LocalRoom, newerRow: LocalRoom): void {
+export function reuseBuiltRoom(olderRow: LocalRoom, newerRow: LocalRoom): void {
   const known = built.get(olderRow);
   if (known) built.set(newerRow, known);
 }

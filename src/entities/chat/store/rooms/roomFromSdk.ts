@@ -7,7 +7,7 @@ import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#entities/chat/identifiers";
 import {
   isBetweenTwo,
-  isErased,
+  isRemovedWithoutTrace,
   liveTimelineEvents,
   membersOf,
   rawEventOf,
@@ -56,7 +56,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     ...(isGroup && joiningOf(room, ownUserId, row)), // between two, all is for both from the beginning
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
-    ...(state.members.joinedOpenIds.has(room.roomId) && { isOpen: true }), // its messages may have made the row before
+    ...(state.members.joinedUnencryptedIds.has(room.roomId) && { isOpen: true }), // its messages may have made the row before
     ...(!row && {
       unreadCount: firstUnreadCount(state, room),
       clearedAtTs: clearedAtOf(state, room.roomId) || undefined,
@@ -94,7 +94,7 @@ function activityTime(room: Room): number | undefined {
   const isActivity = (event: MatrixEvent) => {
     const raw = rawEventOf(event);
     const isRepeated = raw.type === "m.room.member" && event.getPrevContent().membership === raw.content?.membership;
-    return !isRepeated && !isErased(raw) && raw.type !== "m.reaction" && !editTargetOf(raw);
+    return !isRepeated && !isRemovedWithoutTrace(raw) && raw.type !== "m.reaction" && !editTargetOf(raw);
   };
   return liveTimelineEvents(room).findLast(isActivity)?.getTs();
 }

@@ -1,12 +1,12 @@
 /** What an administrator can change about a room: its picture, topic, and who may come in. */
 import { resizeAvatarImage } from "#shared/lib/media/avatarImage";
 import { readHistoryVisibility } from "../clientRoom";
-import { administrate } from "../members/roomMembers";
+import { changeAsAdministrator } from "../members/roomMembers";
 import { changeRoom } from "./writeRooms";
 import type { ChatState } from "../state";
 
 export const setRoomAvatar = (state: ChatState, roomId: string, image: Blob): Promise<boolean> =>
-  administrate(state, "setRoomAvatar", roomId, "m.room.avatar", async () => {
+  changeAsAdministrator(state, "setRoomAvatar", roomId, "m.room.avatar", async () => {
     const { service } = state;
     const url = await service.uploadContentMxc(await resizeAvatarImage(image));
     await service.sendStateEvent(roomId, "m.room.avatar", { url });
@@ -16,7 +16,7 @@ export const setRoomAvatar = (state: ChatState, roomId: string, image: Blob): Pr
 
 /** A room made private is no longer readable by everybody either. */
 export const setRoomPublic = (state: ChatState, roomId: string, isPublic: boolean): Promise<boolean> =>
-  administrate(state, "setRoomPublic", roomId, "m.room.join_rules", async () => {
+  changeAsAdministrator(state, "setRoomPublic", roomId, "m.room.join_rules", async () => {
     const { service } = state;
     await service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: isPublic ? "public" : "invite" });
     await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen: isPublic || undefined }); // nobody has to ask
@@ -26,7 +26,7 @@ export const setRoomPublic = (state: ChatState, roomId: string, isPublic: boolea
   });
 
 export const setRoomTopic = (state: ChatState, roomId: string, topic: string): Promise<boolean> =>
-  administrate(state, "setRoomTopic", roomId, "m.room.topic", async () => {
+  changeAsAdministrator(state, "setRoomTopic", roomId, "m.room.topic", async () => {
     await state.service.setRoomTopic(roomId, topic);
     changeRoom(state, roomId, { topic });
   });

@@ -5,7 +5,7 @@ import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/
 import type { LocalRoom } from "#entities/chat/types";
 import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { readHistoryVisibility } from "../clientRoom";
-import { forgetRoom, handleKicked } from "../members/goneRooms";
+import { forgetRoom, handleKicked } from "../members/removedRooms";
 import type { ChatState } from "../state";
 import { isStream } from "./sortedRooms";
 

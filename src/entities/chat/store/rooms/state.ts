@@ -24,9 +24,9 @@ export const createRoomsState = () => ({
   /** The rooms of a first list may lack their last messages for a moment. */
   awaitsLastMessages: ref(false),
   /** Resolves when what was missed before the last full refresh is stored. */
-  missedTaken: shallowRef(Promise.resolve()),
+  missedStored: shallowRef(Promise.resolve()),
   /** Rooms whose last message there was no room for on the disk. */
-  unstoredLast: new Set<Room>(),
+  roomsWithUnstoredMessages: new Set<Room>(),
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
   /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
   fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),

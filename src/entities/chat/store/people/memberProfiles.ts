@@ -1,17 +1,17 @@
 /** Profiles of the people in the rooms. */
 import type { Room } from "matrix-js-sdk";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { isPlainName, membersOf } from "../clientRoom";
+import { isAlphanumeric, membersOf } from "../clientRoom";
 import { isRoomShareableByLink } from "../members/roomAccess";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** Where members have changed, profiles may be missing. */
-export function noteMembers(state: ChatState, rooms: Room[]): void {
+export function trackMembers(state: ChatState, rooms: Room[]): void {
   for (const room of rooms) {
     const members = membersOf(room);
-    if (!state.people.notedMembers.has(members)) state.people.profilesLoadedRoomIds.delete(room.roomId);
-    state.people.notedMembers.add(members);
+    if (!state.people.seenMembers.has(members)) state.people.profilesLoadedRoomIds.delete(room.roomId);
+    state.people.seenMembers.add(members);
   }
   if (state.rooms.storedRoomMap.value.size) state.people.namesReady.value = true;
 }
@@ -19,7 +19,7 @@ export function noteMembers(state: ChatState, rooms: Room[]): void {
 function peopleOf(state: ChatState, roomId: string): string[] {
   const room = state.service.getRoom(roomId);
   if (room) return membersOf(room).addresses;
-  return (roomOf(state, roomId)?.members ?? []).map(addressFromMatrixId).filter(isPlainName);
+  return (roomOf(state, roomId)?.members ?? []).map(addressFromMatrixId).filter(isAlphanumeric);
 }
 
 /** Asks for the profiles that these rooms still lack; of a room open to everybody only for that of the last speaker. */
@@ -29,7 +29,7 @@ export function loadProfilesForRoomIds(state: ChatState, roomIds: string[]): voi
     if (state.people.profilesLoadedRoomIds.has(roomId)) continue;
     const record = roomOf(state, roomId);
     const isOpenToAll = record?.isGroup && isRoomShareableByLink(state, roomId);
-    const people = isOpenToAll ? [record.lastMessageSenderId ?? ""].filter(isPlainName) : peopleOf(state, roomId);
+    const people = isOpenToAll ? [record.lastMessageSenderId ?? ""].filter(isAlphanumeric) : peopleOf(state, roomId);
     const unknown = people.filter((address) => !state.profiles.getUser(address));
     for (const address of unknown) missing.add(address);
     if (people.length && !unknown.length && !isOpenToAll) state.people.profilesLoadedRoomIds.add(roomId);
@@ -42,7 +42,7 @@ export async function loadMembersForRooms(state: ChatState, roomIds: string[]): 
   if (service.isReady()) {
     const rooms = roomIds.map((roomId) => service.getRoom(roomId)).filter((room) => !!room);
     await Promise.allSettled(rooms.map((room) => room.loadMembersIfNeeded()));
-    noteMembers(state, rooms);
+    trackMembers(state, rooms);
   }
   loadProfilesForRoomIds(state, roomIds);
 }

@@ -6,7 +6,7 @@ const { isOpenToAll } = await import("#entities/chat/crypto/index");
 const { getJoinRule, PEER_TYPE } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#entities/platform/hexName");
-const { answerNewReaders } = await import("./readersQuestion");
+const { setRecipientConsent } = await import("./recipientConsent");
 const { joinRoomById, peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
@@ -27,7 +27,7 @@ const isAsked = (who: Person, roomId: string) =>
   expect.poll(async () => (await rowOf(who, roomId))?.newReaders, { timeout: 5000 });
 const answer = async (who: Person, roomId: string, mayRead: boolean) => {
   const { newReaders } = (await rowOf(who, roomId))!;
-  await who.run(() => answerNewReaders(who.state, roomId, newReaders!, mayRead));
+  await who.run(() => setRecipientConsent(who.state, roomId, newReaders!, mayRead));
 };
 
 /** What somebody in the room reads, and what anybody could: newest last. */
@@ -205,7 +205,7 @@ it("a conversation of two stays one, although the other side or the server dress
   await answer(again, roomId, false);
   await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us", "not for Eve"], clear: [] });
   expect((await read(eve, roomId)).read).toEqual(["?", "?"]);
-  await again.run(() => answerNewReaders(again.state, roomId, hexEncodeName(eve.address), true));
+  await again.run(() => setRecipientConsent(again.state, roomId, hexEncodeName(eve.address), true));
   await write(again, roomId, "for three");
   for (const one of [ben, eve]) await expect.poll(async () => (await read(one, roomId)).read.at(-1)).toBe("for three");
 });

@@ -10,7 +10,7 @@ import { isRoomPublic } from "./roomAccess";
 const SMALL_GROUP = 25;
 
 /** `newReaders`: as the user was asked about them; others may have come since. */
-export async function answerNewReaders(
+export async function setRecipientConsent(
   state: ChatState,
   roomId: string,
   newReaders: string,
@@ -33,13 +33,13 @@ export async function answerNewReaders(
  * Once a room is private again, an earlier yes to everybody counts no longer, and nobody has to give it. The one to a large group
  * holds while people come and go, but not for another crowd after it was small.
  */
-export async function forgetOpenness(state: ChatState, roomId: string): Promise<void> {
+export async function expireConsent(state: ChatState, roomId: string): Promise<void> {
   const { service, chatDbKitRef } = state;
   const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), roomOf(state, roomId)];
   const isAsked = row?.newReaders === EVERYBODY;
   const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= SMALL_GROUP;
   if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentInClear(service, room, row)) return;
-  state.members.joinedOpenIds.delete(roomId);
+  state.members.joinedUnencryptedIds.delete(roomId);
   await kit.rooms.updateRoom(roomId, {
     isOpen: undefined,
     ...(isSmall && { isOpenWhenLarge: undefined }),

@@ -12,13 +12,13 @@ const entryOf = ({ service }: ChatState, roomId: string, userId: string): string
 export async function sendInvitation(state: ChatState, roomId: string, userId: string): Promise<void> {
   const before = entryOf(state, roomId, userId);
   await state.service.invite(roomId, userId);
-  const invited = state.members.justInvited.get(roomId) ?? new Map<string, string | undefined>();
-  state.members.justInvited.set(roomId, invited.set(userId, before));
+  const invited = state.members.pendingInvites.get(roomId) ?? new Map<string, string | undefined>();
+  state.members.pendingInvites.set(roomId, invited.set(userId, before));
 }
 
 /** By hex name. */
-export function justInvited(state: ChatState, roomId: string): string[] {
-  const invited = [...(state.members.justInvited.get(roomId) ?? [])];
+export function pendingInvitesOf(state: ChatState, roomId: string): string[] {
+  const invited = [...(state.members.pendingInvites.get(roomId) ?? [])];
   return invited
     .filter(([userId, before]) => entryOf(state, roomId, userId) === before)
     .map(([userId]) => accountHexId(userId));

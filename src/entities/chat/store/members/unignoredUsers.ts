@@ -11,19 +11,20 @@ import type { ChatState } from "../state";
 const UNHEARD = "ignored people";
 
 /** Takes over whom the client knows to be ignored. Views follow. */
-export function takeIgnoredUsers(state: ChatState): void {
+export function updateIgnoredUsers(state: ChatState): void {
   const ignored = state.service.getIgnoredMatrixUserIds();
   const known = state.members.ignoredUserIds.value;
   if (ignored.length === known.size && ignored.every((userId) => known.has(userId))) return;
   state.members.ignoredUserIds.value = new Set(ignored);
-  void hearReleased(state, [...known]);
+  void fetchMissedOfUnignored(state, [...known]);
 }
 
 /** Resolves once no invitations of theirs are being asked for. */
-export const releasedHeard = ({ service }: ChatState): Promise<void> => service.runExclusive(UNHEARD, async () => {});
+export const whenInvitationsFetched = ({ service }: ChatState): Promise<void> =>
+  service.runExclusive(UNHEARD, async () => {});
 
 /** What fails is tried again the next time. `known`: another tab may have heard of them already. */
-export const hearReleased = (state: ChatState, known: string[] = []): Promise<void> =>
+export const fetchMissedOfUnignored = (state: ChatState, known: string[] = []): Promise<void> =>
   state.service
     .runExclusive(UNHEARD, () => hearUnheard(state, known))
     .catch((error: unknown) => console.warn("[chat-store] released people not heard:", error));

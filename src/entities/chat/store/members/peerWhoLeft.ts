@@ -29,7 +29,7 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
  * conversation isn't split.
  * `sentAt`: when a text went out that they may have missed, since the server tells late of who has left.
  */
-export async function inviteAbsentPeer(state: ChatState, roomId: string, sentAt = Infinity): Promise<void> {
+export async function reinvitePeer(state: ChatState, roomId: string, sentAt = Infinity): Promise<void> {
   const { service } = state;
   // whoever was removed stays out
   const peer = absentOthers(state, roomId).find(
