@@ -41,16 +41,16 @@ export async function tryDecryptAndReplace(chat: ChatStore, roomId: string, even
     if (!message) return;
     const body = chat.formatPreview(message, { isGroup: false }, translate); // the sender's name is the title
     const title = chat.getDisplayName(addressFromMatrixId(event.sender ?? "")) || translate("push.unknownSender");
-    if (body && !chat.ending.aborted) await PushData.replaceNotificationContent({ roomId, eventId, title, body });
+    if (body && !chat.closeSignal.aborted) await PushData.replaceNotificationContent({ roomId, eventId, title, body });
   } catch (error) {
-    if (!chat.ending.aborted) console.warn("[PushService] Decrypt failed, keeping native notification:", error);
+    if (!chat.closeSignal.aborted) console.warn("[PushService] Decrypt failed, keeping native notification:", error);
   }
 }
 
 async function findEvent(chat: ChatStore, roomId: string, eventId: string): Promise<Event | undefined> {
   const find = () => chat.service.getRoom(roomId)?.findEventById(eventId)?.event;
   if (find()) return find();
-  await sleep(TARGETED_FETCH_GRACE_MS, chat.ending);
+  await sleep(TARGETED_FETCH_GRACE_MS, chat.closeSignal);
   return find() ?? (await chat.service.fetchRoomEvent(roomId, eventId)) ?? find() ?? waitForEvent(chat, eventId);
 }
 

@@ -64,7 +64,7 @@ export async function init(): Promise<void> {
     () => {
       if (document.visibilityState === "hidden") void syncNamesToNative(chat); // notices show from now on
     },
-    { signal: chat.ending },
+    { signal: chat.closeSignal },
   );
   await askToNotify().catch(warn("no permission asked for"));
   if (isAndroid) await createChannels().catch(warn("no notification channels"));
@@ -74,7 +74,7 @@ export async function init(): Promise<void> {
     return { available: false };
   });
   if (!available) return console.warn("[PushService] Firebase Cloud Messaging is not configured: no registration");
-  if (chat.ending.aborted) return;
+  if (chat.closeSignal.aborted) return;
   await PushNotifications.register(); // the token comes as an event
   if (!isIOS) return;
   const { token } = await IOSVoIPPush.getToken();
@@ -111,7 +111,7 @@ async function createChannels(): Promise<void> {
 let sentNames = "";
 
 async function syncNamesToNative(chat: ChatStore): Promise<void> {
-  if (chat.ending.aborted) return;
+  if (chat.closeSignal.aborted) return;
   const rooms = Object.fromEntries(
     chat.sortedRooms.map((room) => [room.id, roomTitle(room)]).filter(([, title]) => title),
   );

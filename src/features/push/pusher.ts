@@ -41,7 +41,7 @@ export async function registerPusher(chat: ChatStore, token: string): Promise<bo
   const record = isIOS ? pusher("kavroios", "iOS", token) : pusher("kavroandroid", "Android", token);
   let failure: unknown;
   for (let attempt = 1; attempt <= PUSHER_REGISTER_RETRIES; attempt++) {
-    if (chat.ending.aborted) return false;
+    if (chat.closeSignal.aborted) return false;
     try {
       await setPusher(chat, record);
       if (attempt > 1) console.info(`[PushService] Pusher registered on attempt ${attempt}`);

@@ -52,7 +52,7 @@ export function useContacts() {
   async function searchUsers(text: string): Promise<void> {
     const query = text.trim();
     const search = ++newestSearch;
-    const isCurrent = () => search === newestSearch && !chat.ending.aborted;
+    const isCurrent = () => search === newestSearch && !chat.closeSignal.aborted;
     searchError.value = null;
     isSearching.value = !!query;
     if (!query) {
@@ -121,7 +121,7 @@ export function useContacts() {
       return exists;
     };
     try {
-      await whenConnected(chat.service, chat.ending);
+      await whenConnected(chat.service, chat.closeSignal);
       if (!(await chat.unblockPerson(address))) return null;
       const find = () => findOrCreateDirectRoom(chat.service, address, mayCreate);
       let roomId = await find();

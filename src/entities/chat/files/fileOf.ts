@@ -20,7 +20,7 @@ function filesOf(chat: ChatStore): Files {
   // a request that waits for news can outlive a short time without a connection
   const isConnected = () => isOnline.value && (chat.syncState === "PREPARED" || chat.syncState === "SYNCING");
   scope.run(() => watch(isConnected, (connected) => connected && files.forEach(({ resume }) => resume())));
-  chat.ending.addEventListener("abort", () => {
+  chat.closeSignal.addEventListener("abort", () => {
     scope.stop();
     for (const { close } of files.values()) close();
     files.clear();

@@ -9,7 +9,7 @@ class Pictures {
   private readonly coming = new Set<string>();
 
   constructor(private readonly chat: ChatStore) {
-    chat.ending.addEventListener("abort", () => this.urls.forEach((url) => URL.revokeObjectURL(url)));
+    chat.closeSignal.addEventListener("abort", () => this.urls.forEach((url) => URL.revokeObjectURL(url)));
   }
 
   async load(key: string, picture: SmallPicture): Promise<void> {
@@ -17,7 +17,7 @@ class Pictures {
     this.coming.add(key);
     const url = await loadSmallPicture(this.chat, picture);
     this.coming.delete(key);
-    if (url && this.chat.ending.aborted) URL.revokeObjectURL(url);
+    if (url && this.chat.closeSignal.aborted) URL.revokeObjectURL(url);
     else this.urls.set(key, url ?? "");
   }
 }

@@ -73,10 +73,11 @@ export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
 
 export const useChatStore = defineStore("chat", () => {
-  const state = createChatState(useUserStore(), getMatrixClientService());
+  const closing = new AbortController();
+  const state = createChatState(useUserStore(), getMatrixClientService(), closing.signal);
   onScopeDispose(() => {
     state.timers.end();
-    state.ending.abort();
+    closing.abort();
   });
   const op =
     <Arguments extends unknown[], Result>(operation: (state: ChatState, ...args: Arguments) => Result) =>
@@ -101,8 +102,8 @@ export const useChatStore = defineStore("chat", () => {
     accountAddress: state.accountAddress,
     /** Its way to the home server. */
     service: markRaw(state.service),
-    /** Aborted when the account is left: for what lasts as long as this store. */
-    ending: state.ending.signal,
+    /** Aborted when the user leaves the account. */
+    closeSignal: state.closeSignal,
     chatDbKitRef: state.chatDbKitRef,
     setChatDbKit: op(account.setChatDbKit),
     getDbKit: op(account.getDbKit),

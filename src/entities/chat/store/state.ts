@@ -22,8 +22,13 @@ import { Timers } from "#shared/lib/async/timers";
 /** What the chat needs of the store "user". */
 export type Profiles = Pick<UserStore, "getUser" | "hasNone" | "enqueueProfiles">;
 
-/** `service` is the account's own way to the home server. */
-export const createChatState = (profiles: Profiles, service: MatrixClientService) => ({
+export const createChatState = (
+  profiles: Profiles,
+  /** The account's own connection to the home server. */
+  service: MatrixClientService,
+  /** Aborted when the user leaves the account. */
+  closeSignal = new AbortController().signal,
+) => ({
   /** The store "user". */
   profiles,
   service,
@@ -33,8 +38,7 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   hcrypto: shallowRef<Hcrypto | null>(null),
   /** Timers of this account's work; all end when the account is left. */
   timers: new Timers(),
-  /** Aborted when the account is left: for what lasts as long as it. */
-  ending: new AbortController(),
+  closeSignal,
   activeRoomId: ref<string | null>(null),
 
   syncState: ref<string | null>(null),

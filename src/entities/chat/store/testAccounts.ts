@@ -88,7 +88,8 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
     hasNone: () => false,
     enqueueProfiles: () => {},
   };
-  const state = createChatState(profiles, client);
+  const closing = new AbortController();
+  const state = createChatState(profiles, client, closing.signal);
   const scope = effectScope();
   const kit = run(() => new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId))));
   const ending = {
@@ -96,7 +97,7 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
       client.destroy();
       scope.stop();
       state.timers.end();
-      state.ending.abort();
+      closing.abort();
       await kit.dispose();
       kit.db.close();
     },

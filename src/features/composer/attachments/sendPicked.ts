@@ -13,7 +13,7 @@ function isReadyToSend({ chatDbKitRef }: ChatStore): boolean {
 export async function sendFiles(chat: ChatStore, roomId: string, files: readonly File[]): Promise<boolean> {
   if (!files.length || !isReadyToSend(chat)) return false;
   const converted = await Promise.all(files.map(convertHeicToJpeg));
-  if (chat.ending.aborted) return false;
+  if (chat.closeSignal.aborted) return false;
   const isStored = await sendBatch(
     roomId,
     converted.map((file) => ({ file })),

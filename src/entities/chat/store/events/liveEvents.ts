@@ -75,7 +75,7 @@ async function untilTaken(
   try {
     await take();
   } catch (error) {
-    if (state.ending.signal.aborted) return;
+    if (state.closeSignal.aborted) return;
     console.warn("[chat-store] event not taken:", event.event_id, error);
     const again = () => void untilTaken(state, event, roomId, take, tries - 1);
     if (tries > 1) state.timers.start(`event ${event.event_id}`, AGAIN_MS, again);

@@ -51,7 +51,7 @@ export function expectedMembers(state: ChatState, roomId: string): string[] {
 
 /** Whether the person is in the room now or invited to it; or how long a pause the server wants before. */
 async function invite(state: ChatState, roomId: string, address: string): Promise<boolean | number> {
-  const { service, ending } = state;
+  const { service, closeSignal } = state;
   const userId = userIdOf(address);
   const isThere = () => {
     const room = service.getRoom(roomId);
@@ -64,10 +64,10 @@ async function invite(state: ChatState, roomId: string, address: string): Promis
     await sendInvitation(state, roomId, userId);
   };
   try {
-    await retryWhileUnavailable(request, ending.signal, LONG_WAIT_MS);
+    await retryWhileUnavailable(request, closeSignal, LONG_WAIT_MS);
     return true;
   } catch (error) {
-    ending.signal.throwIfAborted();
+    closeSignal.throwIfAborted();
     const pause = retryDelayOf(error);
     if (pause) return pause;
     console.warn("[chat-store] invitation refused:", error);
@@ -86,7 +86,7 @@ async function work(state: ChatState, roomId: string): Promise<void> {
       const [address] = [...everybody].sort((one, other) => dueAt(one) - dueAt(other));
       if (!address) return;
       if (dueAt(address) > Date.now()) {
-        await sleep(CHECK_MS, state.ending.signal); // somebody may be added meanwhile
+        await sleep(CHECK_MS, state.closeSignal); // somebody may be added meanwhile
         continue;
       }
       const outcome = await invite(state, roomId, address);
@@ -100,7 +100,7 @@ async function work(state: ChatState, roomId: string): Promise<void> {
       await keep(state, roomId, { ...now, waiting, refused: outcome ? now.refused : [...now.refused, address] });
     }
   } catch (error) {
-    if (!state.ending.signal.aborted) console.warn("[chat-store] invitations stopped:", error);
+    if (!state.closeSignal.aborted) console.warn("[chat-store] invitations stopped:", error);
   } finally {
     state.members.invitingRoomIds.delete(roomId);
   }

@@ -60,7 +60,7 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
   const { name, picture, people, mark, isRepeated } = group;
   const { service } = state;
   const open = wishForRoom(state);
-  await whenConnected(service, state.ending.signal);
+  await whenConnected(service, state.closeSignal);
   const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
   const ownId = service.getUserId() ?? "";
   const look = [

@@ -60,7 +60,7 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
   const { groupRemovals } = state.members;
   if (groupRemovals.has(roomId) || !roomRights(state, roomId).canEndForAll) return false;
   const cancelling = new AbortController();
-  const signal = AbortSignal.any([cancelling.signal, state.ending.signal]);
+  const signal = AbortSignal.any([cancelling.signal, state.closeSignal]);
   groupRemovals.set(roomId, { removed: 0, total: 0, cancel: () => cancelling.abort() });
   try {
     await dropInvitations(state, roomId);

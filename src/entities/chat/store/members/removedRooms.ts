@@ -22,7 +22,7 @@ function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason, 
     if (!isBack) storeTombstone(state, roomId, reason, deletedUpTo);
   };
   state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason, deletedUpTo).catch((error: unknown) => {
-    if (state.ending.signal.aborted) return;
+    if (state.closeSignal.aborted) return;
     console.warn("[chat-store] tombstoneAndRedirect failed:", error);
     state.timers.start(`tombstone ${roomId}`, AGAIN_MS, again);
   });

@@ -49,9 +49,7 @@ async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
 
 async function loadNewest(state: ChatState, roomIds: string[]): Promise<void> {
   for (const roomId of roomIds)
-    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.ending.signal).catch(
-      (error: unknown) => {
-        if (!state.ending.signal.aborted) console.warn("[chat-store] room not read anew:", roomId, error);
-      },
-    );
+    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch((error: unknown) => {
+      if (!state.closeSignal.aborted) console.warn("[chat-store] room not read anew:", roomId, error);
+    });
 }

@@ -91,7 +91,7 @@ async function countAllWaiting(state: ChatState): Promise<void> {
     if (uncountedRoomIds.size < ROOMS_PER_STEP) await sleep(pause);
   }
   isCountingUnread.value = false;
-  if (uncountedRoomIds.size && !state.ending.signal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
+  if (uncountedRoomIds.size && !state.closeSignal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
 }
 
 /** A transaction for each would keep the database busy for long. Gives whether they could be counted. */
@@ -101,7 +101,7 @@ async function countTogether(state: ChatState, roomIds: string[]): Promise<boole
     await state.chatDbKitRef.value?.db.changeMessages(() => Promise.all(roomIds.map((roomId) => count(state, roomId))));
     return true;
   } catch (error) {
-    if (state.ending.signal.aborted) return false;
+    if (state.closeSignal.aborted) return false;
     console.warn("[chat-store] unread messages not counted:", error);
     for (const roomId of roomIds) state.reading.uncountedRoomIds.add(roomId);
     countWaiting(state, AGAIN_MS);

@@ -50,7 +50,7 @@ async function takeReceipts(state: ChatState): Promise<void> {
     for (const { room, receipts } of received)
       if (receipts.some(({ userId }) => state.service.isMe(userId))) await takeOwnReceipt(state, room);
   } catch (error) {
-    if (state.ending.signal.aborted) return;
+    if (state.closeSignal.aborted) return;
     console.error("[chat-store] receipts not taken:", error);
     for (const one of received) takeSoon(state, one, AGAIN_MS); // the disk may have room again
   }

@@ -61,8 +61,8 @@ export async function fetchHiddenLastMessage(state: ChatState, room: Room): Prom
   const [first] = liveTimelineEvents(room);
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   if (!first || isBeginning || first.getTs() <= lastTimeOf(state, roomId) || (await newestMissed(state, room))) return;
-  await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.ending.signal).catch((error: unknown) => {
-    if (!state.ending.signal.aborted) console.warn("[chat-store] last message not loaded:", roomId, error);
+  await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch((error: unknown) => {
+    if (!state.closeSignal.aborted) console.warn("[chat-store] last message not loaded:", roomId, error);
   });
 }
 
@@ -105,7 +105,7 @@ async function completeLast(
     await takeChangesOfLast(state, room, isDecrypted, missed);
     if (isDecrypted && !missed) await fetchHiddenLastMessage(state, room);
   } catch (error) {
-    if (state.ending.signal.aborted) return;
+    if (state.closeSignal.aborted) return;
     console.warn("[chat-store] last message not complete:", room.roomId, error);
     if (isQuotaError(error)) retryMissedMessages(state, [room]);
   }

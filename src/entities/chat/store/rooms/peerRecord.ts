@@ -38,13 +38,13 @@ export function writePeers(state: ChatState, rooms: readonly Room[]): void {
     written.add(room);
     if (readPeer(state, room) === peer) continue;
     const write = async () => {
-      await sleep(PAUSE_MS, state.ending.signal);
+      await sleep(PAUSE_MS, state.closeSignal);
       const sealed = encryptRecord(privateKeysOf(state), recordName(room), peer);
       await state.service.setRoomAccountData(room.roomId, PEER_TYPE, { sealed });
     };
     state.service.runExclusive(PEER_TYPE, write).catch((error: unknown) => {
       written.delete(room);
-      if (!state.ending.signal.aborted) console.warn("[chat-store] peer not recorded:", room.roomId, error);
+      if (!state.closeSignal.aborted) console.warn("[chat-store] peer not recorded:", room.roomId, error);
     });
   }
 }

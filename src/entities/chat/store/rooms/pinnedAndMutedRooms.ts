@@ -35,7 +35,7 @@ const showMuted = (state: ChatState) => (state.rooms.mutedRoomIds.value = readId
 
 /** Goes from what is stored: another tab may have changed it. */
 function store(state: ChatState, list: List, change: (ids: Set<string>) => void): void {
-  if (state.ending.signal.aborted) return; // after a logout nothing may stay
+  if (state.closeSignal.aborted) return; // after a logout nothing may stay
   const ids = new Set(readIds(state, list));
   change(ids);
   if (list === "pinned" || list === "muted") state.rooms[`${list}RoomIds`].value = ids;

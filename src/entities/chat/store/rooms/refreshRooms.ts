@@ -118,7 +118,7 @@ function takeMissedSoon(state: ChatState, rooms: Room[]): void {
   state.rooms.missedStored.value = state.rooms.missedStored.value
     .then(() => storeMissedMessages(state, rooms))
     .catch((error: unknown) => {
-      if (!state.ending.signal.aborted) console.warn("[chat-store] missed messages not stored:", error);
+      if (!state.closeSignal.aborted) console.warn("[chat-store] missed messages not stored:", error);
     })
     .finally(() => {
       if (state.rooms.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
@@ -191,7 +191,7 @@ function scheduleFirstReadyWork(state: ChatState): void {
     .countPollsAsUnread()
     .catch((error: unknown) => console.warn("[chat-store] polls are not counted as unread:", error));
   removeLeftRooms(state).catch((error: unknown) => {
-    if (!state.ending.signal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
+    if (!state.closeSignal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
   });
   // what the client has stored may be older than a block
   void until(state.syncState)

@@ -79,9 +79,9 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const deleted = rows.filter(({ deletedUpTo = 0, clearedAtTs = 0 }) => deletedUpTo > clearedAtTs);
   const { joined_rooms: joined } = await retryWhileUnavailable(
     () => service.client!.getJoinedRooms(),
-    state.ending.signal,
+    state.closeSignal,
   );
-  state.ending.signal.throwIfAborted();
+  state.closeSignal.throwIfAborted();
   const isKnown = (id: string) => members.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
   const untold = joined.filter((id) => !isKnown(id));
   const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;

@@ -34,7 +34,7 @@ export async function writeChangedRooms(state: ChatState, rooms: readonly RoomSy
       await state.chatDbKitRef.value?.rooms.bulkSyncRooms(some);
       for (const input of some) if (unstoredRooms.get(input.id) === input) unstoredRooms.delete(input.id);
     } catch (error) {
-      if (!state.ending.signal.aborted) console.warn("[chat-store] rooms could not be stored:", error);
+      if (!state.closeSignal.aborted) console.warn("[chat-store] rooms could not be stored:", error);
     }
   }
 }
