@@ -15,7 +15,7 @@ import { MessageChanges } from "./messageChanges";
 import type { MessageRepository } from "./messageRepository";
 import { perfMark, perfMeasure } from "./perf";
 import type { RoomRepository } from "./roomRepository";
-import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./serverMessages";
+import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./mergeMessages";
 import type { IncomingReaction } from "./votesAndReactions";
 import { isToMove, placeAsServer } from "./serverOrder";
 import { WriteBuffer } from "./writeBuffer";

@@ -20,7 +20,8 @@ export {
   transferPreview,
   transferText,
 } from "./messageText";
-export { WITHOUT_TRACE, type NewLocalMessage } from "./ownMessages";
+export type { NewLocalMessage } from "./ownMessages";
+export { WITHOUT_TRACE } from "./queueRedaction";
 export { operationsIn, operationsOf, type OperationOf } from "./pendingOperations";
 export { perfMark, perfMeasure } from "./perf";
 export { previewText, WITHOUT_WORDS } from "./previewText";

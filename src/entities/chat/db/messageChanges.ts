@@ -16,7 +16,8 @@ import {
 import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
 import { lastReactionOf, refreshLast } from "./lastMessage";
-import type { Edit } from "./messageRepository";
+import type { Edit } from "./editMessages";
+import { fillPlaceholder } from "./mergeMessages";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
 import { operationsOf } from "./pendingOperations";
@@ -126,7 +127,7 @@ export class MessageChanges extends RoomPreviews {
       if (!message) return false;
       const isWaiting = !isDeletedMessage(message) && awaitsDecryption(message);
       const details = isWaiting ? readMessageText(body, message.senderId) : {};
-      await this.messages.fillPlaceholder(message, details);
+      await fillPlaceholder(this.db, message, details);
       await refreshLast(this.db, message.localId!);
       return true;
     });

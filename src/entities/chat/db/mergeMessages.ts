@@ -1,0 +1,135 @@
+/** Joining what the home server delivers with what is stored: every message once, however often and by which way it comes. */
+import { ENCRYPTED_PLACEHOLDER, type FileInfo, type LocalMessage } from "#entities/chat/types";
+import { confirmMessage } from "./confirmSent";
+import type { ChatDatabase } from "./database";
+import { addDecryptionJobs } from "./decryptionJobs";
+import { isDeletedMessage } from "./displayMessage";
+import { refreshLast } from "./lastMessage";
+import { softDelete } from "./messageRemoval";
+import type { MessageContext } from "./ownMessages";
+import { queueRedaction, WITHOUT_TRACE } from "./queueRedaction";
+import { emptyQuotesOfDeleted } from "./quotes";
+import { getOfAnyRoom } from "./readMessages";
+import { isToMove, placeAsServer } from "./serverOrder";
+
+/** "duplicate": nothing was written. */
+export type MergeOutcome = "duplicate" | "updated" | "inserted";
+
+/** Client ids of messages that this device did not send. */
+export const FOREIGN_CLIENT_ID = "srv_";
+
+const isUnconfirmed = ({ status }: LocalMessage) => /^(pending|syncing|failed|cancelled)$/.test(status);
+
+const isPlaceholder = (row: LocalMessage) => row.content === ENCRYPTED_PLACEHOLDER;
+
+/** A message that comes again may be readable now, or deleted meanwhile. */
+function hasNews(stored: LocalMessage, message: LocalMessage): boolean {
+  const isInThisList = stored.localId === undefined;
+  if (isInThisList || isDeletedMessage(stored)) return false;
+  if (isDeletedMessage(message)) return true;
+  return isPlaceholder(stored) && (!isPlaceholder(message) || (!!message.encryptedBody && !stored.encryptedBody));
+}
+
+/** The server's description of an own file, once it names a place that outlives the page. */
+function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo?: FileInfo } {
+  const isBetter = /^(mxc|https?):\/\//.test(fromServer?.url ?? "") && /^(blob:|data:|$)/.test(own?.url ?? "");
+  return isBetter ? { fileInfo: fromServer } : {};
+}
+
+const eventIdOf = (message: LocalMessage) => message.eventId!;
+
+/** Merges a list in one transaction and gives the outcome for each. The `sealed` ones are not decrypted yet. */
+export async function bulkInsert(
+  context: MessageContext,
+  messages: readonly LocalMessage[],
+  sealed?: ReadonlySet<string>,
+): Promise<MergeOutcome[]> {
+  const { db } = context;
+  return db.changeMessages(async () => {
+    const byEventId = new Map((await getOfAnyRoom(db, messages.map(eventIdOf))).map((row) => [row.eventId!, row]));
+    const byClientId = new Map((await getOwn(db, messages)).map((row) => [row.clientId, row]));
+    const added: LocalMessage[] = [];
+    const outcomes: MergeOutcome[] = [];
+    const times = new Map<number, number>();
+    const untraced = [...byEventId.values()].filter(({ isTraced }) => !isTraced).map(({ localId }) => localId!);
+    for (const message of messages) {
+      const own = byClientId.get(message.clientId);
+      const known = byEventId.get(eventIdOf(message));
+      const stored = own ?? known;
+      if (own?.eventId && own.eventId !== message.eventId) {
+        if (!isDeletedMessage(message)) await queueRedaction(db, message.roomId, eventIdOf(message), WITHOUT_TRACE);
+        outcomes.push("duplicate");
+        continue;
+      } else if (own && (!own.eventId || isUnconfirmed(own))) {
+        outcomes.push(await joinOwn(context, own, message));
+        own.eventId = message.eventId;
+      } else if (known) {
+        // Dexie forgets the transaction after a hundred awaits that asked nothing of the database
+        outcomes.push(hasNews(known, message) ? await refresh(db, known, message) : "duplicate");
+      } else {
+        // Not written here, perhaps in a tab with a database of its own: that one takes back what got out twice.
+        added.push({ ...message, clientId: FOREIGN_CLIENT_ID + message.eventId });
+        outcomes.push("inserted");
+      }
+      if (!known) byEventId.set(eventIdOf(message), message);
+      if (!stored?.localId || !isToMove(stored, message.timestamp)) continue;
+      times.set(stored.localId, message.timestamp);
+      outcomes[outcomes.length - 1] = "updated";
+    }
+    if (times.size) await placeAsServer(db, times);
+    if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
+    await emptyQuotesOfDeleted(db, added);
+    await db.messages.bulkAdd(added);
+    await addDecryptionJobs(db, added, sealed);
+    return outcomes;
+  });
+}
+
+async function getOwn(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<LocalMessage[]> {
+  const clientIds = messages.map(({ clientId }) => clientId).filter((id) => !id.startsWith(FOREIGN_CLIENT_ID));
+  return clientIds.length ? db.messages.where("clientId").anyOf(clientIds).toArray() : [];
+}
+
+/** An own message comes back from the server. */
+async function joinOwn(context: MessageContext, own: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
+  const { db } = context;
+  const changes: Partial<LocalMessage> = {
+    serverTs: message.serverTs ?? message.timestamp,
+    linkPreview: own.linkPreview ?? message.linkPreview,
+    ...preferServerFileInfo(own.fileInfo, message.fileInfo),
+  };
+  // the outbox has the rest to do
+  const isUploading = !!own.localBlobUrl && own.status !== "failed" && !isDeletedMessage(own);
+  if (isUploading) await db.messages.update(own.localId!, { ...changes, eventId: message.eventId });
+  else await confirmMessage(context, own, eventIdOf(message), { ...changes, localBlobUrl: undefined });
+  if (isDeletedMessage(message)) await softDelete(db, eventIdOf(message));
+  return "updated";
+}
+
+async function refresh(db: ChatDatabase, stored: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
+  if (isDeletedMessage(message)) {
+    await softDelete(db, eventIdOf(message));
+    return "updated";
+  }
+  if (!isPlaceholder(message)) {
+    const { type, content, transferInfo, callLinkInfo, fileInfo } = message;
+    await fillPlaceholder(db, stored, { type, content, transferInfo, callLinkInfo, fileInfo });
+    return "updated";
+  }
+  const { encryptedBody } = message;
+  await db.messages.update(stored.localId!, { encryptedBody, decryptionStatus: "pending" });
+  await refreshLast(db, stored.localId!);
+  await addDecryptionJobs(db, [{ ...stored, encryptedBody }]);
+  return "duplicate";
+}
+
+/** Stores what an undecrypted message says, and ends its queueing. */
+export async function fillPlaceholder(
+  db: ChatDatabase,
+  stored: LocalMessage,
+  details: Partial<LocalMessage>,
+): Promise<void> {
+  const readable = { ...details, decryptionStatus: "ok", encryptedBody: undefined } as const;
+  await db.messages.update(stored.localId!, readable);
+  await db.decryptionQueue.where("eventId").equals(eventIdOf(stored)).delete();
+}
