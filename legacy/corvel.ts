@@ -3,7 +3,7 @@ import { hSDK } from "./sdk/index";
 
 const page = globalThis as { project_config?: object; _OpenApi?: boolean };
 
-page.project_config ??= {}; // what a site changes in the older client
+page.project_config ??= {}; // a site's changes to the older client's configuration
 page._OpenApi ??= false; // true when the older client runs inside a foreign page
 
 Object.assign(globalThis, { Platform, hSDK });

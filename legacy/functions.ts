@@ -1,4 +1,4 @@
-/** What nothing in the messenger calls, and the start does not wait for. */
+/** Functions that the messenger doesn't call. The start of the page doesn't wait for this script. */
 import { replaceArchiveInImage } from "./article/images";
 import { edjsHTMLCnt } from "./article/index";
 import type { LinkJudge } from "./article/types";
@@ -20,7 +20,7 @@ import * as values from "./lib/values";
 import * as toolkit from "./toolkit/index";
 import { startPage } from "./toolkit/page";
 
-/** The older client makes its renderers with `new`. */
+/** The older client also calls this with `new`. */
 function edjsHTML(parsers: null, app?: LinkJudge) {
   return edjsHTMLCnt(null, app)(parsers);
 }

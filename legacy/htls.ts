@@ -1,13 +1,13 @@
 /**
- * Payments that the receiver takes with a secret, or the sender takes back after a lock. Nothing calls this script, and the
- * chain library can't sign for these outputs: whoever pays to one needs a signer of his own.
+ * Hash time-locked payments: the receiver claims the coins with a secret, or the sender gets them back after the lock time.
+ * Nothing calls this script. The chain library can't sign for these outputs, so a sender needs another signer to spend them.
  */
 import { utf8ToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";
 import { secretFor } from "./lib/multisha";
 
 export class HTLS {
-  /** The secret: the text itself, not the bytes that its digits stand for. */
+  /** The secret, as hex digits. It is used as text, not as the bytes that the digits stand for. */
   hash = (privateKey: string, txid: string): string => secretFor(privateKey, txid);
 
   createPayment = (privateKey: string, txid: string, lock: number, reciever: string, sender: string) => {

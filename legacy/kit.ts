@@ -5,5 +5,5 @@ const { CommentScore, ...classes } = records;
 const { addDisplays, ...displayClasses } = display;
 addDisplays();
 
-// "СScore" begins with a Cyrillic letter: the old scripts know it so
+// "СScore" begins with a Cyrillic letter, as in the older client's scripts
 Object.assign(globalThis, classes, displayClasses, { СScore: CommentScore });

@@ -1,4 +1,4 @@
-/** Encrypted collections of content. Nothing loads this script by itself. Its functions may be called with `new` as well. */
+/** Encrypted collections of content. No page loads this script by itself. Its functions may also be called with `new`. */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { decrypt, encrypt } from "./collection/cipher";
 import { Collection, type Author } from "./collection/collection";
@@ -6,7 +6,7 @@ import { ContentItem } from "./collection/item";
 import type { Platform } from "./corvel/platform";
 import { multisha, secretFor } from "./lib/multisha";
 
-/** An empty form. */
+/** An empty collection. */
 function content() {
   return { items: [], meta: {}, import: () => {} };
 }

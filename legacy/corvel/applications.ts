@@ -1,4 +1,4 @@
-/** The applications that the older client's site offers, for people's devices and for nodes. */
+/** The applications that the older client's site offers for download: clients and nodes. */
 import type { Platform } from "./platform";
 
 interface ApplicationRow {
@@ -6,14 +6,14 @@ interface ApplicationRow {
   id?: string;
   text: { name: string; download: string; label: string };
   icon: string;
-  /** On phones. */
+  /** For phones. */
   modile?: true;
   image?: string;
   hreflabel?: string;
   githublabel?: string;
-  /** There is a build with a node in it as well. */
+  /** There is also a build that includes a node. */
   node?: true;
-  /** What a site adds. */
+  /** Set by the site's configuration. */
   github?: { page?: string };
 }
 

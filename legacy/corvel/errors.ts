@@ -1,4 +1,4 @@
-/** What the older client's users read when something fails, by the codes of the queue, the nodes and the client itself. */
+/** Messages and follow-up actions for the error codes of the queue, the nodes and the client itself. */
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import { dialog, globalpreloader, sitemessage } from "../toolkit/index";
 import type { Platform } from "./platform";
@@ -12,12 +12,12 @@ interface Failure {
 interface Entry {
   message?(more?: string, failure?: Failure): string;
   text?(): string;
-  /** What can be done about it. */
+  /** Offers a way to solve the problem. */
   action?(key: string, mayAct?: boolean, more?: string): void;
   relay?: true;
 }
 
-/** Code and key of the text. The queue's codes are keys themselves. */
+/** The key of the translated text for each code. The codes of the queue are such keys themselves. */
 const TEXTS = {
   privatekey: "e13229",
   node: "e13232",
@@ -71,7 +71,7 @@ const QUEUE_CODES = `noinputs_wallet noinputs noinputs_on_address noinputs_wait 
 
 const RELAYED = ["privatekey", "node", "offline", "41"];
 
-/** Tells somebody who can't pay for an action why. */
+/** Explains why the user can't pay for an action. */
 function explainMoney(platform: Platform, mayAct?: boolean, more?: string): void {
   const { app, errors, errorHandler, sdk } = platform;
   const { balance, canSpend } = sdk.node.transactions.get;
@@ -96,12 +96,12 @@ function explainMoney(platform: Platform, mayAct?: boolean, more?: string): void
 
 function createErrors(platform: Platform): Record<string, Entry> {
   const e = (key: string, value?: unknown) => platform.app.localization.e(key, value);
-  /** What the user may publish in a day. */
+  /** How many posts or ratings the user may publish in a day. */
   const allowance = (kind: "post" | "score") => {
     const state = platform.app.hsdk.userState.getmy();
     return (state?.[`${kind}_spent`] ?? 0) + (state?.[`${kind}_unspent`] ?? 0);
   };
-  const own = (inEnglish: string, inRussian: string) => ({
+  const untranslated = (inEnglish: string, inRussian: string) => ({
     message: () => (platform.app.localization.key === "ru" ? inRussian : inEnglish),
   });
   const plain = Object.entries({ ...TEXTS, ...Object.fromEntries(QUEUE_CODES.map((code) => [code, code])) });
@@ -120,15 +120,15 @@ function createErrors(platform: Platform): Record<string, Entry> {
     3: { message: () => e("scoreLimitLight", allowance("score")) },
     2: { text: () => e("postLimitLight", allowance("post")) },
     1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
-    htlclock: own(
+    htlclock: untranslated(
       "The newest block isn't certain at the moment. Nothing was paid. Please try again later.",
       "Последний блок сейчас точно не известен. Ничего не оплачено. Попробуйте позже.",
     ),
-    [PROXIES_DISAGREE]: own(
+    [PROXIES_DISAGREE]: untranslated(
       "The servers differ about this, so nothing was changed. Please try again later.",
       "Серверы расходятся в этом, поэтому ничего не изменено. Попробуйте позже.",
     ),
-    [NO_ROOM]: own(
+    [NO_ROOM]: untranslated(
       "There is no room for more saved posts. Delete some of them first.",
       "Для новых сохранённых постов нет места. Сначала удалите некоторые из них.",
     ),
@@ -149,7 +149,7 @@ export class ErrorHandlers {
     return [Object.hasOwn(this.errors, code) ? this.errors[code] : this.errors.network, code, failure];
   }
 
-  /** Shows the message, and with `mayAct` does something about it. */
+  /** Shows the message. With `mayAct`, it also runs the entry's action. */
   errorHandler = (key: string | number | Failure, mayAct?: boolean, more?: string): string | undefined => {
     const [entry, code, failure] = this.#find(key);
     if (entry.message) {

@@ -1,4 +1,4 @@
-/** What the platform object uses of the application that makes it, which belongs to the page. */
+/** What the older client's application provides to the platform object. */
 import type { KeyPair } from "#entities/platform/chain/index";
 import type { Api, PlatformApp } from "#entities/platform/node/index";
 import type { Actions } from "#entities/platform/queue/index";
@@ -15,23 +15,23 @@ export interface PageRequest {
   id?: string;
   inWnd?: boolean;
   history?: boolean;
-  /** In place of the step that shows now. */
+  /** Replaces the current entry of the browser's history. */
   replaceState?: boolean;
   handler?: boolean;
-  /** Names of this one among its like. */
+  /** Identifiers of this instance, for components that may be open several times. */
   eid?: string;
   mid?: string;
   _id?: string;
   key?: string;
-  /** Where it is shown, if not in a window. */
+  /** The element to show it in. Without one, it opens in a window. */
   el?: Elements;
   animation?: false;
   essenseData?: object;
-  /** Gets what has been opened: the component comes second. */
+  /** Called once it is open. */
   clbk?(opened?: any, component?: Opened): void;
 }
 
-/** A component that is there now. */
+/** An open component. */
 export interface Opened {
   el?: Elements;
   /** Its window, if it has one. */
@@ -41,29 +41,29 @@ export interface Opened {
 
 type Listeners = Record<string, () => void>;
 
-/** Shows a video, here or beside the page. */
+/** A video player on the page or in a small window beside it. */
 interface Player {
   playing?: boolean;
   el?: HTMLElement;
   pause?(): void;
 }
 
-/** What phones offer. */
+/** Functions of the phone shell. */
 interface PhoneServices {
   vibration?: { small(): void };
-  /** `status` names its style; there is an operation for each. */
+  /** `status` is the name of the method that sets the current style. */
   statusbar?: { show(): void; hide(): void; background?(): void; gallerybackground?(): void; status?: string };
   keyboard?: { style(): void };
   pip?: { enabled?: boolean; supported(): Promise<boolean>; enable(element?: HTMLElement): unknown };
-  /** Keeps the device awake, or no longer. */
+  /** Keeps the device awake, or lets it sleep again. */
   unsleep?(isAwake: boolean): void;
   backgroundMode?(isOn: boolean, kind?: string): void;
   audiotoggle?(): void;
-  /** Gives the position of the label that is chosen. */
+  /** Resolves with the index of the chosen label. */
   menu?(labels: string[]): Promise<number>;
-  /** Pictures are chosen in a component of the application. */
+  /** Whether the application has its own component for choosing pictures. */
   supportimagegallery?(): boolean;
-  /** The gesture that loads the page anew. */
+  /** The pull-to-refresh gesture. */
   reload?: { destroyparallax(): void; initdestroyparallaxAuto(): void };
 }
 
@@ -71,37 +71,37 @@ interface Category {
   path: string;
   parent?: Category;
   canCreateItem(): boolean;
-  /** Markup. */
+  /** The path as HTML. */
   htmlpath(): string;
 }
 
 export interface Host extends PlatformApp {
   options: PlatformApp["options"] & {
-    /** Names this installation. */
+    /** The id of this installation. */
     device?: string;
-    /** Host of the application's site. */
+    /** The host of the application's site. */
     url?: string;
-    successHandler?(news: { online: true }): void;
+    successHandler?(state: { online: true }): void;
     peertubeServer?: string;
     peertubeCreds?: { client_id?: string; client_secret?: string };
   };
   api: Api;
-  /** The queue: made before the platform object, it outlives sign-outs. */
+  /** The action queue. It is made before the platform object and stays after a sign-out. */
   Actions: Actions;
   hsdk: hSDK;
   platform: Platform;
   user: {
     address: { value: string | null };
-    /** Bytes of the signed-in user's keys. */
+    /** The signed-in user's public key. */
     key: { value: Uint8Array | null };
     private: { value: Uint8Array | null };
     keys: (() => KeyPair) | null;
     data?: { id?: unknown };
-    /** Of a private key or a recovery phrase. */
+    /** `text` is a private key or a recovery phrase. */
     keysPairFromPrivate(text: string): KeyPair | null | undefined;
-    /** Tells whether somebody is signed in. */
+    /** Calls back with whether a user is signed in. */
     isState(done: (isSignedIn: boolean) => void): void;
-    /** The chain knows the account. */
+    /** Whether the account is registered on the chain. */
     validate?: boolean;
     features?: { telegram?: 0 | 1 };
     getstate?(): number;
@@ -110,21 +110,21 @@ export interface Host extends PlatformApp {
   localization: {
     key: string;
     e(key: string, values?: unknown): string;
-    /** The languages. */
+    /** The available languages. */
     available?: Record<string, { name: string }>;
     findByName?(name: string): { key: string } | undefined;
     set?(key: string): void;
   };
   /** `protocol`: the scheme of the site's links. */
   meta?: { fullname?: string; protocol?: string; blockexplorer?: string };
-  /** Without goods and coins, as some shops of applications ask. */
+  /** Hides goods and coins, as some app stores demand. */
   nuvotdisable?: boolean;
   paidsubscriptiondisable?: boolean;
   nav: {
     api: {
       load(request: PageRequest): void;
       go(request: PageRequest): void;
-      /** Opens the links in an element within the application, and tells when one was followed. */
+      /** Makes links in the element open within the application. `followed` is called when one is clicked. */
       links(unused: null, element: Elements, followed?: () => void): void;
       history: { removeParametersFromHref(href: string, names: string[]): string };
     };
@@ -133,44 +133,44 @@ export interface Host extends PlatformApp {
     wnds?: Record<string, unknown>;
     /** The last pages, the newest first. */
     backManager?: { chain: { href: string }[] };
-    /** Of the page's address. `isReplaced`: the step back leads to where it led before. */
+    /** Parameters of the page's address. `isReplaced`: without a new entry in the browser's history. */
     addParameters(parameters: Record<string, string>, isReplaced?: boolean): void;
     removeParameters(names: string[], isReplaced?: boolean): void;
     get?: { href(): string; pathnameSearch?(): string };
-    /** Drops what the next page was to get. */
+    /** Discards the data that was prepared for the next page. */
     forget?(): void;
     clbks?: { history?: { navigation?(): void } };
   };
-  /** The application has shown its first page. */
+  /** Whether the application has shown its first page. */
   appready?: boolean;
-  /** Laid out for a small screen. */
+  /** Whether the layout is the one for small screens. */
   mobileview?: boolean;
-  /** Authors may earn with their posts, and pay to have them shown. */
+  /** Authors may earn with their posts, and may promote them. */
   monetization?: boolean;
   boost?: boolean;
-  /** The site's pages, by their names. */
+  /** The site's pages by name. */
   map?: Record<string, { uri?: string; href?: string }>;
   store?: {
-    /** An amount of a currency, as coins. */
+    /** Converts an amount of a currency to coins. */
     cash: { toBTC(amount: unknown, currency: string, isShort: true): unknown };
     categories: { find(path: string): Category | undefined };
   };
-  /** The user may let videos come straight from other users. */
+  /** Whether videos may be loaded from other users directly, which shows them the user's IP address. */
   canuseip?: boolean | (() => boolean);
   television?: boolean;
-  /** The application is there for its curators only. */
+  /** Whether the application runs in the mode for curators. */
   curation?(): boolean;
-  /** What went wrong since it was last cleared. */
+  /** The errors since the last `clear`. */
   errors?: { state: object; clear(): void };
   Logger?: { error(entry: object): void; info?(entry: object): void };
   reload?(options: { clbk(): void }): void;
   initApplications?(): void;
-  /** Who has brought the user here. */
+  /** The address of the user whose invitation link was followed. */
   ref?: string;
   setref?(address: string): void;
-  /** A date as "5 minutes ago". */
+  /** Formats a date as in "5 minutes ago". */
   reltime?(date: Date): string;
-  /** Windows of the application lie in `windows`. */
+  /** Main elements of the page. `windows` contains the application's windows. */
   el?: Partial<Record<"app" | "html" | "window" | "windows" | "camera", Elements>>;
   actions?: {
     offScroll(element?: Elements): void;
@@ -182,42 +182,42 @@ export interface Host extends PlatformApp {
     playingvideo?(player: null): void;
     pipwindow?(video: object): void;
   };
-  /** Pixels that are covered at the top. */
+  /** Height of the area that is covered at the top, in pixels. */
   margintop?: number;
-  /** Called when the page scrolls or changes its size. */
+  /** Listeners for scrolling and for changes of the page's size. */
   events?: Record<"scroll" | "resize", Listeners>;
   /** In pixels. */
   width?: number;
   height?: number;
   lastScrollTop?: number;
-  /** Whether posts can be kept, with their media on a device. */
+  /** Whether posts can be saved, with their media on a device. */
   savesupported?(): boolean;
   savesupportedForBrowser?(): boolean;
-  /** Told whether the chat covers the page. */
+  /** Called when the chat covers the page or no longer does. */
   chatposition?(isShown: boolean): void;
   modules?: Partial<Record<"menu" | "bnavigation", { module?: { restart?(): void } }>>;
   mobile?: PhoneServices;
   playingvideo?: Player | null;
-  /** Of a video that goes on beside the page. */
+  /** The video in the small window beside the page. */
   pipwindow?: Player | null;
   peertubeHandler?: VideoServers;
-  /** The desktop shell's player, which also shares what is saved. */
+  /** The desktop shell's player, which also shares saved videos with other users. */
   P2Pvideo?: new (app: Host) => object;
   p2pvideo?: object;
-  /** Takes a data URL and gives the picture's address. */
+  /** Uploads a data URL and resolves with the picture's address. */
   imageUploader?: { upload(picture: { base64: string }): Promise<string> };
-  /** Texts that are kept for an account. */
+  /** Texts that are stored for an account. */
   settings?: {
     set(address: string, name: string, text: string): void;
     get(address: string, name: string): string | null;
   };
   /**
-   * Where pushes come from. Before the host forgets a user's key it calls `revokeall` of `platform.firebase`: else they go on
-   * until the next user gets some.
-   * Each installation needs a `device` of its own, since that ends the pushes of the whole device.
+   * The source of push notifications. Before the host forgets a user's key, it must call `revokeall` of `platform.firebase`:
+   * otherwise the device still gets that user's notifications. `revokeall` ends those of the whole device, so each
+   * installation needs its own `device`.
    */
   pushClient?: PushClient;
-  /** The page's own requests to the platform's site. */
+  /** Sends the page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;
     api(request: {
@@ -228,9 +228,9 @@ export interface Host extends PlatformApp {
       fail(failure?: any): void;
     }): void;
   };
-  /** Mini-applications. */
+  /** Mini-apps. */
   apps?: {
-    /** Tells them what has changed. */
+    /** Sends them an event. */
     emit?(event: string, data: object): void;
     isApplicationLink(link: string): { url: string } | undefined;
     get: { applicationAny(info: object): Promise<{ meta: object; application: object } | undefined> };

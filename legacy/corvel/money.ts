@@ -1,4 +1,4 @@
-/** Amounts as the older client writes them. */
+/** Formats amounts of money for the older client. */
 import { escapeHtml } from "../article/clean";
 import { maskValue } from "../lib/masks";
 
@@ -6,7 +6,7 @@ interface Format {
   precision?: number;
   prefix?: string;
   suffix?: string;
-  /** Digits of an amount with a small tail. */
+  /** Number of decimals in all, including the small ones. */
   dprecision?: number;
 }
 
@@ -30,7 +30,7 @@ export const mp = {
   acoin: (value: unknown, format?: Format): string =>
     masked(value, format?.precision ?? exactDecimals(Number(value) || 0), format),
 
-  /** The first decimals large, the others small. */
+  /** Shows the first decimals large and the others small. */
   coinwithsmall(value: unknown, { precision = 2, dprecision = 6, suffix = "NUVOT", ...format }: Format = {}): string {
     const [whole, decimals = ""] = (Number(value) || 0).toFixed(dprecision).split(".");
     const large = maskValue({

@@ -1,6 +1,6 @@
-/** The node that the user has chosen among those that the page lists. */
+/** Stores which of the page's nodes the user has chosen. */
 import type { Platform } from "./platform";
-import { keepText, storedText } from "./stored";
+import { writeText, readText } from "./localStorage";
 
 export interface NodeRecord {
   id?: string;
@@ -12,7 +12,7 @@ const KEY = "nodeid2";
 
 function stored(): NodeRecord | null {
   try {
-    return JSON.parse(storedText(KEY) ?? "null");
+    return JSON.parse(readText(KEY) ?? "null");
   } catch {
     return null;
   }
@@ -22,5 +22,5 @@ export const nodeChoice = (platform: Platform) => ({
   load(): void {
     if (platform.nodes?.length) platform.nodeid = stored() ?? platform.nodes[0];
   },
-  save: (): void => keepText(KEY, platform.nodeid && JSON.stringify(platform.nodeid)),
+  save: (): void => writeText(KEY, platform.nodeid && JSON.stringify(platform.nodeid)),
 });

@@ -1,11 +1,11 @@
-/** The hub of the older client: a page makes one after its node client, queue and client SDK, and starts it with `prepare`. */
+/** The main object of the older client. A page makes it after its node client, queue and client SDK, and calls `prepare`. */
 import { makeid } from "#entities/platform/lib/random";
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import type { IpcBridge } from "../desktop/index";
 import type { HTLS } from "../htls";
 import { convertDate, dateToStr, dateToStrUTCSS, utcStrToDate } from "../lib/dates";
-import { relayActions } from "./actionRelay";
-import { resultFirst, type Done } from "./answer";
+import { notifyOfActions } from "./actionRelay";
+import { callBack, type Done } from "./callbacks";
 import { services } from "./api/index";
 import { applications } from "./applications";
 import { Graph } from "./bridge/chart";
@@ -39,9 +39,9 @@ import { startUser } from "./start/user";
 import { preparePeertubeServer } from "./start/videoServer";
 import { screens } from "./ui/index";
 
-const UPDATE_EVERY_MS = 600_000;
+const UPDATE_INTERVAL_MS = 600_000;
 
-/** What other scripts may have brought. */
+/** Published by other scripts of the page, if they are loaded. */
 const page = globalThis as {
   nModule?: new (options: object) => unknown;
   IpcBridge?: typeof IpcBridge;
@@ -62,9 +62,9 @@ export class Platform extends SiteRules {
   readonly errorHandler: ErrorHandlers["errorHandler"];
   readonly errorHandlerSimple: ErrorHandlers["errorHandlerSimple"];
   readonly errors: ErrorHandlers["errors"];
-  /** Outside listeners of finished actions, by name. */
-  readonly actionListeners: Parameters<typeof relayActions>[1] = {};
-  /** Whether readers have paid authors, by their addresses. */
+  /** Listeners for the user's own actions, by name. */
+  readonly actionListeners: Parameters<typeof notifyOfActions>[1] = {};
+  /** Whether a user has paid for an author's posts, by their addresses. */
   readonly paidsubscriptionCache: Record<string, Record<string, VisibilityEntry>> = {};
   applications?: ReturnType<typeof applications>;
   readonly ipcbridge = page.IpcBridge && new page.IpcBridge().listen();
@@ -72,30 +72,30 @@ export class Platform extends SiteRules {
   /** Renders the page's templates. */
   readonly sm?: unknown;
 
-  /** The chain's height; 0 until a node has told it. */
+  /** The chain's height, or 0 before a node has answered. */
   currentBlock = 0;
-  /** Seconds that the chain is ahead of this device. */
+  /** Seconds by which the chain's clock is ahead of the device's. */
   timeDifference?: number;
-  /** The same for a local clock that is taken for UTC. */
+  /** The same, if the device's local time is taken for UTC. */
   timeDifferenceTimeZone?: number;
-  /** When a node or a new block last told them. */
+  /** When the height and the time difference were last updated. */
   lasttimecheck: Date | null = null;
   lastblocktime: Date | null = null;
 
   readonly parseUrl = parseUrl;
   ws?: WSn;
   firebase?: Firebase;
-  /** The device's token for pushes. */
+  /** The device's token for push notifications. */
   fcmtoken?: string;
   online?: boolean;
-  /** The user looks at the page. */
+  /** Whether the page has the focus. */
   focus = true;
   focusListener?: FocusListener;
   titleManager?: TitleManager;
   activecall: ActiveCall | null = null;
   uicamerapreview: unknown = null;
   uimobilesearch: unknown = null;
-  /** What the site's components, and scripts of the page, find here. */
+  /** Classes for the site's components and other scripts. */
   readonly objects = { graph: Graph };
   readonly clbks: ReturnType<typeof listeners>;
   readonly hapi: ReturnType<typeof openers>;
@@ -105,13 +105,13 @@ export class Platform extends SiteRules {
 
   preparing = false;
   preparingUser = false;
-  /** Names the update that was last begun, as long as no other may begin. */
+  /** The id of the last update, while another one may not start yet. */
   updating: string | false = false;
   loadingWithErrors = false;
-  /** The user may upload videos. */
+  /** Whether the user may upload videos. */
   enablePeertube = false;
   #isReloading = false;
-  /** End listeners, timers and sockets of the last start, and of its part for the user. */
+  /** Each stops the listeners, timers and sockets of the last start: all of them, or those for the signed-in user. */
   #started = new AbortController();
   #userStarted = new AbortController();
 
@@ -125,8 +125,8 @@ export class Platform extends SiteRules {
     this.sm =
       page.nModule &&
       new page.nModule({ ajax, app, user, map: { id: "platformmodule" }, componentsPath: "components/" });
-    this.#holdUpdates();
-    relayActions(this, this.actionListeners);
+    this.#postponeUpdates();
+    notifyOfActions(this, this.actionListeners);
     ({
       errors: this.errors,
       errorHandler: this.errorHandler,
@@ -152,7 +152,7 @@ export class Platform extends SiteRules {
   __getSettingsMeta = () => settingsCatalogue(this.app.localization.e);
   getCallsOptions = () => getCallsOptions(this);
 
-  /** Whether the signed-in user tests the site. */
+  /** Whether the signed-in user is a tester of the site. */
   istest = (): true | undefined => this.testaddresses.includes(this.app.user.address.value!) || undefined;
 
   // ---- the chain's clock ----
@@ -170,20 +170,20 @@ export class Platform extends SiteRules {
     this.#started.abort();
     this.#userStarted.abort();
     this.#started = new AbortController();
-    resultFirst(start(this, this.#started.signal), done);
+    callBack(start(this, this.#started.signal), done);
   };
 
   prepareUser = (done?: Done): void => {
     this.#userStarted.abort();
     this.#userStarted = new AbortController();
-    resultFirst(startUser(this, this.#userStarted.signal), done);
+    callBack(startUser(this, this.#userStarted.signal), done);
   };
 
   directdialog = (proxy: Parameters<typeof directdialog>[1]): Promise<void> => directdialog(this.app, proxy);
   preparePeertubeServer = (): Promise<void> => preparePeertubeServer(this.app);
   acceptterms = (done?: () => void): void => acceptterms(this.app, done);
 
-  /** What only those get who test it. */
+  /** Switches on the features that only testers get. */
   checkfeatures = (): void => {
     const { user } = this.app;
     const isChatTester = this.testchataddresses.includes(user.address.value!);
@@ -194,14 +194,14 @@ export class Platform extends SiteRules {
 
   hasErrors = (): boolean => Object.keys(this.app.errors?.state ?? {}).length > 0;
 
-  /** Again from the beginning, for whoever is signed in now. */
+  /** Starts again with empty caches, for the account that is signed in now. */
   restart = (done?: Done): void => {
     this.app.errors?.clear();
     this.clear();
     this.app.user.isState(() => this.prepare(done));
   };
 
-  /** With all that the page shows. */
+  /** Restarts, and then reloads the page's components. */
   appstate = (done?: () => void): void => {
     if (this.#isReloading) return;
     this.#isReloading = true;
@@ -214,29 +214,29 @@ export class Platform extends SiteRules {
     this.restart(() => (this.app.reload ? this.app.reload({ clbk: end }) : end()));
   };
 
-  /** First mends a start that went wrong. */
+  /** Restarts only if the last start had errors. */
   appstateclbk = (done?: () => void): void => {
     if (!this.loadingWithErrors) return done?.();
     this.appstate(() => done && setTimeout(done, 200));
   };
 
-  /** Brings up to date what the user sees of himself and of the chain, at most every ten minutes. */
+  /** Updates the user's own data and the chain's time, at most every ten minutes. */
   update = (done?: () => void): void => {
     if (this.updating || this.preparing || this.preparingUser) return;
-    this.#holdUpdates();
+    this.#postponeUpdates();
     const { node, user, ustate } = this.sdk;
     const loaders = { "own state": ustate.meUpdate, "own profile": user.meUpdate, time: node.get.time };
     void loadAll(loaders).then(done);
   };
 
-  #holdUpdates(): void {
+  #postponeUpdates(): void {
     const id = (this.updating = makeid());
-    setTimeout(() => this.updating === id && (this.updating = false), UPDATE_EVERY_MS);
+    setTimeout(() => this.updating === id && (this.updating = false), UPDATE_INTERVAL_MS);
   }
 
   // ---- end ----
 
-  /** Nothing of the account that was signed in stays. */
+  /** Stops everything and forgets the account's data. */
   clear = (isFast?: boolean): void => {
     this.#started.abort();
     this.#userStarted.abort();
@@ -255,7 +255,7 @@ export class Platform extends SiteRules {
   };
 
   clearStorage = (): void => this.#forget([]);
-  /** Keeps the people that the page knows. */
+  /** Keeps the loaded users. */
   clearStorageFast = (): void => this.#forget(["users", "usersl"]);
 
   #forget(kept: string[]): void {
@@ -263,13 +263,13 @@ export class Platform extends SiteRules {
       if ("forget" in module && !kept.includes(name)) module.forget();
   }
 
-  /** What the page counts and suggests. */
+  /** Forgets the suggested tags and the counts of new posts. */
   clearlocal = (): void => {
     this.sdk.tags.storage.cloud = null;
     this.sdk.newmaterials.clear();
   };
 
-  /** After a long absence: what has changed meanwhile is loaded anew. */
+  /** After a long absence, posts and transactions are loaded again. */
   clearStorageLight = (): void => {
     const { shares, transactions } = this.sdk.node;
     transactions.storage = {};

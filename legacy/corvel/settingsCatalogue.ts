@@ -1,4 +1,4 @@
-/** What a user of the older client can set, with the values at the start. */
+/** The settings of the older client, with their default values. */
 interface SettingsMetaEntry {
   name: string;
   id: string;
@@ -10,7 +10,7 @@ interface SettingsMetaEntry {
   defaultValue?: string;
 }
 
-/** Setting, value at the start, and the key of its text where that has another name. */
+/** Setting, default value, and the key of its text if that has another name. */
 const SWITCHES: [id: string, value: boolean | undefined, text?: string][] = [
   ["preview", false, "disablePreview"],
   ["sound", true],
@@ -42,7 +42,7 @@ const SWITCHES: [id: string, value: boolean | undefined, text?: string][] = [
   ["useanimations", true],
 ];
 
-/** These were never translated. */
+/** Texts without a translation. */
 const FIXED: Record<string, string> = {
   vidgetstaking: "Staking Nuvotcoin vidget",
   enablePeertube: "Use PeerTube for uploading videos",
@@ -52,7 +52,7 @@ const FIXED: Record<string, string> = {
 
 const ORDERS = ["interesting", "timeup", "time"];
 
-/** A new one each time: callers change its values. `e` gives the text of a key. */
+/** Returns a new object each time, since callers change the values. `e` translates a text's key. */
 export function settingsCatalogue(e: (key: string) => string): Record<string, SettingsMetaEntry> {
   const entries = SWITCHES.map(([key, value, text = key]): [string, SettingsMetaEntry] => {
     const id = key === "videoTranscoding" ? "transcoding" : key;

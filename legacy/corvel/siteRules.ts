@@ -1,32 +1,32 @@
-/** What the older client's site shows, and which accounts it treats in a special way. */
+/** Feature switches of the older client's site, and lists of accounts that it treats differently. */
 import { settings } from "#shared/config/settings";
 
-/** Looked up by addresses that may be anything. */
-const marked = (addresses: string[] = []): Record<string, boolean> =>
+/** Without a prototype, since the keys that are looked up may be any text. */
+const setOf = (addresses: string[] = []): Record<string, boolean> =>
   Object.assign(Object.create(null), Object.fromEntries(addresses.map((address) => [address, true])));
 
-/** From the middle of December to that of January. */
+/** From 15 December to 15 January. */
 function isChristmasTime(date: Date): boolean {
   const [month, day] = [date.getMonth(), date.getDate()];
   return month === 11 ? day >= 15 : month === 0 && day <= 15;
 }
 
 export class SiteRules {
-  /** Verified: nobody's ratings hide them. */
-  readonly real = marked(settings.verifiedAddresses);
-  /** Blocked everywhere, and in browsers. */
-  readonly bch = marked();
-  readonly bchl = marked();
-  readonly nvadr = marked();
-  /** Deleted here: the chain may not know it yet. */
-  readonly deletedtest = marked();
+  /** Verified accounts: bad ratings don't hide them. */
+  readonly real = setOf(settings.verifiedAddresses);
+  /** Blocked everywhere, and only in browsers. */
+  readonly bch = setOf();
+  readonly bchl = setOf();
+  readonly nvadr = setOf();
+  /** Treated as deleted before the chain says so. */
+  readonly deletedtest = setOf();
   readonly testaddresses = settings.testAddresses;
   readonly testchataddresses = settings.chatTestAddresses;
-  /** Their names may hold those of the platform and its network. */
+  /** Accounts whose names may contain the names of the platform and its network. */
   readonly whiteList = settings.reservedNameAddresses;
-  /** No name may hold these. */
+  /** Words that no name may contain. */
   readonly bwdictionary = settings.forbiddenNameWords.map((word) => word.toLowerCase());
-  /** Finds links in a text, with or without a scheme. */
+  /** Matches links in a text, with or without a scheme. */
   readonly linkPattern = /(?:[-\w@:%+.~#?&/=]{2,256}\.[a-z]{2,5}\b|merelin:\/)(?:\/[-\w@:%+.~#?&/=|]*)?/gi;
 
   readonly values = { alph: [..."0123456789abcdefghijklmnopqrstuvwxyz"] };

@@ -1,4 +1,4 @@
-/** For tests: a page of the older client with a real node client and queue, against the local network. */
+/** For tests: a page of the older client with a real node client and queue, connected to the local network. */
 import { vi } from "vitest";
 import WebSocket from "ws";
 import { accountFromKey, signRequest, type DevnetAccount } from "../../devnet/accounts";
@@ -16,7 +16,7 @@ import { Platform } from "./platform";
 export const alice = accountFromKey("a1".repeat(32));
 export const boris = accountFromKey("b2".repeat(32));
 
-/** All that an operation hands to its callback. */
+/** The arguments that a function passes to its callback. */
 export const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
   new Promise<any[]>((done) => void call((...answer) => done(answer)));
 
@@ -59,7 +59,7 @@ export async function openHost() {
     },
     imageUploader: { upload: ({ base64 }) => uploadImage(base64) },
   } as Partial<Host> as Host;
-  vi.stubGlobal("app", app); // records of the chain ask it for the signed-in address
+  vi.stubGlobal("app", app); // chain records read the signed-in address from it
   addDisplays();
 
   function signIn(account: DevnetAccount | null): void {

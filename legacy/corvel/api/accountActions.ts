@@ -11,7 +11,7 @@ import {
 } from "#entities/platform/records/index";
 import { escapeHtml } from "../../article/clean";
 import { menuDialog, successCheck } from "../../toolkit/index";
-import { resultFirst, type Done } from "../answer";
+import { callBack, type Done } from "../callbacks";
 import type { Platform } from "../platform";
 
 type AddressRecord = new () => Subscribe | SubscribePrivate | Unsubscribe | Blocking | Unblocking;
@@ -28,7 +28,7 @@ export function accountActions(platform: Platform) {
       successCheck();
       return resultOf(action);
     });
-    resultFirst(published, (result, error) => {
+    callBack(published, (result, error) => {
       if (error) console.warn("[corvel]", record.type, error);
       done?.(result, error);
     });

@@ -10,7 +10,7 @@ import { nodeMethods } from "../../sdk/nodeMethods";
 import type { Opened, PageRequest } from "../host";
 import type { Platform } from "../platform";
 import { NO_ROOM } from "../sdk/content/localshares/types";
-import { tellSaved } from "../ui/savedPosts";
+import { confirmSaved } from "../ui/savedPosts";
 
 const page = globalThis as {
   cordova?: { InAppBrowser?: { open(address: string, target: "_system"): void } };
@@ -98,7 +98,7 @@ export function postActions(platform: Platform) {
     if (profile) Object.assign(post, { user: profile.export() });
     const keep = (isWithoutMedia: boolean): void =>
       void sdk.localshares.saveShare(post, isWithoutMedia ? { doNotSaveMedia: true } : {}).then(
-        () => tellSaved(platform, "postsaved", "gotosaved2", () => app.actions?.scrollToTop?.()),
+        () => confirmSaved(platform, "postsaved", "gotosaved2", () => app.actions?.scrollToTop?.()),
         (error: unknown) => {
           console.warn("[corvel] post not saved:", error);
           if (error === NO_ROOM) platform.errorHandler(error);

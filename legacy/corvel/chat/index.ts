@@ -4,7 +4,7 @@
  */
 import { hexEncode, parameters, rifticker } from "../../lib/index";
 import { SwipeParallaxNew } from "../../toolkit/index";
-import { resultFirst, type Done } from "../answer";
+import { callBack, type Done } from "../callbacks";
 import type { Platform } from "../platform";
 import type { ChatCore, ChatEvent } from "./core";
 import { createElement, loadComponent, pipAttributes, setAttributes, viewAttributes } from "./element";
@@ -58,7 +58,7 @@ export class MatrixChat {
     this.imported = true;
     this.#component = loadComponent();
     this.#component.catch(warn);
-    resultFirst(this.#component, done ?? (() => {}));
+    callBack(this.#component, done ?? (() => {}));
   };
 
   importifneed = (done?: Done): void => {
@@ -159,7 +159,7 @@ export class MatrixChat {
     const isHidden = Boolean(app.mobileview);
     Object.assign(core, { apptochat, backtoapp, activeChange });
     this.core = core;
-    this.tellHeight();
+    this.sendBlockHeight();
     core.hideOptimization(isHidden);
     core.hideInParent(isHidden);
     core.externalLink(this);
@@ -168,7 +168,7 @@ export class MatrixChat {
       ["newblocks", "newsharesLenta"],
     ]) {
       const kind = ws?.messages?.[message];
-      if (kind) kind.clbks[name] = this.tellHeight;
+      if (kind) kind.clbks[name] = this.sendBlockHeight;
     }
     this.#tellNavigation();
     for (const answer of this.#waiting.splice(0)) answer(core);
@@ -190,7 +190,7 @@ export class MatrixChat {
     core?.destroyExternalLink();
   }
 
-  tellHeight = (): void => this.core?.update({ block: { height: this.#platform.currentBlock } });
+  sendBlockHeight = (): void => this.core?.update({ block: { height: this.#platform.currentBlock } });
 
   #tellNavigation(): void {
     const { modules, nav } = this.#platform.app;

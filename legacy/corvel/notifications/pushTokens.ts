@@ -5,7 +5,7 @@ import { settings as network } from "#shared/config/settings";
 import { hexDecode } from "../../lib/index";
 import type { Platform } from "../platform";
 import { receivePush, type Push } from "./pushes";
-import { readStored, writeStored } from "../stored";
+import { readStored, writeStored } from "../localStorage";
 
 /** The phone's push plugin, or what a browser's page uses in its place. */
 export interface PushClient {

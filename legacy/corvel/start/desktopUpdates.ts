@@ -1,4 +1,4 @@
-/** New versions of the older client's desktop shell, which loads and installs them itself where it can. */
+/** Offers updates of the older client's desktop shell. Where the shell can, it downloads and installs them itself. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { os } from "../../lib/device";
 import { dialog, globalpreloader } from "../../toolkit/index";
@@ -12,7 +12,7 @@ interface UpdaterMessage {
   silent?: boolean;
 }
 
-const ASK_AGAIN_MS = 24 * 3_600_000;
+const ASK_INTERVAL_MS = 24 * 3_600_000;
 
 function pageOfRelease(platform: Platform): string | undefined {
   const system = os();
@@ -20,7 +20,7 @@ function pageOfRelease(platform: Platform): string | undefined {
   return system && Object.hasOwn(ui, system) ? ui[system].github?.page : undefined;
 }
 
-/** For the life of the page. */
+/** Its listener stays until the page is closed. */
 export function autoUpdater(platform: Platform): void {
   const { e } = platform.app.localization;
   let isAsking = false;
@@ -37,7 +37,7 @@ export function autoUpdater(platform: Platform): void {
       btn1text: e("dyes"),
       btn2text: e(later),
       success: answered(update),
-      fail: answered(() => void setTimeout(ask, ASK_AGAIN_MS, question, later, update)),
+      fail: answered(() => void setTimeout(ask, ASK_INTERVAL_MS, question, later, update)),
     });
   }
 

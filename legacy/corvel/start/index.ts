@@ -1,7 +1,7 @@
-/** How the platform object starts: first the nodes, then what belongs to the signed-in user. */
+/** The start of the platform object: first the connection to the nodes, then the signed-in user's data. */
 import { isInOlderShell } from "#entities/platform/lib/device";
 import { Timers } from "#shared/lib/async/timers";
-import { resultFirst } from "../answer";
+import { callBack } from "../callbacks";
 import { FocusListener } from "../environment/focus";
 import { initSounds } from "../environment/sounds";
 import { TitleManager } from "../environment/title";
@@ -12,18 +12,18 @@ import type { Payments } from "../sdk/content/payments";
 import { loadAll } from "./loadAll";
 import { offerNodeUpdates } from "./localNode";
 
-const PROXY_PATIENCE_MS = 6000;
-const SOUNDS_MS = 35_000;
-const TIME_MS = 60_000;
-const TAGS_MS = 1000;
+const PROXY_TIMEOUT_MS = 6000;
+const SOUNDS_DELAY_MS = 35_000;
+const TIME_INTERVAL_MS = 60_000;
+const TAGS_DELAY_MS = 1000;
 
-/** Of the page: a library for payments, and what the site changes in it. */
+/** Published by the page: a payment library, and the site's configuration. */
 const page = globalThis as {
   __MerelinLib?: new (configuration?: object) => { payments: Payments["make"] };
   project_config?: object;
 };
 
-/** `signal` ends what this start leaves running. */
+/** `signal` stops the timers and listeners of this start. */
 export async function start(platform: Platform, signal: AbortSignal): Promise<void> {
   const { app, matrixchat, sdk } = platform;
   const timers = new Timers();
@@ -37,23 +37,23 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   sdk.uiScale.listenScalingEvents();
   sdk.system16.init();
   sdk.broadcaster.init();
-  timers.start("sounds", SOUNDS_MS, initSounds);
+  timers.start("sounds", SOUNDS_DELAY_MS, initSounds);
   if (page.__MerelinLib) sdk.payments.make = new page.__MerelinLib(page.project_config).payments;
 
-  await app.api.wait.ready("use", PROXY_PATIENCE_MS);
+  await app.api.wait.ready("use", PROXY_TIMEOUT_MS);
   const working = await app.api.changeProxyIfNeed();
   if (signal.aborted) return;
   const local = app.api.get.direct();
   if (!working && local) await platform.directdialog(local);
   if (signal.aborted) return;
   if (local) offerNodeUpdates(app, local);
-  const told = loadAll({
-    "closed video servers": (done) => resultFirst(app.api.getPeertubeserversList(), done),
+  const loadingNodeData = loadAll({
+    "closed video servers": (done) => callBack(app.api.getPeertubeserversList(), done),
     time: sdk.node.get.time,
   });
-  // a notification socket can be silent for long
-  timers.repeat("time", TIME_MS, () => sdk.node.get.time(matrixchat.tellHeight));
-  timers.start("tags", TAGS_MS, () => sdk.tags.cloud());
+  // the notification socket reports new blocks, but it may be silent for long
+  timers.repeat("time", TIME_INTERVAL_MS, () => sdk.node.get.time(matrixchat.sendBlockHeight));
+  timers.start("tags", TAGS_DELAY_MS, () => sdk.tags.cloud());
 
   platform.ws?.destroy();
   platform.ws = new WSn(platform);
@@ -64,9 +64,9 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   sdk.captcha.load();
   sdk.videos.init();
   platform.preparing = false;
-  platform.preparePeertubeServer().catch(() => {}); // few pages can upload videos
+  platform.preparePeertubeServer().catch(() => {}); // most pages can't upload videos
   await new Promise<void>((done, fail) => platform.prepareUser((_result, error) => (error ? fail(error) : done())));
-  await told;
+  await loadingNodeData;
   if (signal.aborted) return;
   platform.ui.externalFromCurrentUrl();
   sdk.theme.load();

@@ -1,4 +1,4 @@
-/** The proxy and node that the desktop shell runs beside the page: when to use them, and their updates. */
+/** The proxy and the node that the desktop shell runs on the user's computer: when to use them, and their updates. */
 import type { Api } from "#entities/platform/node/index";
 import { dialog, sitemessage } from "../../toolkit/index";
 import type { Host } from "../host";
@@ -8,11 +8,11 @@ interface State {
   nodeControl?: { state?: { hasUpdate?: boolean } };
 }
 
-const LOOK_MS = 500;
-const ASK_AGAIN_MS = 3_600_000;
+const CHECK_INTERVAL_MS = 500;
+const ASK_INTERVAL_MS = 3_600_000;
 const MESSAGE_MS = 5000;
 
-/** When no other can be reached, the user is asked. Ends with his answer, or as soon as another one is there. */
+/** Asks whether to use the local proxy, as no other one can be reached. Closes the question when another one answers. */
 export function directdialog({ api, localization: { e } }: Host, proxy: Proxy): Promise<void> {
   return new Promise((done) => {
     const question = dialog({
@@ -23,16 +23,16 @@ export function directdialog({ api, localization: { e } }: Host, proxy: Proxy): 
       fail: end,
       destroy: end,
     });
-    const looking = setInterval(() => {
+    const checking = setInterval(() => {
       if (!api.ready.useexternal()) return;
       end();
       question.destroy?.();
-    }, LOOK_MS);
+    }, CHECK_INTERVAL_MS);
     function end(): void {
-      clearInterval(looking);
+      clearInterval(checking);
       done();
     }
-    if (!question.destroy) end(); // nobody can be asked
+    if (!question.destroy) end(); // no dialog can be shown
   });
 }
 
@@ -46,7 +46,7 @@ export function offerNodeUpdates({ localization: { e } }: Host, proxy: Proxy): v
       (error: unknown) => sitemessage(JSON.stringify(error), undefined, MESSAGE_MS),
     );
   proxy.clbks.tick.update = (state: State) => {
-    if (!state.nodeControl?.state?.hasUpdate || isAsking || Date.now() - askedAt <= ASK_AGAIN_MS) return;
+    if (!state.nodeControl?.state?.hasUpdate || isAsking || Date.now() - askedAt <= ASK_INTERVAL_MS) return;
     isAsking = true;
     dialog({
       html: e("easyNode_e10062"),

@@ -1,17 +1,17 @@
-/** Loads what belongs to the signed-in user, and brings his account to the queue and to the chat. */
+/** Loads the signed-in user's data, and starts the account's queue and chat. */
 import { Timers } from "#shared/lib/async/timers";
 import { ricfbl } from "../../lib/index";
 import type { Platform } from "../platform";
 import { loadAll } from "./loadAll";
 
-const POPUPS_MS = 1000;
-const TERMS_MS = 5000;
-const SOON_MS = 3000;
+const POPUPS_DELAY_MS = 1000;
+const TERMS_DELAY_MS = 5000;
+const OWN_DATA_DELAY_MS = 3000;
 
 const page = globalThis as { initShadowPopups?(): void };
 const warn = (error: unknown) => console.warn("[corvel]", error);
 
-/** `signal` ends what this start leaves running. */
+/** `signal` stops the timers and requests of this start. */
 export async function startUser(platform: Platform, signal: AbortSignal): Promise<void> {
   const { app, matrixchat } = platform;
   const timers = new Timers();
@@ -24,7 +24,7 @@ export async function startUser(platform: Platform, signal: AbortSignal): Promis
 
   const isSignedIn = await new Promise<boolean>((answer) => app.user.isState(answer));
   if (signal.aborted) return;
-  timers.start("popups", POPUPS_MS, () => app.television || page.initShadowPopups?.());
+  timers.start("popups", POPUPS_DELAY_MS, () => app.television || page.initShadowPopups?.());
   if (isSignedIn) await openAccount(platform, signal);
   if (signal.aborted) return;
   platform.preparingUser = false;
@@ -33,10 +33,10 @@ export async function startUser(platform: Platform, signal: AbortSignal): Promis
   app.Logger?.info?.({ actionId: "SESSION_STARTED", actionSubType });
   app.initApplications?.();
   if (!isSignedIn) return;
-  timers.start("terms", TERMS_MS, platform.acceptterms);
-  timers.start("jury", SOON_MS, platform.sdk.jury.updatejurycount);
-  timers.start("key", SOON_MS, platform.ui.showkeyafterregistration);
-  ricfbl(() => signal.aborted || restAfterStart(platform, signal));
+  timers.start("terms", TERMS_DELAY_MS, platform.acceptterms);
+  timers.start("jury", OWN_DATA_DELAY_MS, platform.sdk.jury.updatejurycount);
+  timers.start("key", OWN_DATA_DELAY_MS, platform.ui.showkeyafterregistration);
+  ricfbl(() => signal.aborted || startWhenIdle(platform, signal));
 }
 
 async function openAccount(platform: Platform, signal: AbortSignal): Promise<void> {
@@ -48,7 +48,7 @@ async function openAccount(platform: Platform, signal: AbortSignal): Promise<voi
     "own state": sdk.ustate.me,
     "own profile": sdk.user.get,
     settings: sdk.usersettings.init,
-    chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
+    chat: (done) => matrixchat.importifneed(() => done()), // reports its errors itself
     pushes: firebase!.init,
     articles: sdk.articles.init,
     categories: sdk.categories.load,
@@ -65,11 +65,11 @@ async function openAccount(platform: Platform, signal: AbortSignal): Promise<voi
   ws!.init();
   const account = app.Actions.addAccount(app.user.address.value!);
   if (app.hsdk.userState.getmy()) account.setStatus(true);
-  account.updateUnspents(0).catch(warn); // those listed before lack the wallet addresses
+  account.updateUnspents(0).catch(warn); // the list loaded before lacks the wallet addresses
 }
 
-/** What nobody waits for. */
-function restAfterStart({ app, sdk, matrixchat, cryptography }: Platform, signal: AbortSignal): void {
+/** Parts that may start late. */
+function startWhenIdle({ app, sdk, matrixchat, cryptography }: Platform, signal: AbortSignal): void {
   matrixchat.init();
   app.peertubeHandler?.init?.();
   cryptography.prepare();

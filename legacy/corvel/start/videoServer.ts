@@ -1,4 +1,4 @@
-/** Where the user's videos go. The client of those servers is the page's. */
+/** Chooses the server for the user's video uploads. The client for these servers is published by the page. */
 import type { Host } from "../host";
 
 export interface VideoServers {
@@ -15,7 +15,7 @@ export interface VideoServers {
 
 const page = globalThis as { PeerTubeHalvora?: new (app: Host) => VideoServers };
 
-/** Chooses one of them, which then knows this client. */
+/** Picks a random server and registers this client with it. */
 export async function preparePeertubeServer(app: Host): Promise<void> {
   if (app.options.peertubeServer) return;
   if (!page.PeerTubeHalvora) throw "No peertube handler";
@@ -26,7 +26,7 @@ export async function preparePeertubeServer(app: Host): Promise<void> {
   try {
     app.options.peertubeCreds = await user.getClientId();
   } catch (error) {
-    delete app.options.peertubeServer; // the next start tries another one
+    delete app.options.peertubeServer; // the next start picks another one
     throw error;
   }
 }

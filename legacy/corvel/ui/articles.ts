@@ -1,4 +1,4 @@
-/** Finishes articles that a component of the site has drawn. */
+/** Completes the markup of an article after a component of the site has rendered it: carousels, embedded media, the cover. */
 import { edjsHTMLCnt } from "../../article/index";
 import type { Article } from "../../article/types";
 import type { hShare } from "../../display/index";
@@ -11,10 +11,11 @@ const page = globalThis as {
   HVWIDGETS?: new () => { makefromurl(element: Element, link: string, resized: true): unknown };
 };
 
-const READY_MS = 150;
-const COVER_PATIENCE_MS = 3500;
-const TALLEST = 1.99;
-const SMALL = { width: 300, height: 200 };
+const READY_DELAY_MS = 150;
+const COVER_TIMEOUT_MS = 3500;
+/** Height divided by width. */
+const MAX_PICTURE_RATIO = 1.99;
+const SMALL_PICTURE = { width: 300, height: 200 };
 
 interface Size {
   width: number;
@@ -26,7 +27,7 @@ async function sizeOf(element: Element): Promise<Size | undefined> {
   return width ? { width, height } : undefined;
 }
 
-const addressesIn = ({ message }: hShare): string[] =>
+const imageUrlsOf = ({ message }: hShare): string[] =>
   typeof message === "object"
     ? edjsHTMLCnt(null)(null)
         .getallimages(message as Article)
@@ -39,15 +40,16 @@ function lengthClass({ length }: string): string {
 }
 
 async function coverClasses(article: HTMLElement): Promise<string[]> {
-  const named = article.querySelectorAll(".articleCover[image], .articleCover [image]");
-  const sizes = (await Promise.all([...named].map(sizeOf))).filter((size) => !!size);
-  if (sizes.some(({ width, height }) => width < SMALL.width || height < SMALL.height)) return ["smallimage"];
+  const pictures = article.querySelectorAll(".articleCover[image], .articleCover [image]");
+  const sizes = (await Promise.all([...pictures].map(sizeOf))).filter((size) => !!size);
+  if (sizes.some(({ width, height }) => width < SMALL_PICTURE.width || height < SMALL_PICTURE.height))
+    return ["smallimage"];
   const last = sizes.at(-1);
   return last && last.height > last.width ? ["verticalcover"] : [];
 }
 
 export function articles(showImages: (addresses: string[], first: string) => boolean) {
-  /** Puts what the link leads to in the place of the element's content. */
+  /** Replaces the element's content with the media or page that it links to. */
   function embeding(el: Elements): void {
     const [element] = elementsOf(el);
     const link = element.getAttribute("href");
@@ -58,12 +60,12 @@ export function articles(showImages: (addresses: string[], first: string) => boo
     const pictures = [...element.querySelectorAll<HTMLElement>(".img")];
     const sizes = await Promise.all(pictures.map(sizeOf));
     for (const [i, size] of sizes.entries())
-      if (size) pictures[i].style.aspectRatio = `${1 / Math.min(size.height / size.width, TALLEST)}`;
+      if (size) pictures[i].style.aspectRatio = `${1 / Math.min(size.height / size.width, MAX_PICTURE_RATIO)}`;
     new carousel(element, ".img", ".article_carousel_container");
   }
 
-  function extend(article: HTMLElement, addresses: string[]): void {
-    const open = (address?: string | null) => address && showImages(addresses, address);
+  function extend(article: HTMLElement, urls: string[]): void {
+    const open = (url?: string | null) => url && showImages(urls, url);
     for (const element of article.querySelectorAll<HTMLElement>(".article_carousel")) {
       void shapeCarousel(element);
       for (const picture of element.querySelectorAll(".img"))
@@ -88,13 +90,13 @@ export function articles(showImages: (addresses: string[], first: string) => boo
     const [article] = elementsOf(el);
     const caption = article.querySelector(".shareBgCaption");
     caption?.classList.add(lengthClass(share.caption));
-    if (isExtended) extend(article, addressesIn(share));
+    if (isExtended) extend(article, imageUrlsOf(share));
     const none = ["withoutimage"];
     const cover = coverClasses(article);
     void bgImagesCl(article);
-    const classes = share.images[0] ? await Promise.race([cover, sleep(COVER_PATIENCE_MS).then(() => none)]) : none;
+    const classes = share.images[0] ? await Promise.race([cover, sleep(COVER_TIMEOUT_MS).then(() => none)]) : none;
     caption?.classList.add(...classes);
-    await sleep(READY_MS);
+    await sleep(READY_DELAY_MS);
     article.classList.add("ready");
     done?.();
   }

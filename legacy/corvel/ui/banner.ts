@@ -1,18 +1,18 @@
-/** Invites readers to follow an author: a few times a day. */
+/** Asks readers to follow an author, a few times a day. */
 import type { PageRequest } from "../host";
 import type { Platform } from "../platform";
 import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
 
-const DAY = 86_400;
-/** In a day. With the first ones no author is named. */
-const MOST = 4;
-const GENERAL = 2;
-/** In place of a count. */
+const DAY_S = 86_400;
+const MAX_PER_DAY = 4;
+/** The first banners of a day name no author. */
+const MAX_GENERAL = 2;
+/** Stored in place of the count when the user switches the banners off. */
 const SWITCHED_OFF = -1;
 
 interface Shown {
   count: number;
-  /** In seconds: when the count began. */
+  /** When the count began, in seconds. */
   next: number;
 }
 
@@ -24,7 +24,7 @@ function readShown(): Shown {
   }
 }
 
-/** Authors that the user doesn't want to be asked about; nothing when that can't be told. */
+/** Authors for whom the user doesn't want a banner. Undefined if the stored list is damaged. */
 function readUnwanted(): unknown[] | undefined {
   try {
     const list: unknown = JSON.parse(localStorage.getItem("blockBanner") ?? "[]");
@@ -35,7 +35,7 @@ function readUnwanted(): unknown[] | undefined {
 }
 
 export const commentBanner = ({ app, sdk }: Platform) =>
-  /** Answers true when the user has switched it off. */
+  /** Returns true when the user has switched the banners off. */
   function showCommentBanner(
     contextElem?: Elements | null,
     done?: (banner: unknown) => void,
@@ -43,9 +43,9 @@ export const commentBanner = ({ app, sdk }: Platform) =>
     block?: boolean,
   ): true | undefined {
     const me = sdk.user.me();
-    const place = elementsOf(contextElem)[0]?.querySelector(".bannerComment");
-    if (!me?.regdate || !place) return undefined;
-    const el = forCaller(place);
+    const slot = elementsOf(contextElem)[0]?.querySelector(".bannerComment");
+    if (!me?.regdate || !slot) return undefined;
+    const el = forCaller(slot);
 
     function open(author?: string): void {
       app.Logger?.info?.({ actionId: "COMMENT_BANNER_ALLOWED", value: true });
@@ -64,12 +64,12 @@ export const commentBanner = ({ app, sdk }: Platform) =>
     const { count, next } = readShown();
     if (count === SWITCHED_OFF) return true;
     const now = Date.now() / 1000;
-    if (now - me.regdate.getTime() / 1000 < DAY) return void open();
+    if (now - me.regdate.getTime() / 1000 < DAY_S) return void open();
     if (address && me.relation(address, "subscribes")) return undefined;
-    const isNew = Math.floor(now) - DAY > next;
+    const isNew = Math.floor(now) - DAY_S > next;
     const shown: Shown = isNew ? { count: 1, next: now } : { count: count + 1, next };
-    if (shown.count > MOST) return undefined;
-    open(shown.count > GENERAL ? address : undefined);
+    if (shown.count > MAX_PER_DAY) return undefined;
+    open(shown.count > MAX_GENERAL ? address : undefined);
     try {
       localStorage.setItem("commentBanner", JSON.stringify(shown));
     } catch (error) {

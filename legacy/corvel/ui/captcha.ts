@@ -3,25 +3,25 @@ import type { Opened } from "../host";
 import type { Platform } from "../platform";
 
 type Captchas = Platform["sdk"]["captcha"];
-type Riddle = Parameters<NonNullable<Parameters<Captchas["get"]>[0]>>[0];
+type Captcha = Parameters<NonNullable<Parameters<Captchas["get"]>[0]>>[0];
 
-/** Has the user solve what the proxy asks, unless a solved one still counts. Fails with a short code. */
+/** Shows the proxy's captcha to the user, unless one was solved lately. Rejects with a short code. */
 export async function solveCaptcha(
   { app, sdk }: Platform,
   reason: string,
   onComponent?: (component: Opened) => void,
   proxyOptions: { proxy?: string } = {},
-): Promise<Riddle> {
+): Promise<Captcha> {
   const proxy = app.api.get.byid(proxyOptions.proxy);
   if (!proxy) throw "noproxy";
   if (!(await new Promise<boolean>((answer) => app.user.isState(answer)))) throw "state";
 
   const ask = (isNew: boolean) =>
-    new Promise<NonNullable<Riddle>>((done, fail) => {
+    new Promise<NonNullable<Captcha>>((done, fail) => {
       globalpreloader(true);
-      const answered = (riddle: Riddle, error?: unknown) => {
+      const answered = (captcha: Captcha, error?: unknown) => {
         globalpreloader(false);
-        if (riddle) return done(riddle);
+        if (captcha) return done(captcha);
         console.warn("[corvel] no captcha:", error);
         fail("network");
       };

@@ -1,13 +1,13 @@
-/** Screens of the application that scripts ask for without knowing how they are built. */
+/** Opens screens of the application for other scripts. */
 import { escapeHtml } from "../../article/clean";
 import { menuDialog } from "../../toolkit/index";
 import type { Opened, PageRequest } from "../host";
 import type { Platform } from "../platform";
-import { storedText } from "../stored";
+import { readText } from "../localStorage";
 
 type OnComponent = (component: Opened) => void;
 
-const EXPAND_MS = 100;
+const EXPAND_DELAY_MS = 100;
 const FEEDS: Record<string, string> = {
   "": "index",
   index: "index",
@@ -23,12 +23,12 @@ export function dialogs(platform: Platform) {
   const openPage = (href: string, essenseData: object, clbk?: PageRequest["clbk"]): void =>
     app.nav.api.load({ open: true, href, inWnd: true, history: true, essenseData, clbk });
 
-  /** To the page before, or to the feed that the user has chosen last. */
+  /** Goes to the previous page, or to the feed that the user chose last. */
   function goback(otherwise?: string): void {
     const chain = app.nav.backManager?.chain ?? [];
-    const feed = storedText("lentakey") ?? "";
-    const known = Object.hasOwn(FEEDS, feed) ? FEEDS[feed] : `index?r=${feed}`;
-    const href = chain.length > 2 ? chain[1].href : otherwise || known;
+    const feed = readText("lentakey") ?? "";
+    const lastFeed = Object.hasOwn(FEEDS, feed) ? FEEDS[feed] : `index?r=${feed}`;
+    const href = chain.length > 2 ? chain[1].href : otherwise || lastFeed;
     app.nav.api.go({ open: true, history: true, href });
   }
 
@@ -44,13 +44,13 @@ export function dialogs(platform: Platform) {
       openWindow("test", { reason, success, fail: () => reject("close") }, { clbk });
     });
 
-  /** The video goes on beside the page. */
+  /** Continues the video in a small window beside the page. */
   function pipvideo(txid: string, clbk?: unknown, from?: { startTime?: number } | null): void {
     const startTime = from?.startTime ?? 0;
     const href = `post?s=${txid}`;
     const video = { share: txid, video: true, autoplay: true };
     const expand = (end?: { startTime?: number } | null) =>
-      void setTimeout(() => openPage(href, { ...video, startTime: end?.startTime ?? 0 }), EXPAND_MS);
+      void setTimeout(() => openPage(href, { ...video, startTime: end?.startTime ?? 0 }), EXPAND_DELAY_MS);
     app.actions?.playingvideo?.(null);
     app.actions?.pipwindow?.({ href, clbk, expand, essenseData: { ...video, pip: true, startTime } });
   }
@@ -84,7 +84,7 @@ export function dialogs(platform: Platform) {
     goback,
     support: (template: string, parameters?: object): void => openWindow("support", { template, parameters }),
     requestPermission,
-    /** No screen asks whether to pay a second time. */
+    /** There is no screen that asks whether to send a payment again. */
     sendTransactionAgainQuestion: (): Promise<never> => Promise.reject("todo"),
     edituserinfo,
     mobilesearch: (options: object): void =>
@@ -101,7 +101,7 @@ export function dialogs(platform: Platform) {
       }),
     pipvideo,
     popup(key: string, always?: boolean, data?: unknown): void {
-      if (always || !storedText(`popup_${key}`)) openWindow("popup", { key, always, data }, { key });
+      if (always || !readText(`popup_${key}`)) openWindow("popup", { key, always, data }, { key });
     },
     changeloc,
     images,

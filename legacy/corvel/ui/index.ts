@@ -1,4 +1,4 @@
-/** What scripts ask the application to show. The action queue asks for `captcha`, `edituserinfo` and `support`. */
+/** Screens that scripts ask the application to open. The action queue uses `captcha`, `edituserinfo` and `support`. */
 import { badges } from "../bridge/badges";
 import type { Platform } from "../platform";
 import { articles } from "./articles";

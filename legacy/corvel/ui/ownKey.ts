@@ -1,4 +1,4 @@
-/** Shows the user's private key, to be kept in a safe place. */
+/** Shows the user's private key, so that it can be written down. */
 import { isMobile } from "../../lib/device";
 import { dialog } from "../../toolkit/index";
 import type { Platform } from "../platform";
@@ -37,8 +37,8 @@ export function ownKey({ app }: Platform) {
     });
   }
 
-  /** Until the user has seen it. */
-  function isDue(): boolean {
+  /** The key has to be shown once after the registration. */
+  function needsShowing(): boolean {
     try {
       return JSON.parse(localStorage.getItem(`needshowkey_${app.user.address.value}`) ?? "false") === true;
     } catch {
@@ -48,7 +48,7 @@ export function ownKey({ app }: Platform) {
 
   function showkeyafterregistration(done?: () => void): void {
     app.user.isState((isSignedIn) => {
-      if (isSignedIn && isDue()) (isMobile() ? showmykey : showmykeyfast)({ showsavelabel: true });
+      if (isSignedIn && needsShowing()) (isMobile() ? showmykey : showmykeyfast)({ showsavelabel: true });
     });
     done?.();
   }

@@ -1,4 +1,4 @@
-/** Further videos under a video. */
+/** Shows other videos below a video. */
 import type { hShare } from "../../display/index";
 import { isMobile } from "../../lib/device";
 import { forCaller, type Elements } from "../../toolkit/selection";
@@ -9,16 +9,16 @@ interface Options {
   basecount?: number;
   el?: Elements;
   startload?: unknown;
-  /** Gives the milliseconds to wait before the next video opens. */
+  /** Returns the delay before the next video opens, in milliseconds. */
   beforeopen?(txid: string): number | undefined;
   opensvi?(txid: string): void;
   next?(txid: string, post?: hShare): void;
 }
 
-const OPEN_MS = 300;
+const OPEN_DELAY_MS = 300;
 
-/** Mixes the list in a way that belongs to the post, so that it is the same each time. */
-export function mixed<T>(posts: T[], txid: string): T[] {
+/** Shuffles the posts. The order depends on the post's id, so it is the same each time. */
+export function shuffleFor<T>(posts: T[], txid: string): T[] {
   const digits = (txid.replace(/\D/, "") || "49").slice(-2);
   if (posts.length < 2 || !/^\d\d$/.test(digits)) return posts;
   const keyOf = (i: number) => Number(`${i}${Number(digits)}`) % (posts.length - 1);
@@ -34,7 +34,7 @@ export const recommender = ({ app, sdk }: Platform) =>
     const wide = { type: "video", depth: 10_000, lang };
 
     function open(next: string): void {
-      const delay = options.beforeopen?.(next) || OPEN_MS;
+      const delay = options.beforeopen?.(next) || OPEN_DELAY_MS;
       if (options.opensvi) return options.opensvi(next);
       if (options.next) return getbyid([next], () => options.next!(next, app.hsdk.share.get(next)));
       const { api } = app.nav;
@@ -58,7 +58,7 @@ export const recommender = ({ app, sdk }: Platform) =>
           getrecomendedcontents: { ...wide, contentAddress: address, count },
           gettopfeed: { ...wide, count: 1.5 * count, tagsfilter: tags },
         },
-        sorting: (posts: hShare[]) => mixed(posts, txid),
+        sorting: (posts: hShare[]) => shuffleFor(posts, txid),
         filter: (posts: hShare[]) =>
           posts.filter((post) => post.txid !== txid && (!me || post.address !== me)).slice(0, count),
         points: (post: hShare, points: number) => {

@@ -1,4 +1,4 @@
-/** Saves posts with their videos, to be seen without a network. */
+/** Saves posts and their videos for use without a network. */
 import { escapeHtml } from "../../article/clean";
 import type { hShare } from "../../display/index";
 import { topPreloader2 } from "../../lib/index";
@@ -13,8 +13,8 @@ const NO_DATA = "Error, cannot find data for this video";
 const LIVE = "Please wait, you will be able to download the video when the broadcast recording appears";
 const RAW = "Please wait, the video hasn't been transcoded yet";
 
-/** Tells the user so, and offers to show all that is saved. */
-export function tellSaved({ app }: Platform, message: string, button: string, opened?: () => void): void {
+/** Shows a message with a button that opens the list of saved posts. */
+export function confirmSaved({ app }: Platform, message: string, button: string, opened?: () => void): void {
   const { e } = app.localization;
   const show = (): void => {
     app.nav.api.load({ open: true, href: "index?r=saved", history: true, handler: true });
@@ -45,7 +45,7 @@ export const postSaver = (platform: Platform) =>
       } catch (reason) {
         return fail(reason);
       }
-      tellSaved(platform, "successdownloaded", "gotosaved");
+      confirmSaved(platform, "successdownloaded", "gotosaved");
       topPreloader2(100);
       done?.();
     }

@@ -1,4 +1,4 @@
-/** Posts and links that are shared, and what links from outside ask for. */
+/** Dialogs for sharing posts and links, and actions that links from other sites ask for. */
 import { parameters, superXSS } from "../../lib/index";
 import { globalpreloader, sitemessage } from "../../toolkit/index";
 import type { Platform } from "../platform";
@@ -22,7 +22,7 @@ interface NewPost {
   url?: string;
   repost?: string;
   videoLink?: string;
-  /** The editor keeps no copy of what isn't published. */
+  /** The editor doesn't store a draft. */
   dontsave?: boolean;
   onPost?(): void;
 }
@@ -37,12 +37,12 @@ interface OutsideRequest {
   url?: string;
 }
 
-const DRAWN_MS = 50;
+const OPEN_DELAY_MS = 50;
 
 export function sharing(platform: Platform) {
   const { app, sdk } = platform;
 
-  /** Of the shared texts, markup that can run is taken out. */
+  /** Removes markup that could run scripts from the shared texts. */
   function getSocialsharePostParams({ sharing: shared, url }: Sharing): NewPost {
     const post: NewPost = { dontsave: true, description: "" };
     if (shared) {
@@ -89,10 +89,10 @@ export function sharing(platform: Platform) {
       const names = { eid: "postin", mid: "postin" };
       const clbk = () => globalpreloader(false);
       app.nav.api.load({ open: true, id: "share", inWnd: true, ...names, essenseData, clbk });
-    }, DRAWN_MS);
+    }, OPEN_DELAY_MS);
   }
 
-  /** For somebody signed in; others may register first. */
+  /** Asks guests to register first. */
   function external(request: OutsideRequest): void {
     const { action, tags, description, url } = request;
     const text = `external_${action}link_reg`;
@@ -110,7 +110,7 @@ export function sharing(platform: Platform) {
     );
   }
 
-  /** Does what the page's address asks for. True when it asked for something. */
+  /** Runs the action in the page's address. Returns true if there is one. */
   function externalFromCurrentUrl(): true | undefined {
     const { ext } = Object(parameters()) as { ext?: string };
     if (!ext) return undefined;

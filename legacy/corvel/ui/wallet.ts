@@ -1,4 +1,4 @@
-/** Screens by which the user pays. Their promises settle once, and stay open when he closes the screen. */
+/** Payment screens. Their promises stay pending when the user closes the screen. */
 import { txidnodestorage } from "#entities/platform/node/index";
 import { linkScheme } from "../../lib/links";
 import { globalpreloader, sitemessage } from "../../toolkit/index";
@@ -7,7 +7,7 @@ import type { Opened, PageRequest } from "../host";
 import type { Platform } from "../platform";
 
 interface Receipt {
-  /** A chat that is told of the payment. */
+  /** The chat that gets a message about the payment. */
   roomid?: string;
   share?: boolean;
 }
@@ -19,9 +19,9 @@ interface Donation extends Receipt {
   txid?: string;
 }
 interface WalletRequest extends Receipt {
-  /** Of who gets the coins. */
+  /** The receiver of the coins. */
   address?: string;
-  /** Of a post that is paid for, with `htls`. */
+  /** The id of the post that is paid for, with `htls`. */
   id?: string;
   htls?: boolean;
   [other: string]: unknown;
@@ -31,8 +31,8 @@ interface Paid {
 }
 
 export function wallet({ app, matrixchat, sdk }: Platform) {
-  /** Nobody waits for it. */
-  function tellChat(room: string, txid: string, node?: string): void {
+  /** Sends a link to the payment to the chat. The payment doesn't wait for that. */
+  function postReceipt(room: string, txid: string, node?: string): void {
     const link = `${app.meta?.protocol ?? linkScheme()}://i?stx=${txid}${node ? `&node=${node}` : ""}`;
     matrixchat.shareInChat.url(room, link).catch((error: unknown) => console.warn("[corvel] receipt:", error));
   }
@@ -47,7 +47,7 @@ export function wallet({ app, matrixchat, sdk }: Platform) {
     }
     return new Promise((done) => {
       const clbk = (value: number, _action: unknown, txid?: string, extra?: { send?: boolean }) => {
-        if (txid && share && roomid) tellChat(roomid, txid, txidnodestorage[txid]);
+        if (txid && share && roomid) postReceipt(roomid, txid, txidnodestorage[txid]);
         done(Object.assign(donation, { value, send: extra?.send, txid }));
       };
       const essenseData = { type: "donate", sender, receiver, send, donatemode, value: 1, min: 0.5, clbk };
@@ -62,7 +62,7 @@ export function wallet({ app, matrixchat, sdk }: Platform) {
         let component: Opened | undefined;
         const { htls, roomid, share = true } = request;
         const sendclbk = (paid: Paid): void => {
-          if (paid.txid && roomid && (share || action === "buy")) tellChat(roomid, paid.txid);
+          if (paid.txid && roomid && (share || action === "buy")) postReceipt(roomid, paid.txid);
           done(paid);
           component?.container?.close?.();
         };

@@ -2,7 +2,7 @@
 import { rifticker } from "../../../lib/index";
 import type { BlockSummary } from "../../sdk/social/newmaterials";
 import type { Notice } from "../../sdk/social/notifications";
-import { keepText } from "../../stored";
+import { writeText } from "../../localStorage";
 import { loading, type Kind, type KindHelp } from "./kind";
 
 const KEY = "lastblock";
@@ -19,7 +19,7 @@ export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
     }
     platform.currentBlock = height;
     platform.lasttimecheck = platform.lastblocktime = new Date();
-    keepText(KEY, String(height));
+    writeText(KEY, String(height));
     sdk.newmaterials.update(summary);
     sdk.notifications.wsBlock(height);
     sdk.user.subscribeRef();

@@ -5,8 +5,8 @@ import type { Article } from "../../../article/types";
 import { makeid } from "../../../lib/index";
 import { sitemessage } from "../../../toolkit/index";
 import type { Platform } from "../../platform";
-import { joinDocuments } from "../../joining";
-import { readStored, writeStored } from "../../stored";
+import { mergeDocuments } from "../../threeWayMerge";
+import { readStored, writeStored } from "../../localStorage";
 import { getImages, getVideos, lightVideo } from "./articles/html";
 import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types";
 import { uploads } from "./articles/uploads";
@@ -38,10 +38,10 @@ export class Articles {
   save = (): void => {
     if (!this.#me()) return;
     try {
-      writeStored(`${this.#me()}articles`, this.storage, joinDocuments);
+      writeStored(`${this.#me()}articles`, this.storage, mergeDocuments);
       this.#isKept = true;
     } catch (error) {
-      console.error("[corvel] drafts not kept:", error);
+      console.error("[corvel] drafts not stored:", error);
       if (this.#isKept) sitemessage(this.#platform.app.localization.key === "ru" ? NOT_KEPT_RU : NOT_KEPT);
       this.#isKept = false;
     }

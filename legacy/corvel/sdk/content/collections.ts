@@ -2,7 +2,7 @@
 import type { Collection } from "#entities/platform/records/index";
 import type { hCollection } from "../../../display/index";
 import { elementsOf, type Elements } from "../../../toolkit/selection";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 
 interface Profile {
@@ -107,7 +107,7 @@ export class Collections {
       count = 100,
       rpc?: object,
     ): void =>
-      resultFirst(this.#ofProfile(address, count, rpc), (answer, error) => {
+      callBack(this.#ofProfile(address, count, rpc), (answer, error) => {
         if (answer) return done?.(answer);
         console.warn("[corvel] collections not loaded:", error);
         done?.([], error);

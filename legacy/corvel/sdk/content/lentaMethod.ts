@@ -1,7 +1,7 @@
 /** By which of the nodes' methods the user wants the main feed. */
-import type { Done } from "../../answer";
+import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, storedText } from "../../stored";
+import { writeText, readText } from "../../localStorage";
 
 const KEY = "lentaMethod";
 
@@ -26,10 +26,10 @@ export class FeedMethod {
   };
 
   load = (done?: Done): void => {
-    this.current = storedText(KEY) || this.default;
+    this.current = readText(KEY) || this.default;
     this.set();
     done?.(null);
   };
 
-  save = (): void => keepText(KEY, this.current);
+  save = (): void => writeText(KEY, this.current);
 }

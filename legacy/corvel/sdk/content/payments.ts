@@ -1,7 +1,7 @@
 /** What the user has paid, or began to pay, by links from other sites. */
 import { makeid } from "#entities/platform/lib/random";
 import type { Platform } from "../../platform";
-import { keepText, storedKeys, storedText } from "../../stored";
+import { writeText, storedKeys, readText } from "../../localStorage";
 import { readLink, type ExternalLink } from "./payments/readLink";
 
 interface PaymentRecord {
@@ -19,7 +19,7 @@ const untold = (error: unknown) => console.warn("[corvel] payment records:", err
 
 function read(key: string): PaymentRecord | undefined {
   try {
-    const record = JSON.parse(storedText(key) ?? "null");
+    const record = JSON.parse(readText(key) ?? "null");
     return record && { ...record, ...(record.updated && { updated: new Date(record.updated) }) };
   } catch (error) {
     untold(error);
@@ -64,7 +64,7 @@ export class Payments {
   #keep(record: PaymentRecord, hash: string): void {
     const account = record.account || this.#me();
     this.#removeShared(hash, account);
-    keepText(keyOf(hash, account), JSON.stringify(account ? { ...record, account } : record));
+    writeText(keyOf(hash, account), JSON.stringify(account ? { ...record, account } : record));
   }
 
   /** Whoever else has paid by the same link has a record of their own. */
@@ -100,19 +100,19 @@ export class Payments {
   getLastShipment = (): unknown => this.#own().find(([, { shipment }]) => shipment)?.[1].shipment;
 
   remove = (hash: string): void => {
-    keepText(keyOf(hash, this.#me()), null);
+    writeText(keyOf(hash, this.#me()), null);
     this.#removeShared(hash, this.#me());
   };
 
   #removeShared(hash: string, account: string): void {
-    if (account && readShared(hash, account)) keepText(PREFIX + hash, null);
+    if (account && readShared(hash, account)) writeText(PREFIX + hash, null);
   }
 
   /** Forgets what was begun days ago and never paid. */
   prepare = (done?: () => void): void => {
     const isOld = (record: PaymentRecord) =>
       !record.txid && (record.updated || record.date) && Date.now() - timeOf(record) > KEPT_UNPAID_MS;
-    for (const [name, record] of stored()) if (isOld(record)) keepText(PREFIX + name, null);
+    for (const [name, record] of stored()) if (isOld(record)) writeText(PREFIX + name, null);
     done?.();
   };
 }

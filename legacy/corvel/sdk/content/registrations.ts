@@ -2,7 +2,7 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Platform } from "../../platform";
-import { keepText, readStored, writeStored } from "../../stored";
+import { writeText, readStored, writeStored } from "../../localStorage";
 
 /** Its number, or true for a step without one. */
 type Stage = number | true;
@@ -46,7 +46,7 @@ export class Registrations {
     try {
       writeStored(KEY, this.storage);
     } catch (error) {
-      console.warn("[corvel] registrations not kept:", error);
+      console.warn("[corvel] registrations not stored:", error);
     }
   };
   forget = (): void => {
@@ -86,7 +86,7 @@ export class Registrations {
     if (!address) return;
     this.storage[dismissal(address)] = true;
     this.#changed(address);
-    keepText(`needshowkey_${address}`, "false");
+    writeText(`needshowkey_${address}`, "false");
   };
 
   getredirectFromCurrentPage = (): void => void (this.redirect = this.#platform.app.nav.get?.pathnameSearch?.());

@@ -1,8 +1,8 @@
 /** Knows how far the user has read each feed, and whether something new stands in it. */
 import { syncStorage } from "#entities/platform/syncStorage";
-import type { Done } from "../../answer";
+import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { readStored, writeStored } from "../../stored";
+import { readStored, writeStored } from "../../localStorage";
 
 /** Marks are only compared, so they may be anything that has an order. */
 type Mark = string | number;

@@ -3,7 +3,7 @@ import type { hShare } from "../../../display/index";
 import { parseVideo } from "../../../lib/index";
 import { elementsOf, type Elements } from "../../../toolkit/selection";
 import type { Platform } from "../../platform";
-import { keepText, storedText } from "../../stored";
+import { writeText, readText } from "../../localStorage";
 import { PREFIX, WatchHistory } from "./videos/history";
 import { fromServer, serverRecords, videoServices } from "./videos/services";
 import type { ServerRecord, Service, VideoEntry } from "./videos/services";
@@ -140,13 +140,13 @@ export class Videos {
       const { address } = this.#platform.app.user;
       if (!address.value || !Array.isArray(lists[address.value])) return;
       lists[address.value] = lists[address.value].filter((other) => other !== link);
-      keepText(UNPOSTED, JSON.stringify(lists));
+      writeText(UNPOSTED, JSON.stringify(lists));
     },
   };
 
   #unposted(): Record<string, string[]> {
     try {
-      return JSON.parse(storedText(UNPOSTED) ?? "null") ?? {};
+      return JSON.parse(readText(UNPOSTED) ?? "null") ?? {};
     } catch (payload) {
       this.#platform.app.Logger?.error({ err: "DAMAGED_LOCAL_STORAGE", code: 801, payload });
       return {};
@@ -155,8 +155,8 @@ export class Videos {
 
   load = (): void => {
     const isUnresponsive = this.#platform.app.mobileview && !("cordova" in globalThis);
-    this.volume = Number(storedText(VOLUME) ?? (isUnresponsive ? 0 : 1));
+    this.volume = Number(readText(VOLUME) ?? (isUnresponsive ? 0 : 1));
   };
 
-  save = (): void => keepText(VOLUME, String(this.volume || 1));
+  save = (): void => writeText(VOLUME, String(this.volume || 1));
 }

@@ -1,6 +1,6 @@
 /** The account's main address, and the keys and addresses of its wallet, which are numbered. */
 import { bitcoin, type KeyPair } from "#entities/platform/chain/index";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 
 type AddressKind = "p2pkh" | "p2wpkh" | "p2sh";
@@ -40,7 +40,7 @@ export class Address {
   /** Whether the chain knows a registration of the address. */
   registration = (address: string, done?: Done<boolean>): void => {
     const asking = this.#platform.app.api.rpc("getaddressregistration", [[address]]);
-    resultFirst(
+    callBack(
       asking.then((found: { date?: number }[]) => Number(found?.[0]?.date) > 0),
       done,
     );

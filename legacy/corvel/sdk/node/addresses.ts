@@ -3,9 +3,9 @@ import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { rand } from "#entities/platform/lib/random";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { storedText } from "../../stored";
+import { readText } from "../../localStorage";
 import type { Address } from "./address";
 
 type Payment = ReturnType<Address["wallet"]>;
@@ -17,7 +17,7 @@ const empty = () => ({ addresses: [] as string[], addressesobj: [] as Payment[] 
 
 /** How many there are to be: coins may lie on any of them. */
 function storedCount(owner: string): number {
-  const count = Number(storedText(`${owner}addressesNum`));
+  const count = Number(readText(`${owner}addressesNum`));
   return Number.isInteger(count) && count >= 1 && count <= MOST ? count : COUNT;
 }
 
@@ -31,7 +31,7 @@ export class Addresses {
 
   forget = (): void => void (this.storage = empty());
 
-  init = (done?: Done): void => resultFirst(this.#fill(), done);
+  init = (done?: Done): void => callBack(this.#fill(), done);
 
   async #fill(): Promise<void> {
     const owner = this.#owner();
@@ -43,11 +43,11 @@ export class Addresses {
       .forEach((address, n) => this.addCachedWallet(n, address));
     const isComplete = this.storage.addresses.length === wanted;
     while (this.storage.addresses.length < wanted) this.addWalletAddress();
-    if (isComplete && storedText(`${owner}addressesNum`) === String(wanted)) return;
+    if (isComplete && readText(`${owner}addressesNum`) === String(wanted)) return;
     try {
       this.save();
     } catch (error) {
-      console.warn("[corvel] wallet addresses not kept:", error); // they are the same when derived anew
+      console.warn("[corvel] wallet addresses not stored:", error); // they are the same when derived anew
     }
   }
 
@@ -59,8 +59,8 @@ export class Addresses {
   }
 
   #readStored(owner: string): string[] {
-    const list = storedText(`${owner}wallets2`);
-    return list && storedText(`${owner}wallets2seal`) === this.#seal(list) ? JSON.parse(list) : [];
+    const list = readText(`${owner}wallets2`);
+    return list && readText(`${owner}wallets2seal`) === this.#seal(list) ? JSON.parse(list) : [];
   }
 
   /** Throws when the storage is full or forbidden. Before `init` the list may be shorter than it was. */
@@ -102,12 +102,12 @@ export class Addresses {
   };
 
   getFirstRandomAddress = (done?: Done<string>): void =>
-    resultFirst(
+    callBack(
       Promise.resolve().then(() => this.getRandomAddress()),
       done,
     );
 
-  addNewWalletAddress = (done?: Done<string>): void => resultFirst(this.#unused(), done);
+  addNewWalletAddress = (done?: Done<string>): void => callBack(this.#unused(), done);
 
   async #unused(): Promise<string> {
     const { api } = this.#platform.app;

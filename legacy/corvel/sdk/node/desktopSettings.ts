@@ -4,7 +4,7 @@ import { bitcoin } from "#entities/platform/chain/index";
 import { desktopIpc, IpcRequests } from "#entities/platform/node/desktop/ipc";
 import { deep } from "../../../lib/index";
 import { Parameter, type ParameterOptions } from "../../../toolkit/index";
-import { errorFirst, type ErrorFirst } from "../../answer";
+import { callBackErrorFirst, type ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
 
 type Field = ParameterOptions & { label: string; dbId: string };
@@ -86,7 +86,7 @@ export class DesktopSettings {
 
   /** Fails outside of the shell, and when that doesn't answer. */
   request = (action: string, data?: unknown, done?: ErrorFirst<any>): void =>
-    errorFirst(this.#requests.send({ action, data }), done);
+    callBackErrorFirst(this.#requests.send({ action, data }), done);
 
   tick = (_event: unknown, message: { data?: object }): void => {
     const hash = bytesToHex(bitcoin.crypto.hash256(JSON.stringify(message)));

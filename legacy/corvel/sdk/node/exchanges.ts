@@ -3,9 +3,9 @@
  * platform's coins for it. The deals are kept, since only they tell where coins were sent to.
  */
 import { serverUrl, settings } from "#shared/config/settings";
-import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer";
+import { callBackErrorFirst, callBack, type Done, type ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { readStored, writeStored } from "../../stored";
+import { readStored, writeStored } from "../../localStorage";
 
 interface Deal {
   address: string;
@@ -59,7 +59,7 @@ export class Exchanges {
     try {
       writeStored(this.#key(), this.storage);
     } catch (error) {
-      console.warn("[corvel] deals not kept:", error);
+      console.warn("[corvel] deals not stored:", error);
     }
     done?.();
   };
@@ -93,7 +93,7 @@ export class Exchanges {
   }
 
   /** An address to pay to. Coins that go to anything else are lost, so the answer must look like one. */
-  address = (currency: string, done?: Done<string>): void => resultFirst(this.#newAddress(currency), done);
+  address = (currency: string, done?: Done<string>): void => callBack(this.#newAddress(currency), done);
 
   async #newAddress(currency: string): Promise<string> {
     const { user, localization } = this.#platform.app;
@@ -105,7 +105,7 @@ export class Exchanges {
   }
 
   status = (currency: string, address: string, done?: ErrorFirst<DealStatus>): void =>
-    errorFirst(this.#status(currency, address), done);
+    callBackErrorFirst(this.#status(currency, address), done);
 
   async #status(currency: string, address: string): Promise<DealStatus> {
     const query = new URLSearchParams({ currency, address });
@@ -121,13 +121,14 @@ export class Exchanges {
 
   reactivate = ({ currency, address }: { currency: string; address: string }, done?: ErrorFirst<DealStatus>): void => {
     const form = { Action: "REACTIVATENUVDEAL", Currency: currency.toUpperCase(), Address: address };
-    errorFirst(
+    callBackErrorFirst(
       this.#run(form).then(() => this.#status(currency, address)),
       done,
     );
   };
 
-  statuses = (done?: ErrorFirst<DealStatus[]>, list?: ListedDeal[]): void => errorFirst(this.#statuses(list), done);
+  statuses = (done?: ErrorFirst<DealStatus[]>, list?: ListedDeal[]): void =>
+    callBackErrorFirst(this.#statuses(list), done);
 
   async #statuses(
     list = this.get().map(({ currency, info }) => ({ Currency: currency.toUpperCase(), Address: info.address })),
@@ -140,7 +141,7 @@ export class Exchanges {
   }
 
   rates = (done?: Done<Record<string, number>>): void =>
-    resultFirst(
+    callBack(
       this.#run({ Action: "GETNUVRATES" }).then(({ Rate = [] }: { Rate?: { Currency: string; Rate: number }[] }) =>
         Object.fromEntries([Rate].flat().map(({ Currency, Rate: rate }) => [Currency.toLowerCase(), rate / UNITS])),
       ),
@@ -150,7 +151,7 @@ export class Exchanges {
   support = (ticket: Record<string, unknown>, done?: Done<string>): void => {
     const query = Object.entries(ticket).map((pair) => pair.map((part) => encodeURIComponent(String(part))).join("="));
     const headers = { "Content-Type": "application/json;charset=utf-8" };
-    resultFirst(this.#fetch(`SupportTicket?${query.join("&")}`, { method: "POST", headers }), done);
+    callBack(this.#fetch(`SupportTicket?${query.join("&")}`, { method: "POST", headers }), done);
   };
 }
 

@@ -1,7 +1,7 @@
 import { Parameter } from "../../../toolkit/index";
-import type { Done } from "../../answer";
+import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, readStored } from "../../stored";
+import { writeText, readStored } from "../../localStorage";
 
 const KEY = "sharessettings";
 /** In blocks: a day, three days, a week, a month, half a year. */
@@ -58,5 +58,5 @@ export class FeedSettings {
     done?.(null);
   };
 
-  save = (): void => keepText(KEY, JSON.stringify({ stor: this.stor }));
+  save = (): void => writeText(KEY, JSON.stringify({ stor: this.stor }));
 }

@@ -7,8 +7,8 @@ import { makeid } from "#entities/platform/lib/random";
 import { sitemessage } from "../../../toolkit/index";
 import { toHex } from "../../cryptography/encodings";
 import type { Platform } from "../../platform";
-import { joinEach, joinMembers, type Join } from "../../joining";
-import { readStored, renewStored, writeStored } from "../../stored";
+import { mergeEach, mergeParallelLists, type Merge } from "../../threeWayMerge";
+import { readStored, mergeStored, writeStored } from "../../localStorage";
 
 /** Three lists, each with an entry for each member. */
 interface StoredPack {
@@ -38,9 +38,9 @@ type Code =
 type Done<T> = (result?: T | null, code?: Code | "cipher") => void;
 
 const KEY = "pool";
-const joinPacks = joinEach(joinMembers("addresses", "keys", "aes"));
+const joinPacks = mergeEach(mergeParallelLists("addresses", "keys", "aes"));
 /** Without the map, which is made anew. */
-const joinPools: Join<Pool> = (mine, before, theirs) => {
+const joinPools: Merge<Pool> = (mine, before, theirs) => {
   joinPacks(mine.packs, before?.packs, theirs.packs ?? {});
   return mine;
 };
@@ -182,7 +182,7 @@ export class KeyPool {
   /** With what other tabs have changed meanwhile. */
   #write(): void {
     if (!this.#ownAddress() || !this.current) return;
-    renewStored(KEY, this.current, joinPools);
+    mergeStored(KEY, this.current, joinPools);
     this.#dropLeft();
     this.currentMap();
     try {

@@ -3,9 +3,9 @@ import { heightIn, type NodeInfo } from "#entities/platform/node/laggingNodes";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
 import { chainClockOffset } from "#entities/platform/node/chainTime";
 import { pretry } from "#entities/platform/lib/waiting";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, storedText } from "../../stored";
+import { writeText, readText } from "../../localStorage";
 
 const FRESH_MS = 10_000;
 const HEIGHT_PATIENCE_MS = 30_000;
@@ -25,9 +25,9 @@ export class NodeTime {
     });
   }
 
-  info = (done?: Done<object>): void => resultFirst(this.#platform.app.api.rpc("getnodeinfo"), done);
+  info = (done?: Done<object>): void => callBack(this.#platform.app.api.rpc("getnodeinfo"), done);
 
-  time = (done?: Done): void => resultFirst(this.timepr(), done);
+  time = (done?: Done): void => callBack(this.timepr(), done);
 
   timepr = async (): Promise<void> => {
     const last = this.#platform.lasttimecheck;
@@ -54,8 +54,8 @@ export class NodeTime {
     const asked = Date.now();
     const info: NodeInfo = await platform.app.api.rpc("getnodeinfo");
     const { time = 0 } = info;
-    platform.currentBlock = (await this.checked(heightIn(info))) || Number(storedText(KEY)) || 0;
-    keepText(KEY, String(platform.currentBlock));
+    platform.currentBlock = (await this.checked(heightIn(info))) || Number(readText(KEY)) || 0;
+    writeText(KEY, String(platform.currentBlock));
     if (!time) return void (platform.timeDifference = 0);
     const ahead = await chainClockOffset(platform.app.api, time, asked, platform.timeDifference);
     const now = new Date();

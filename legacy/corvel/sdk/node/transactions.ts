@@ -5,7 +5,7 @@ import type { Account, UnspentOutput } from "#entities/platform/queue/index";
 import type { FullTransaction } from "#entities/platform/queue/lookup";
 import { askAll, type Proxies } from "#entities/platform/node/quorum";
 import { withoutTags } from "../../../lib/index";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { PaidAmount } from "../../../sdk/index";
 import type { Platform } from "../../platform";
 import { PaidContent } from "./paidContent";
@@ -161,7 +161,7 @@ export class Transactions {
 
   readonly get = {
     tx: (id: string, done?: Done<NodeTransaction>, options?: object, update = false): void =>
-      resultFirst(this.#load(id, update, options), done),
+      callBack(this.#load(id, update, options), done),
 
     /** As each proxy has it. */
     txwide: async (
@@ -179,7 +179,7 @@ export class Transactions {
       done: (coins: number | null, balance?: ReturnType<Account["actualBalance"]> | null, error?: unknown) => void,
       address: string,
       refresh?: boolean,
-    ): void => resultFirst(this.#balance(address, refresh), (found, error) => done(found && found.total, found, error)),
+    ): void => callBack(this.#balance(address, refresh), (found, error) => done(found && found.total, found, error)),
 
     /** Whether any of the addresses has coins that can be spent now. */
     canSpend: (addresses: string[], done: (may: boolean) => void): void =>

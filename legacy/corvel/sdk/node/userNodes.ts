@@ -1,7 +1,7 @@
 /** Nodes that the user has added on this device, and the requests by which the platform's own are administered. */
 import { removeEqual } from "#entities/platform/lib/matching";
 import type { Platform } from "../../platform";
-import { keepText, readStored } from "../../stored";
+import { writeText, readStored } from "../../localStorage";
 
 /** Known by its host. */
 interface UserNode {
@@ -84,7 +84,7 @@ export class UserNodes {
     try {
       localStorage.setItem(KEY, this.#text());
     } catch (error) {
-      console.warn("[corvel] nodes not kept:", error);
+      console.warn("[corvel] nodes not stored:", error);
       this.load();
       return done?.(`${this.#platform.app.localization.e("e13293")} /storage`);
     }
@@ -98,5 +98,5 @@ export class UserNodes {
   };
 
   #text = (): string => JSON.stringify({ list: this.userlist });
-  save = (): void => keepText(KEY, this.#text());
+  save = (): void => writeText(KEY, this.#text());
 }

@@ -1,7 +1,7 @@
 /** Whom the user has lately dealt with, and what was searched: recommendations are made from it. */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";
-import { OwnRecord } from "../../ownRecord";
+import { AccountRecord } from "../../accountRecord";
 import type { Platform } from "../../platform";
 
 interface Person {
@@ -42,7 +42,7 @@ const byDate = (a: ActivityEntry, b: ActivityEntry) => b.date - a.date;
 
 export class Activity {
   readonly #platform: Platform;
-  readonly #stored: OwnRecord<{ activity: Record<string, ActivityEntry[]> }>;
+  readonly #stored: AccountRecord<{ activity: Record<string, ActivityEntry[]> }>;
   readonly points: { users: Record<string, number | undefined> } = {
     users: { like: 50, clike: 20, search: 30, subscribe: 100, visited: 20, transaction: 20, video: 30 },
   };
@@ -51,7 +51,7 @@ export class Activity {
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#stored = new OwnRecord(
+    this.#stored = new AccountRecord(
       platform,
       () => (page.testhalvora ? "latestactivity_test" : "latestactivity"),
       () => ({ activity: {} }),

@@ -1,7 +1,7 @@
 /** Riddles of the proxies, which give coins to newcomers only for a solved one. */
-import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer";
+import { callBackErrorFirst, callBack, type Done, type ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, storedText } from "../../stored";
+import { writeText, readText } from "../../localStorage";
 
 interface Riddle {
   id: string;
@@ -26,18 +26,18 @@ export class Captcha {
   }
 
   load = (done?: () => void): void => {
-    this.done = storedText(KEY) || null;
+    this.done = readText(KEY) || null;
     done?.();
   };
 
-  save = (): void => keepText(KEY, this.done);
+  save = (): void => writeText(KEY, this.done);
 
   get = (done?: Done<Riddle>, refresh?: boolean, options?: ProxyOptions): void =>
-    resultFirst(this.#ask("captcha", refresh, options), done);
+    callBack(this.#ask("captcha", refresh, options), done);
   getHex = (done?: Done<Riddle>, refresh?: boolean, options?: ProxyOptions): void =>
-    resultFirst(this.#ask("captchaHex", refresh, options), done);
+    callBack(this.#ask("captchaHex", refresh, options), done);
   make = (text: string, angles: unknown, done?: ErrorFirst<Riddle>, options?: ProxyOptions): void =>
-    errorFirst(this.#solve(text, angles, options), done);
+    callBackErrorFirst(this.#solve(text, angles, options), done);
 
   async #ask(path: "captcha" | "captchaHex", refresh?: boolean, options?: ProxyOptions): Promise<Riddle> {
     const { api, localization } = this.#platform.app;

@@ -1,7 +1,7 @@
 /** Topics by which people narrow their feeds. What they choose belongs to the browser, whoever is signed in. */
 import { stringEqTrig } from "../../../lib/similarity";
 import type { Platform } from "../../platform";
-import { readStored, writeStored } from "../../stored";
+import { readStored, writeStored } from "../../localStorage";
 import { catalogue } from "./categories/catalogue";
 import { categoryIcons, DEFAULT_ICON } from "./categories/icons";
 
@@ -87,7 +87,7 @@ export class Categories {
     try {
       writeStored(KEY, this.#stored);
     } catch (error) {
-      console.warn("[corvel] categories not kept:", error);
+      console.warn("[corvel] categories not stored:", error);
     }
   };
 

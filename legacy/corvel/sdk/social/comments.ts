@@ -1,8 +1,8 @@
 /** Comments on posts: the chain's, with the signed-in user's own on their way there. */
 import type { Comment, CommentScore } from "#entities/platform/records/index";
 import type { hComment } from "../../../display/index";
-import { errorFirst, type Done, type ErrorFirst } from "../../answer";
-import { joinEntries } from "../../joining";
+import { callBackErrorFirst, type Done, type ErrorFirst } from "../../callbacks";
+import { mergeEntries } from "../../threeWayMerge";
 import type { Platform } from "../../platform";
 
 type Waiting = hComment & { temp?: boolean; relay?: boolean };
@@ -81,7 +81,7 @@ export class Comments {
     );
   };
 
-  send = (comment: Comment, done?: ErrorFirst<object>): void => errorFirst(this.#send(comment), done);
+  send = (comment: Comment, done?: ErrorFirst<object>): void => callBackErrorFirst(this.#send(comment), done);
 
   async #send(comment: Comment): Promise<object> {
     const { app } = this.#platform;
@@ -92,7 +92,7 @@ export class Comments {
   }
 
   #queue = (record: Comment | CommentScore, done?: ErrorFirst<object>): void =>
-    errorFirst(
+    callBackErrorFirst(
       this.#platform.app.Actions.addActionAndSendIfCan(record).then((action) => action.get()),
       done,
     );
@@ -123,7 +123,7 @@ export class Comments {
     const before = this.#known;
     const mine = this.blocked;
     this.loadblocked();
-    this.blocked = joinEntries(mine, JSON.parse(before), this.blocked);
+    this.blocked = mergeEntries(mine, JSON.parse(before), this.blocked);
     this.#known = JSON.stringify(this.blocked);
     app.settings?.set(owner, BLOCKED, this.#known);
   };

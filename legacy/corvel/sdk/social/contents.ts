@@ -1,6 +1,6 @@
 /** What an author has published, by kind. */
 import { clearStringXss } from "../../../lib/index";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 
 interface ContentItem {
@@ -59,7 +59,7 @@ export class Contents {
       loading = this.#load(author).finally(() => this.#loading.delete(author));
       this.#loading.set(author, loading);
     }
-    resultFirst(loading, (items, error) => (error ? done?.([], error) : done?.(items)));
+    callBack(loading, (items, error) => (error ? done?.([], error) : done?.(items)));
   };
 
   async #load(author: string): Promise<ContentItem[]> {

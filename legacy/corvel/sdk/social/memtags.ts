@@ -1,7 +1,7 @@
 /** Tags of the posts that the user has rated: the more and the later they were liked, the likelier they are drawn. */
 import { randomizerarray } from "../../../lib/random";
 import { slowMade } from "../../../lib/index";
-import { OwnRecord } from "../../ownRecord";
+import { AccountRecord } from "../../accountRecord";
 import type { Platform } from "../../platform";
 
 interface RememberedTag {
@@ -20,14 +20,14 @@ const page = globalThis as { testhalvora?: boolean };
 
 export class TagMemory {
   readonly #platform: Platform;
-  readonly #stored: OwnRecord<{ tags: Record<string, RememberedTag> }>;
+  readonly #stored: AccountRecord<{ tags: Record<string, RememberedTag> }>;
   /** What has been counted since the page was loaded. */
   added: Record<string, true> = Object.create(null);
   #saving?: ReturnType<typeof setTimeout>;
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#stored = new OwnRecord(
+    this.#stored = new AccountRecord(
       platform,
       () => (page.testhalvora ? "memtags_tn" : "memtags"),
       () => ({ tags: {} }),

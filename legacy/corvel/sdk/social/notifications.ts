@@ -2,9 +2,9 @@
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { kits } from "#entities/platform/records/index";
 import { NOTIFICATIONS_SUFFIX, takeWithinQuota } from "#shared/lib/storage/storageQuota";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, storedKeys, storedText } from "../../stored";
+import { writeText, storedKeys, readText } from "../../localStorage";
 
 /** As it came, and what its kind has loaded for it: people, posts and comments. */
 export interface Notice {
@@ -136,7 +136,7 @@ export class Notifications {
     this.storage.block ||= this.#platform.currentBlock;
     this.storage.notifications ??= [];
   };
-  initcl = (done?: Done): void => resultFirst(this.init(), done);
+  initcl = (done?: Done): void => callBack(this.init(), done);
 
   load = (): void => {
     const key = this.#key();
@@ -145,7 +145,7 @@ export class Notifications {
 
   /** What is damaged or can't be reached counts as nothing. */
   #read(key: string): Stored {
-    this.#known = storedText(key);
+    this.#known = readText(key);
     try {
       return JSON.parse(this.#known ?? "null") ?? {};
     } catch (error) {
@@ -178,13 +178,13 @@ export class Notifications {
     this.#takeOver(key);
     this.#written ??= listOf(worthKeeping(this.storage.notifications ?? []));
     const block = Number(this.missingFrom ?? this.storage.block) || 0;
-    keepText(key, `{"block":${block},"notifications":${this.#written}}`);
-    this.#known = storedText(key);
+    writeText(key, `{"block":${block},"notifications":${this.#written}}`);
+    this.#known = readText(key);
   }
 
   /** What other tabs have listed, and what was seen there. */
   #takeOver(key: string): void {
-    if (storedText(key) === this.#known) return;
+    if (readText(key) === this.#known) return;
     const { notifications } = this.#read(key);
     const known = new Map(this.storage.notifications?.map((notice) => [notice.txid, notice]));
     let isSeenThere = false;
@@ -203,7 +203,7 @@ export class Notifications {
   clearlocalstorage = (): void => {
     this.#isCleared = true;
     for (const key of storedKeys())
-      if (key.includes("notificationsv") && !key.includes(NOTIFICATIONS_SUFFIX)) keepText(key, null);
+      if (key.includes("notificationsv") && !key.includes(NOTIFICATIONS_SUFFIX)) writeText(key, null);
   };
 
   addFromWs = (notice: Notice): void => {

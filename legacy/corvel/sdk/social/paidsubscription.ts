@@ -1,5 +1,5 @@
 /** Whether the signed-in user has paid what an author asks of readers, and until when that lasts. */
-import type { ErrorFirst } from "../../answer";
+import type { ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { changeSettings } from "./user/settings";
 

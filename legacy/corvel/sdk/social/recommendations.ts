@@ -3,8 +3,8 @@ import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import type { hShare } from "../../../display/index";
 import { slowMade } from "../../../lib/index";
 import { randomizer } from "../../../lib/random";
-import { resultFirst, type Done } from "../../answer";
-import { OwnRecord } from "../../ownRecord";
+import { callBack, type Done } from "../../callbacks";
+import { AccountRecord } from "../../accountRecord";
 import type { Platform } from "../../platform";
 import { pointOf, ranked, welcome } from "./recommendations/ranking";
 import { ask, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks";
@@ -40,7 +40,7 @@ const page = globalThis as { testhalvora?: boolean };
 
 export class Recommendations {
   readonly #platform: Platform;
-  readonly #stored: OwnRecord<Stored>;
+  readonly #stored: AccountRecord<Stored>;
   /** The record whose changes by other tabs come in: by the time it is left, somebody else may be signed in. */
   #followed = "";
   /** Another one after each sign-out. */
@@ -55,7 +55,7 @@ export class Recommendations {
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#stored = new OwnRecord(
+    this.#stored = new AccountRecord(
       platform,
       () => (page.testhalvora ? "recommendations_tn" : "recommendations"),
       () => ({ status: [], shares: [], keys: {}, unseen: [] }),
@@ -69,7 +69,7 @@ export class Recommendations {
   }
 
   init = (done?: Done): void =>
-    resultFirst(
+    callBack(
       this.load().then(() => {
         this.scheduler();
         this.destroy();

@@ -1,6 +1,6 @@
 /** Popular tags, language by language. */
 import { clearTagString } from "../../../lib/index";
-import { resultFirst, type Done } from "../../answer";
+import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { commonTags } from "./commonTags";
 
@@ -45,7 +45,7 @@ export class Tags {
     block: number | string | null | undefined,
     language?: string | null,
     done?: Done<CloudTag[]>,
-  ): void => resultFirst(this.#ask([address || "", textOf(count), textOf(block), language || this.#language()]), done);
+  ): void => callBack(this.#ask([address || "", textOf(count), textOf(block), language || this.#language()]), done);
 
   /** An answer counts for every height. */
   #ask([address, count, block, language]: string[], update?: boolean): Promise<CloudTag[]> {
@@ -64,7 +64,7 @@ export class Tags {
     const language = this.#language();
     const clouds = (this.storage.cloud ??= {});
     if (clouds[language] && !update) return done?.(clouds[language]);
-    resultFirst(this.#popular(CLOUD, language, update), (cloud, error) => {
+    callBack(this.#popular(CLOUD, language, update), (cloud, error) => {
       const present = (this.storage.cloud ??= {});
       if (cloud) present[language] = cloud;
       else console.warn("[corvel] tags not loaded:", error);
@@ -76,7 +76,7 @@ export class Tags {
 
   getfastsearch = (done?: () => void): void => {
     const language = this.#language();
-    resultFirst(this.#popular(FAST_SEARCH, language), (cloud) => {
+    callBack(this.#popular(FAST_SEARCH, language), (cloud) => {
       const tags = (cloud ?? []).map(({ tag }) => tag);
       const promoted = this.additional.map(({ tag }) => tag).filter((tag) => !tags.includes(tag));
       this.storage.all[language] = [...promoted, ...tags];

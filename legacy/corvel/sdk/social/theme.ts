@@ -1,8 +1,8 @@
 /** The colours of the page. */
 import { syncStorage } from "#entities/platform/syncStorage";
-import type { Done } from "../../answer";
+import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, storedText } from "../../stored";
+import { writeText, readText } from "../../localStorage";
 
 const KEY = "usertheme";
 /** Where browsers and phones read the colour that is to surround the page. */
@@ -48,11 +48,11 @@ export class Theme {
   };
 
   #read = (): void => {
-    this.current = storedText(KEY) || this.current;
+    this.current = readText(KEY) || this.current;
     this.set();
   };
 
-  save = (): void => keepText(KEY, this.current);
+  save = (): void => writeText(KEY, this.current);
 
   set = (name = this.current || this.default): void => {
     const { app } = this.#platform;

@@ -1,8 +1,8 @@
 /** How large the page is in the older client's desktop shell. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
-import type { Done } from "../../answer";
+import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { keepText, storedText } from "../../stored";
+import { writeText, readText } from "../../localStorage";
 
 const KEY = "uiscale";
 /** In per cent, with the key of the name. */
@@ -33,12 +33,12 @@ export class UiScale {
   }
 
   load = (done?: Done): void => {
-    this.current = storedText(KEY) || this.default;
+    this.current = readText(KEY) || this.default;
     this.set();
     done?.(null);
   };
 
-  save = (): void => keepText(KEY, this.current);
+  save = (): void => writeText(KEY, this.current);
 
   set = (name = this.current || this.default): void => {
     if (!desktopIpc || !Object.hasOwn(SCALES, name)) return;

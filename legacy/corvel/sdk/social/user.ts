@@ -3,7 +3,7 @@ import type { ChainRecord } from "#entities/platform/records/index";
 import type { hUserInfo } from "../../../display/index";
 import { formatInternalLink, linkScheme } from "../../../lib/links";
 import { dialog, successCheck } from "../../../toolkit/index";
-import { errorFirst, type Done, type ErrorFirst } from "../../answer";
+import { callBackErrorFirst, type Done, type ErrorFirst } from "../../callbacks";
 import { deleteAccount, type Progress } from "./user/deletion";
 import { offerReferral } from "./user/referral";
 import { Reputation } from "./user/reputation";
@@ -121,7 +121,7 @@ export class OwnAccount extends Reputation {
       successCheck();
       return action.get();
     });
-    errorFirst(published, done);
+    callBackErrorFirst(published, done);
   };
 
   accSetMy = (settings: AccountSettings, done?: ErrorFirst<Shown>): void => {
@@ -132,7 +132,7 @@ export class OwnAccount extends Reputation {
     };
     const published = this.#lastSetting.then(publish);
     this.#lastSetting = published.catch(() => {});
-    errorFirst(published, done);
+    callBackErrorFirst(published, done);
   };
 
   subscribeRef = (done?: () => void): void => {

@@ -1,7 +1,7 @@
 /** Other people: their profiles, names and covers. */
 import type { hUserInfo } from "../../../display/index";
 import { superXSS } from "../../../lib/index";
-import { resultFirst, type Done, type ErrorFirst } from "../../answer";
+import { callBack, type Done, type ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { changeSettings } from "./user/settings";
 import { mayHaveFreeCoins, requestFreeCoins, type ProxyOptions } from "./users/freeCoins";
@@ -47,7 +47,7 @@ export class Users {
 
   /** Of an address the address itself. */
   addressByName = (name: string | null | undefined, done: Done<string | null>): void =>
-    resultFirst(findAddress(this.#platform, name), done);
+    callBack(findAddress(this.#platform, name), done);
 
   /** Gives who has it, nothing while it's free, and false where no node tells. */
   nameExist = (name: string, done: (owner?: string | false) => void, isReload?: boolean): void =>
@@ -87,9 +87,9 @@ export class Users {
   // ---- a newcomer's coins ----
 
   checkFreeMoney = (address: string, done?: Done<boolean>): void =>
-    resultFirst(mayHaveFreeCoins(this.#platform, address), done);
+    callBack(mayHaveFreeCoins(this.#platform, address), done);
   requestFreeMoney = (done: Done<true | null>, options?: ProxyOptions): void =>
-    resultFirst(requestFreeCoins(this.#platform, options), done);
+    callBack(requestFreeCoins(this.#platform, options), done);
   /** Callers expect it. */
   requestUnspents = (): void => {};
 
@@ -102,7 +102,7 @@ export class Users {
     if (!seed) return this.getTopAccounts({}, {}, done);
     const parameters = [seed, "", [], app.localization.key, 15];
     const options = { rpc: { ex: true } };
-    resultFirst(app.api.rpc("getrecommendedaccountbyaddress", parameters, options), (accounts: unknown) => {
+    callBack(app.api.rpc("getrecommendedaccountbyaddress", parameters, options), (accounts: unknown) => {
       if (!Array.isArray(accounts) || !accounts.length) return this.getTopAccounts({}, {}, done);
       sdk.activity.allowRequestAfterFive = false;
       done(accounts);

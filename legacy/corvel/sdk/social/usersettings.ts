@@ -2,9 +2,9 @@
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { boolnum } from "../../../lib/index";
 import { Parameter } from "../../../toolkit/index";
-import type { Done } from "../../answer";
+import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
-import { storedText } from "../../stored";
+import { readText } from "../../localStorage";
 
 type Catalogue = ReturnType<Platform["__getSettingsMeta"]>;
 
@@ -61,7 +61,7 @@ export class UserSettings {
 
   load = (): Record<string, any> => {
     try {
-      const stored: unknown = JSON.parse(storedText(KEY) ?? "{}");
+      const stored: unknown = JSON.parse(readText(KEY) ?? "{}");
       return typeof stored === "object" && stored ? stored : {};
     } catch {
       return {};
@@ -69,7 +69,7 @@ export class UserSettings {
   };
 
   #readStored(): void {
-    const text = storedText(KEY);
+    const text = readText(KEY);
     if (text === this.#known) return;
     const isFirst = this.#known === undefined;
     this.#known = text;
@@ -100,7 +100,7 @@ export class UserSettings {
       localStorage.setItem(KEY, text);
       this.#settle(text);
     } catch (error) {
-      console.warn("[corvel] settings not kept:", error);
+      console.warn("[corvel] settings not stored:", error);
     }
     this.#platform.firebase?.settings().catch((error) => console.warn("[corvel] proxies not told of settings:", error));
   };

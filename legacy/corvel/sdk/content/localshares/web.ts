@@ -1,5 +1,5 @@
 /** Saved posts in the storage of a browser, which has no room for videos. */
-import { storedKeys, storedText } from "../../../stored";
+import { storedKeys, readText } from "../../../localStorage";
 import type { LocalShares } from "../localshares";
 import { NO_ROOM, type Place, type SavedShare } from "./types";
 
@@ -12,7 +12,7 @@ const savedKeys = () => storedKeys().filter((key) => KEY.test(key));
 
 function write(key: string, text: string): void {
   const others = savedKeys().filter((other) => other !== key);
-  const length = others.reduce((sum, other) => sum + storedText(other)!.length, text.length);
+  const length = others.reduce((sum, other) => sum + readText(other)!.length, text.length);
   if (length > MOST) throw NO_ROOM;
   try {
     localStorage.setItem(key, text);

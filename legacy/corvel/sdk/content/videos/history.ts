@@ -2,7 +2,7 @@
 import type { hShare } from "../../../../display/index";
 import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import type { Platform } from "../../../platform";
-import { storedKeys, storedText } from "../../../stored";
+import { storedKeys, readText } from "../../../localStorage";
 
 /** What a player tells. */
 export interface Watched {
@@ -40,7 +40,7 @@ export class WatchHistory {
   /** Nothing for what somebody else has watched. */
   #read(key: string): WatchRecord | undefined {
     try {
-      const record = JSON.parse(storedText(key) ?? "null") as WatchRecord | null;
+      const record = JSON.parse(readText(key) ?? "null") as WatchRecord | null;
       return record && (record.owner ?? this.#owner()) === this.#owner() ? record : undefined;
     } catch {
       return undefined; // damaged
@@ -70,19 +70,19 @@ export class WatchHistory {
     const record = { ...this.get(txid), time, percent, date, txid, data: watched, owner: this.#owner() };
     const key = this.#keyOf(txid);
     try {
-      const isNew = storedText(key) === null;
+      const isNew = readText(key) === null;
       localStorage.setItem(key, JSON.stringify(record));
       if (key !== PREFIX + txid && this.#read(PREFIX + txid)) localStorage.removeItem(PREFIX + txid);
       if (isNew) this.#forgetOldest();
     } catch (error) {
-      console.warn("[corvel] watch history not kept:", error);
+      console.warn("[corvel] watch history not stored:", error);
     }
   };
 
   /** With each video lies its whole post. */
   #forgetOldest(): void {
     const keys = this.#all().map(([key]) => key);
-    const kept = new Set(takeWithinQuota(keys.slice(0, MOST), (key) => storedText(key)!.length));
+    const kept = new Set(takeWithinQuota(keys.slice(0, MOST), (key) => readText(key)!.length));
     for (const key of keys) if (!kept.has(key)) localStorage.removeItem(key);
   }
 

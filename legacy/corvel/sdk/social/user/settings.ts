@@ -6,7 +6,7 @@ import { loadVerified } from "#entities/platform/queue/ownHistory";
 import { carries, isOfKind } from "#entities/platform/queue/verifiedTransactions";
 import { Settings } from "#entities/platform/records/index";
 import { readSettings } from "#entities/platform/records/settings";
-import type { ErrorFirst } from "../../../answer";
+import type { ErrorFirst } from "../../../callbacks";
 import { nodeMethods } from "../../../../sdk/nodeMethods";
 import type { Platform } from "../../../platform";
 

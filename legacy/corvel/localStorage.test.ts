@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { readStored, writeStored } from "./stored";
+import { readStored, writeStored } from "./localStorage";
 
 let stored: Map<string, string>;
 beforeEach(() => {
