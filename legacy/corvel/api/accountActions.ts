@@ -1,4 +1,4 @@
-/** What the signed-in user does about other accounts: each becomes a record on the chain. */
+/** Actions of the signed-in user that concern other accounts. Each is published on the chain. */
 import type { Action } from "#entities/platform/queue/index";
 import {
   Blocking,
@@ -33,7 +33,7 @@ export function accountActions(platform: Platform) {
       done?.(result, error);
     });
   }
-  const about =
+  const publishAbout =
     (Kind: AddressRecord, resultOf = shownOf) =>
     (address: string, done?: Done<object>): void => {
       const record = new Kind();
@@ -41,10 +41,10 @@ export function accountActions(platform: Platform) {
       publish(record, resultOf, done);
     };
 
-  const subscribe = about(Subscribe);
-  const notificationsTurnOn = about(SubscribePrivate);
+  const subscribe = publishAbout(Subscribe);
+  const notificationsTurnOn = publishAbout(SubscribePrivate);
 
-  /** With notices of the account's posts, or without. */
+  /** Asks whether the user wants notifications about the account's new posts. */
   function subscribeWithDialog(address: string, render?: (result: object | null) => void): void {
     const item = (key: string, follow: typeof subscribe, more?: object) => ({
       text: escapeHtml(app.localization.e(key)),
@@ -62,19 +62,19 @@ export function accountActions(platform: Platform) {
 
   return {
     subscribe,
-    unsubscribe: about(Unsubscribe),
+    unsubscribe: publishAbout(Unsubscribe),
     notificationsTurnOn,
-    /** Who follows without notices has them no longer. */
+    /** A new subscription without notifications replaces the one with them. */
     notificationsTurnOff: subscribe,
-    blocking: about(Blocking, recordOf),
-    unblocking: about(Unblocking, recordOf),
+    blocking: publishAbout(Blocking, recordOf),
+    unblocking: publishAbout(Unblocking, recordOf),
     subscribeWithDialog,
     miniapp(data: Partial<Miniapp>, done?: Done<object>): void {
       const { id, hash, address, name, description, tscope, tags, scope } = data;
       const record = Object.assign(new Miniapp(), { id, hash, address, name, description, tscope, tags, scope });
       publish(record, recordOf, done);
     },
-    /** Pays for a post. */
+    /** Pays for a post with a hash time-locked payment. */
     htls: (id: string): void => void platform.ui.wallet.send({ id, htls: true }),
   };
 }

@@ -2,7 +2,7 @@ import type { Parameter } from "../../toolkit/index";
 import type { Platform } from "../platform";
 import { isAddress } from "../sdk/social/users/names";
 
-/** Loads the profile of whoever is named in the field. */
+/** Makes a form field load the profile of the address that is entered. */
 export const addressField =
   ({ sdk }: Platform) =>
   (parameter: Parameter): Parameter => {

@@ -1,6 +1,6 @@
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 
-/** Shows on the desktop shell's icon how much is new, of all that counts. */
+/** Shows the sum of all counters on the desktop shell's icon. */
 export function badgeCounter() {
   const storage: Record<string, number> = {};
   return {

@@ -14,7 +14,7 @@ export function services(platform: Platform) {
   const { app } = platform;
   return {
     keypair: (text: string) => keypair(platform, text),
-    /** Pages make these two with `new`. */
+    /** Pages call these two with `new`. */
     upbutton: upButton.bind(null, app),
     plissing: hintMarker,
     ...tooltips(app),

@@ -4,7 +4,7 @@ import type { Platform } from "../platform";
 
 const HEX_KEY = /^[\da-f]{64}$/i;
 
-/** Of a recovery phrase, or of a private key in hex or WIF. Nothing for another text. */
+/** Accepts a recovery phrase, or a private key in hex or WIF. Undefined for any other text. */
 export function keypair({ sdk }: Platform, text: string): KeyPair | undefined {
   const { bip39, ECPair } = bitcoin;
   try {

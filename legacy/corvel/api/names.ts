@@ -1,10 +1,10 @@
-/** How people are called, and where links to them lead. */
+/** Names of accounts, and links to their pages. */
 import type { Platform } from "../platform";
 
 export function names(platform: Platform) {
   const { app, sdk } = platform;
 
-  /** Only drops characters, so it may make two people's names look the same. */
+  /** Removes characters that names may not have. Two names can become the same. */
   function clearname(name?: unknown, isMasked?: boolean): unknown {
     if (!name) return "";
     if (typeof name !== "string") return name;

@@ -1,4 +1,4 @@
-/** What the post menu does itself. */
+/** Entries of the post menu that need more than one call. */
 import type { Transaction } from "#entities/platform/chain/index";
 import type { Verified } from "#entities/platform/node/quorum";
 import { loadVerified } from "#entities/platform/queue/ownHistory";
@@ -33,19 +33,22 @@ export function postActions(platform: Platform) {
     for (const mark of table?.querySelectorAll(".pinnedIcon, .pinnedLabel") ?? []) mark.replaceChildren();
   }
 
-  /** On its own page, or beside this one. */
+  /** Opens the post in a new tab. On phones it opens on its own page, or in the browser if that page is open already. */
   function openElsewhere(post: hShare): void {
     const isPhone = Boolean(page.cordova);
     const isVideo = post.itisvideo() && !isPhone && !app.mobileview;
     const path = isVideo ? `index?video=1&v=${post.txid}` : `post?s=${post.txid}`;
-    const address = `https://${app.options.url ?? settings.platformSite}/${path}`;
-    if (!isPhone) open(address, "_blank");
+    const url = `https://${app.options.url ?? settings.platformSite}/${path}`;
+    if (!isPhone) open(url, "_blank");
     else if (app.nav.current?.href !== "post") load({ href: path, history: true });
-    else page.cordova!.InAppBrowser?.open(address, "_system");
+    else page.cordova!.InAppBrowser?.open(url, "_system");
   }
 
-  /** What the author doesn't change is signed once more. */
-  async function toSign({ txid }: hShare): Promise<Verified<hShare>> {
+  /**
+   * The user will sign the edited post, including all parts that stay unchanged. So the loaded post must be what the user
+   * published, not what a proxy made up.
+   */
+  async function loadForEditing({ txid }: hShare): Promise<Verified<hShare>> {
     const read = (answer: unknown) =>
       app.hsdk.share.cleanData([answer as object[]].flat()).find((post) => post.txid === txid);
     const print = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
@@ -54,16 +57,16 @@ export function postActions(platform: Platform) {
     const isSigned = async (answer: unknown, own: Transaction[]) => {
       const record = read(answer)?.alias();
       if (!record) return false;
-      if (own.some((made) => carries(made, record.serialize()))) return true; // edited
+      if (own.some((made) => carries(made, record.serialize()))) return true; // an edited version
       if (await provenOutputs.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize())) return true;
-      return own.some((made) => made.getId() === txid) ? false : undefined; // where it is found, so are its edits
+      return own.some((made) => made.getId() === txid) ? false : undefined; // its edits are in the same history
     };
     const post = read(await loadVerified(provenOutputs, me, [nodeMethods.posts, [[txid]]], isSigned, print));
     if (!post) throw "network";
     return post as Verified<hShare>;
   }
   const edit = (post: hShare): void =>
-    void toSign(post).then(openEditor, (error) =>
+    void loadForEditing(post).then(openEditor, (error) =>
       platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true),
     );
 
@@ -90,13 +93,13 @@ export function postActions(platform: Platform) {
     });
   }
 
-  /** With its media only on a device. */
+  /** Saves the post. Only devices can store its media. */
   function save(post: hShare): void {
     const onDevice = app.savesupported?.();
     if (!onDevice && !app.savesupportedForBrowser?.()) return;
     const profile = app.hsdk.userInfo.get(post.address);
     if (profile) Object.assign(post, { user: profile.export() });
-    const keep = (isWithoutMedia: boolean): void =>
+    const store = (isWithoutMedia: boolean): void =>
       void sdk.localshares.saveShare(post, isWithoutMedia ? { doNotSaveMedia: true } : {}).then(
         () => confirmSaved(platform, "postsaved", "gotosaved2", () => app.actions?.scrollToTop?.()),
         (error: unknown) => {
@@ -104,8 +107,8 @@ export function postActions(platform: Platform) {
           if (error === NO_ROOM) platform.errorHandler(error);
         },
       );
-    if (!onDevice || !post.itisvideo()) return keep(!onDevice);
-    const success = (withMedia: boolean) => (withMedia ? platform.ui.saveShare(post, nothing) : keep(true));
+    if (!onDevice || !post.itisvideo()) return store(!onDevice);
+    const success = (withMedia: boolean) => (withMedia ? platform.ui.saveShare(post, nothing) : store(true));
     load({ id: "downloadMedia", inWnd: true, essenseData: { item: "post", obj: post, success } });
   }
 

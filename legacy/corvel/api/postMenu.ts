@@ -1,4 +1,4 @@
-/** What can be done about a post and its author: the site's template shows the entries, and their classes name what they do. */
+/** The menu of a post. The site's template renders it, and the class of each entry names its action. */
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import type { hShare } from "../../display/index";
 import { escapeHtml } from "../../article/clean";
@@ -7,7 +7,7 @@ import { elementsOf, type Elements } from "../../toolkit/selection";
 import type { Platform } from "../platform";
 import { postActions } from "./postActions";
 
-/** What the feed does itself. */
+/** Actions that the feed provides. */
 interface FeedActions {
   htls(id: string): void;
   sharesocial(id: string): void;
@@ -31,8 +31,8 @@ export function postMenu(platform: Platform) {
   const e = (key: string) => app.localization.e(key);
   const { pin, forgetPin, openElsewhere, edit, save, forgetSaved } = postActions(platform);
   const explain = (error: unknown): void => void (error && platform.errorHandler(error as Failure, true));
-  const told = (_result: unknown, error?: unknown): void => explain(error);
-  /** The author is who has signed the post. */
+  const onDone = (_result: unknown, error?: unknown): void => explain(error);
+  /** Runs the action only if the author's signature confirms the address that the proxies name. */
   const withAuthor =
     (act: (address: string) => void) =>
     ({ txid, address }: hShare): void =>
@@ -49,18 +49,18 @@ export function postMenu(platform: Platform) {
     let post = app.hsdk.share.get(id);
     if (!post) return;
     const vibrate = () => app.mobile?.vibration?.small();
-    /** By the class of their entries. Those that vibrate come first. */
-    const touched: Record<string, (post: hShare) => void> = {
+    /** Actions by the class of their entry. These make the phone vibrate. */
+    const vibrating: Record<string, (post: hShare) => void> = {
       opennewwindow: openElsewhere,
       socialshare: () => feed.sharesocial(id),
       startchat: withAuthor((address) => platform.matrixchat.startchat(address)),
-      subscribe: withAuthor((address) => actions.subscribe(address, told)),
-      unsubscribe: withAuthor((address) => actions.unsubscribe(address, told)),
+      subscribe: withAuthor((address) => actions.subscribe(address, onDone)),
+      unsubscribe: withAuthor((address) => actions.unsubscribe(address, onDone)),
       complain: () => feed.complain(id),
       donate: withAuthor((address) => void ui.wallet.send({ address })),
       remove: ({ txid }) => ask("removePostDialog", () => sdk.node.shares.delete(txid, explain)),
-      block: withAuthor((address) => ask("blockUserQ", () => actions.blocking(address, told))),
-      unblock: withAuthor((address) => ask("e13023", () => actions.unblocking(address, told))),
+      block: withAuthor((address) => ask("blockUserQ", () => actions.blocking(address, onDone))),
+      unblock: withAuthor((address) => ask("e13023", () => actions.unblocking(address, onDone))),
       edit,
       downloadVideo: (shown) =>
         ui.saveShare(shown, (_id, isDeleted) => feed.changeSavingStatus?.(shown.txid, isDeleted), {
@@ -78,7 +78,7 @@ export function postMenu(platform: Platform) {
           clbk: (_data, component) => void (app.nav.wnds && (app.nav.wnds.post = component)),
         }),
     };
-    const quiet: typeof touched = {
+    const silent: typeof vibrating = {
       recommendationinfo: ({ txid }) => {
         const essenseData = { ...sdk.recommendations.sharesinfo[txid], share: txid };
         app.nav.api.load({ open: true, href: "recommendationinfo", inWnd: true, history: true, essenseData });
@@ -93,10 +93,10 @@ export function postMenu(platform: Platform) {
     };
 
     function bind(menu: Elements, _anchor: unknown, close: () => void): void {
-      for (const [name, work] of Object.entries({ ...touched, ...quiet }))
+      for (const [name, work] of Object.entries({ ...vibrating, ...silent }))
         for (const item of elementsOf(menu)[0].querySelectorAll(`.${name}`))
           item.addEventListener("click", () => {
-            if (Object.hasOwn(touched, name)) vibrate();
+            if (Object.hasOwn(vibrating, name)) vibrate();
             close();
             work(post!);
           });

@@ -1,20 +1,20 @@
-/** What is told beside an element, or at the bottom of a phone. */
+/** Tooltips beside an element, or as a sheet at the bottom of the screen on phones. */
 import { tooltip as attach, tooltipMobileDialog } from "../../toolkit/index";
 import { elementsOf, type Elements } from "../../toolkit/selection";
 import type { Host } from "../host";
 
 interface TooltipSettings {
-  /** As at the bottom of a phone. */
+  /** Shows a sheet, as on phones. */
   dlg?: boolean;
   theme?: string;
 }
 type Ready = (tooltip: Elements, element: Elements | null, close: () => void) => void;
 
-/** Ends what opens a sheet again: who asks at each click gets one of them. */
-const reopening = new WeakMap<HTMLElement, AbortController>();
+/** Removes the click listener of an earlier call, so that one click opens only one sheet. */
+const clickListeners = new WeakMap<HTMLElement, AbortController>();
 
 export function tooltips(app: Host) {
-  /** Opens at once, and again after a click. */
+  /** Opens a sheet now and at every click. */
   function mobiletooltip(
     element: Elements,
     content: () => string,
@@ -30,11 +30,11 @@ export function tooltips(app: Host) {
         app,
         clbk: (selection, sheet) => ready?.(selection, null, sheet.destroy!),
       });
-    reopening.get(origin)?.abort();
-    const ending = new AbortController();
-    reopening.set(origin, ending);
+    clickListeners.get(origin)?.abort();
+    const listener = new AbortController();
+    clickListeners.set(origin, listener);
     open();
-    origin.addEventListener("click", open, { signal: ending.signal });
+    origin.addEventListener("click", open, { signal: listener.signal });
     if (!isUnmarked) origin.setAttribute("mobiletooltip", "true");
   }
 

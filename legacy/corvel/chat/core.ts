@@ -1,16 +1,16 @@
-/** What the chat component offers once it has linked itself. It is no part of this project. */
+/** The methods of the chat component, which is not part of this project. */
 import type { MatrixChat } from "./index";
 import type { ChatScreen } from "./screen";
 
 export interface ChatCore extends Partial<Pick<ChatScreen, "apptochat" | "backtoapp" | "activeChange">> {
   update(state: { block: { height: number } }): void;
-  /** Draws less while nobody sees it. */
+  /** Reduces rendering while the chat is hidden. */
   hideOptimization(isHidden: boolean): void;
   hideInParent(isHidden: boolean): void;
   readonly hiddenInParent?: boolean;
   externalLink(chat: MatrixChat): void;
   destroyExternalLink(): void;
-  /** Three ways to a place in the chat. */
+  /** Three ways to open a page of the chat. */
   gotoRoute(link: string): void;
   gopage(link: string): void;
   goto(roomId: string): void;
@@ -18,7 +18,7 @@ export interface ChatCore extends Partial<Pick<ChatScreen, "apptochat" | "backto
   joinRoom(room: string): Promise<unknown>;
   share(sharing: object): Promise<unknown>;
   cancelshare?(): void;
-  /** Whether the gesture back may leave the chat. */
+  /** Whether the back gesture may leave the chat. */
   canback?(): boolean;
   readonly isactive?: boolean | (() => boolean);
   getNotificationsCount(): number;
@@ -31,10 +31,10 @@ export interface ChatCore extends Partial<Pick<ChatScreen, "apptochat" | "backto
   };
 }
 
-/** Something that has happened in the chat. */
+/** A message or invitation, as the chat component reports it. */
 export interface ChatEvent {
   ctype?: string;
-  /** Picture and name of the sender or the room. */
+  /** The picture and name of the sender or the room. */
   icon?: string;
   title?: string;
   roomId: string;

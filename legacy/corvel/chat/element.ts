@@ -1,4 +1,4 @@
-/** The chat component's script, and the element that it brings. */
+/** Loads the chat component's script and creates its element. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { loadScript } from "#shared/lib/loading/loadScript";
 import { isTablet } from "../../lib/device";
@@ -7,7 +7,7 @@ import { toHex } from "../cryptography/encodings";
 import type { Host } from "../host";
 import type { Platform } from "../platform";
 
-/** What a page of the older client tells of itself. */
+/** Variables that a page of the older client sets. */
 const page = globalThis as {
   cordova?: unknown;
   halvorapublicpath?: string;
@@ -16,7 +16,7 @@ const page = globalThis as {
   scriptextension?: string;
 };
 
-/** The desktop shell has loaded it already. */
+/** In the desktop shell the component is loaded already. */
 export async function loadComponent(): Promise<void> {
   if (desktopIpc) return;
   const { packageversion, versionsuffix = "0", scriptextension = ".js" } = page;
@@ -35,7 +35,7 @@ const flag = (value: unknown): string => (value ? "true" : "");
 export const viewAttributes = ({ mobileview }: Host) => ({ halvora: flag(!mobileview), mobile: flag(mobileview) });
 export const pipAttributes = ({ mobile }: Host) => ({ pip: flag(mobile?.pip?.enabled) });
 
-/** The component signs in with the key that it reads here. */
+/** The component signs in with the private key in these attributes. */
 const attributes = ({ app, fcmtoken = "", istest, sdk }: Platform): Record<string, string> => ({
   address: app.user.address.value!,
   privatekey: toHex(app.user.private.value!),

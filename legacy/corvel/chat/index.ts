@@ -1,6 +1,6 @@
 /**
- * The older client's chat: an element that a script of its own brings. It gets the signed-in user's key, links itself to this
- * object, and is gone with the account.
+ * The older client's chat: a web component that a separate script defines. It gets the signed-in user's key, connects itself
+ * by calling `link`, and is removed when the user signs out.
  */
 import { hexEncode, parameters, rifticker } from "../../lib/index";
 import { SwipeParallaxNew } from "../../toolkit/index";
@@ -8,7 +8,7 @@ import { callBack, type Done } from "../callbacks";
 import type { Platform } from "../platform";
 import type { ChatCore, ChatEvent } from "./core";
 import { createElement, loadComponent, pipAttributes, setAttributes, viewAttributes } from "./element";
-import { ChatNotices } from "./notices";
+import { ChatNotifications } from "./notifications";
 import { ChatScreen } from "./screen";
 
 type Listeners<T> = Record<string, ((value: T) => void) | null | undefined>;
@@ -25,29 +25,29 @@ const noListeners = () => ({
 export class MatrixChat {
   readonly #platform: Platform;
   readonly #screen: ChatScreen;
-  readonly notify: ChatNotices;
-  /** Around the component. */
+  readonly notify: ChatNotifications;
+  /** The element around the component. */
   el: HTMLElement | null = null;
   inited = false;
   initing = false;
   imported = false;
   chatparallax: SwipeParallaxNew | null = null;
   clbks = noListeners();
-  /** There while the component is linked. */
+  /** Set while the component is connected. */
   core?: ChatCore;
-  /** Whom to write to, or where to take part, as soon as that is possible: it stays for whoever signs in next. */
+  /** The address or room that a link asks to open. It is kept until the chat is connected, even after another sign-in. */
   connectWith: string | null;
   joinRoom: string | null;
   #component?: Promise<void>;
-  /** Ends with the account: what is still on its way then must not show up for the next one. */
-  #mounting?: object;
+  /** Replaced at each start and sign-out, so that a component that loads late isn't shown to the next account. */
+  #mount?: object;
   #opening?: { target: string; done: Promise<unknown> };
   #waiting: ((core: ChatCore) => void)[] = [];
 
   constructor(platform: Platform) {
     this.#platform = platform;
     this.#screen = new ChatScreen(platform, this);
-    this.notify = new ChatNotices(platform);
+    this.notify = new ChatNotifications(platform);
     const { connect, publicroom } = Object(parameters()) as Record<string, string | undefined>;
     this.connectWith = connect || null;
     this.joinRoom = (!connect && publicroom) || null;
@@ -70,21 +70,21 @@ export class MatrixChat {
     const { app } = this.#platform;
     if (this.inited || this.initing || page._OpenApi || app.television) return;
     this.initing = true;
-    const mounting = (this.#mounting = {});
-    const isMeant = () => this.#mounting === mounting;
+    const mount = (this.#mount = {});
+    const isCurrent = () => this.#mount === mount;
     app.user.isState((isSignedIn) => {
-      if (!isMeant()) return;
+      if (!isCurrent()) return;
       this.initing = false;
       const { reputationBlockedMe, myaccauntdeleted } = this.#platform.sdk.user;
       if (!isSignedIn || reputationBlockedMe() || myaccauntdeleted()) return;
       this.import();
-      const mount = () => {
-        if (!isMeant()) return;
+      const start = () => {
+        if (!isCurrent()) return;
         this.inited = true;
         const element = createElement(this.#platform);
-        rifticker.add(() => isMeant() && this.#show(element));
+        rifticker.add(() => isCurrent() && this.#show(element));
       };
-      this.#component!.then(mount).catch(() => {}); // it was told when it was loaded
+      this.#component!.then(start).catch(() => {}); // `import` has logged the error
     });
   };
 
@@ -94,18 +94,18 @@ export class MatrixChat {
   };
 
   #show(element: HTMLElement): void {
-    const place = document.querySelector("#matrix");
-    if (!place) return warn("the page has no place for it");
+    const parent = document.querySelector("#matrix");
+    if (!parent) return warn("the page has no element for it");
     this.el = element;
-    place.replaceChildren(element); // the component may link itself at once
+    parent.replaceChildren(element); // the component may call `link` at once
     this.initevents();
     this.#connectNow();
   }
 
   destroy = (): void => {
     const { connectWith, joinRoom } = this;
-    this.#mounting = undefined;
-    if (this.el?.classList.contains("active")) this.#screen.backtoapp(); // else the page below stays locked
+    this.#mount = undefined;
+    if (this.el?.classList.contains("active")) this.#screen.backtoapp(); // unlocks scrolling of the page below
     this.chatparallax?.destroy();
     this.chatparallax = null;
     page.matrixchat?.destroy?.();
@@ -152,7 +152,7 @@ export class MatrixChat {
   changePip = (): void => this.#set(pipAttributes(this.#platform.app));
   changeLocalization = (): void => this.#set({ localization: this.#platform.app.localization.key });
 
-  /** The component calls this. */
+  /** Called by the component when it is ready. */
   link = (core: ChatCore): void => {
     const { app, ws } = this.#platform;
     const { apptochat, backtoapp, activeChange } = this.#screen;
@@ -170,8 +170,8 @@ export class MatrixChat {
       const kind = ws?.messages?.[message];
       if (kind) kind.clbks[name] = this.sendBlockHeight;
     }
-    this.#tellNavigation();
-    for (const answer of this.#waiting.splice(0)) answer(core);
+    this.#updateNavigation();
+    for (const resolve of this.#waiting.splice(0)) resolve(core);
     this.#connectNow();
   };
 
@@ -179,7 +179,7 @@ export class MatrixChat {
     this.#drop();
     this.connectWith = this.joinRoom = null;
     this.#platform.app.chatposition?.(false);
-    this.#tellNavigation();
+    this.#updateNavigation();
   };
 
   #drop(): void {
@@ -192,13 +192,13 @@ export class MatrixChat {
 
   sendBlockHeight = (): void => this.core?.update({ block: { height: this.#platform.currentBlock } });
 
-  #tellNavigation(): void {
+  #updateNavigation(): void {
     const { modules, nav } = this.#platform.app;
     modules?.menu?.module?.restart?.();
     nav.clbks?.history?.navigation?.();
   }
 
-  /** Opens what a link has asked for: the conversation first, the room at the next call. */
+  /** Opens the conversation or room that a link asked for. If there are both, the next call opens the room. */
   connect = (): Promise<unknown> | undefined => {
     const { core, connectWith, joinRoom } = this;
     const target = connectWith ?? joinRoom;
@@ -222,13 +222,13 @@ export class MatrixChat {
     else this.core?.gopage(link);
   };
 
-  #linked(): ChatCore {
+  #requireCore(): ChatCore {
     if (!this.core) throw "matrixchat.core";
     return this.core;
   }
 
-  async #sharing(share: (core: ChatCore) => Promise<unknown>): Promise<unknown> {
-    const core = this.#linked();
+  async #openAndShare(share: (core: ChatCore) => Promise<unknown>): Promise<unknown> {
+    const core = this.#requireCore();
     core.apptochat!();
     try {
       return await share(core);
@@ -238,19 +238,19 @@ export class MatrixChat {
     }
   }
   readonly shareInChat = {
-    url: (roomId: string, url: string) => this.#sharing(({ mtrx }) => mtrx.shareInChat(roomId, { urls: [url] })),
+    url: (roomId: string, url: string) => this.#openAndShare(({ mtrx }) => mtrx.shareInChat(roomId, { urls: [url] })),
   };
   readonly share = {
-    object: (sharing: object) => this.#sharing((core) => core.share(sharing)),
-    url: (url: string) => this.#sharing((core) => core.share({ urls: [url] })),
+    object: (sharing: object) => this.#openAndShare((core) => core.share(sharing)),
+    url: (url: string) => this.#openAndShare((core) => core.share({ urls: [url] })),
   };
 
-  deactivateAccount = async (): Promise<unknown> => this.#linked().mtrx.deactivateAccount();
+  deactivateAccount = async (): Promise<unknown> => this.#requireCore().mtrx.deactivateAccount();
   transaction = (id: string, roomId?: string): unknown => roomId && this.core?.mtrx.transaction(roomId, id);
   update = (): void => this.core?.updateUser();
   getNotificationsCount = (): number => this.core?.getNotificationsCount() ?? 0;
 
-  /** Answers true when the chat was there to be left. */
+  /** Returns true if the chat was open. */
   backtoapp = (): true | undefined => {
     if (!this.core || this.core.hiddenInParent) return undefined;
     this.core.backtoapp!();
@@ -264,9 +264,10 @@ export class MatrixChat {
     return Boolean(typeof core.isactive === "function" ? core.isactive() : core.isactive);
   };
 
-  wait = (): Promise<ChatCore> => new Promise((answer) => (this.core ? answer(this.core) : this.#waiting.push(answer)));
+  wait = (): Promise<ChatCore> =>
+    new Promise((resolve) => (this.core ? resolve(this.core) : this.#waiting.push(resolve)));
 }
 
-/** Carousels and the like. */
+/** Elements that handle swipes themselves, such as carousels. */
 const hasOwnSwipes = (target: EventTarget): boolean =>
   target instanceof Element && Boolean(target.getAttribute("class")?.includes("noswipepnt"));

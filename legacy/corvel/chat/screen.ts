@@ -1,14 +1,14 @@
-/** Changes between the application and its chat, which covers the page on phones. */
+/** Switches between the application and its chat, which covers the page on phones. */
 import { parameters, rifticker } from "../../lib/index";
 import { linkScheme } from "../../lib/links";
 import { elementsOf } from "../../toolkit/selection";
 import type { Platform } from "../platform";
 import type { MatrixChat } from "./index";
 
-const SCROLL_AFTER_MS = 300;
+const SCROLL_DELAY_MS = 300;
 
 const page = globalThis as { halvoradomain?: string };
-const leaveFocus = () => (document.activeElement as HTMLElement | null)?.blur?.();
+const blurActiveElement = () => (document.activeElement as HTMLElement | null)?.blur?.();
 
 export class ChatScreen {
   readonly #platform: Platform;
@@ -22,7 +22,7 @@ export class ChatScreen {
   apptochat = (link?: string): void => {
     const { app } = this.#platform;
     const { core, el } = this.#chat;
-    leaveFocus();
+    blurActiveElement();
     if (link) core?.gotoRoute(link);
     if (!el) return;
     this.activeChange(true);
@@ -38,10 +38,10 @@ export class ChatScreen {
     }
     core?.hideInParent(false);
     if (app.mobileview) core?.hideOptimization(false);
-    this.#tell(true);
+    this.#notifyListeners(true);
   };
 
-  /** Answers false when the link has opened something over the chat. */
+  /** Returns false if the link opened something in front of the chat. */
   backtoapp = (link?: string): false | undefined => {
     const { app } = this.#platform;
     const { core, el } = this.#chat;
@@ -53,18 +53,18 @@ export class ChatScreen {
     el.classList.remove("active");
     app.chatposition?.(false);
     if (app.mobileview) app.actions?.restore();
-    leaveFocus();
+    blurActiveElement();
     core?.cancelshare?.();
     core?.hideInParent(Boolean(app.mobileview));
     if (app.mobileview) {
       core?.hideOptimization(true);
-      setTimeout(() => app.actions?.onScroll(), SCROLL_AFTER_MS);
+      setTimeout(() => app.actions?.onScroll(), SCROLL_DELAY_MS);
     }
-    this.#tell(false);
+    this.#notifyListeners(false);
     return undefined;
   };
 
-  /** Windows of the application stay in front of the chat. */
+  /** Moves windows of the application in front of the chat while it is open. */
   activeChange = (isActive: boolean): void => {
     const { el, mobile, mobileview } = this.#platform.app;
     rifticker.add(() => {
@@ -80,11 +80,11 @@ export class ChatScreen {
     mobile?.unsleep?.(isActive);
   };
 
-  /** A link out of the chat. False for a request to the application, which needs no other page. */
+  /** Opens a link from the chat. Returns false if the application handles it without another page. */
   #open(link: string): boolean {
     const { app, ui } = this.#platform;
     const sites = [app.options.url, page.halvoradomain].filter(Boolean).map((host) => `https://${host}/`);
-    let href = [...sites, `${linkScheme()}://`].reduce((rest, start) => rest.replace(start, ""), link);
+    let href = [...sites, `${linkScheme()}://`].reduce((path, prefix) => path.replace(prefix, ""), link);
     if (href.startsWith("index")) {
       const { ext } = Object(parameters(href, true)) as { ext?: string };
       if (!href.includes("v=") && /[sip]=/.test(href)) href = href.replace("index", "post");
@@ -98,7 +98,7 @@ export class ChatScreen {
     return true;
   }
 
-  #tell(isShown: boolean): void {
+  #notifyListeners(isShown: boolean): void {
     for (const listener of Object.values(this.#chat.clbks.SHOWING)) listener?.(isShown);
   }
 }

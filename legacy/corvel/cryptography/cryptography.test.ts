@@ -32,11 +32,11 @@ test("a text comes back with its key only; an empty one has a block as well", as
 
 test("each reader opens a message with a key of its own, which travels as text too", async () => {
   const texts = (await answerOf<any>((done) => rsa.exportKeys(keys, done)))!;
-  const readers = [
+  const recipients = [
     { key: texts.public, user: "a" },
     { key: keys.publicKey, user: "b" },
   ];
-  const sealed = (await answerOf<any>((done) => ciphers.messages.encryption(readers, "Hi", done)))!;
+  const sealed = (await answerOf<any>((done) => ciphers.messages.encryption(recipients, "Hi", done)))!;
   expect(sealed.keys.map(({ user, key }: any) => [user, key.length])).toEqual([
     ["a", 684],
     ["b", 684],

@@ -1,22 +1,22 @@
 /**
- * The older client's ciphers. Every operation answers by its callback, once; an empty answer means that it failed, for
- * which the console has the reason. Calls work without their object.
+ * The encryption functions of the older client. Each calls back once. On an error, which is logged, the result is empty. All
+ * functions also work when they are called without their object.
  */
 import { settings } from "#shared/config/settings";
 import type { Platform } from "../platform";
-import { decipher, encipher, keyForAes, keyFromString, type Encodings } from "./aes";
+import { decryptText, encryptText, keyForAes, keyFromString, type Encodings } from "./aes";
 import { toHex } from "./encodings";
-import { decryptWith, encryptFor, randomKeyText, type Reader, type SharedMessage } from "./messages";
+import { decryptWith, encryptFor, randomKeyText, type Recipient, type SharedMessage } from "./messages";
 import * as rsa from "./rsa";
 
-type Answer<T> = (result: T) => void;
+type Callback<T> = (result: T) => void;
 
-function answer<T, F>(work: Promise<T>, done: Answer<T | F> | undefined, otherwise: F): void {
-  const failed = (error: unknown) => {
+function callBackWith<T, F>(promise: Promise<T>, done: Callback<T | F> | undefined, fallback: F): void {
+  const onError = (error: unknown) => {
     console.warn("[cryptography]", error);
-    return otherwise;
+    return fallback;
   };
-  void work.catch(failed).then((result) => done?.(result));
+  void promise.catch(onError).then((result) => done?.(result));
 }
 
 interface KeyPairTexts {
@@ -28,11 +28,11 @@ type Texts = Record<string, string | null | undefined>;
 
 export class Cryptography {
   readonly #platform: Platform;
-  /** The signed-in user's private key, hexadecimal. */
+  /** The signed-in user's private key in hex. */
   #userKey = "";
-  /** The host has no ciphers. */
+  /** Whether the browser lacks the Web Crypto API. */
   disabled = false;
-  /** For the chat layer. A page that uses it sets them. */
+  /** The key pair for chat messages, set by the page. */
   currentRsaKeys: rsa.RsaKeys | null = null;
 
   constructor(platform: Platform) {
@@ -44,8 +44,8 @@ export class Cryptography {
     this.currentRsaKeys = null;
   };
 
-  /** Answers false when it is ready. */
-  prepare = (done?: Answer<false | "key" | "state">): void => {
+  /** Calls back with false when the user's key is ready, else with what is missing. */
+  prepare = (done?: Callback<false | "key" | "state">): void => {
     this.disabled = !globalThis.crypto?.subtle;
     const { user } = this.#platform.app;
     user.isState((isSignedIn) => {
@@ -58,15 +58,16 @@ export class Cryptography {
   };
 
   readonly keys = {
-    keyFromString: (text: string, bytes: number, done?: Answer<string>): void =>
-      answer(keyFromString(text, bytes), done, ""),
-    keyForAes: (text: string, done?: Answer<CryptoKey | "">): void => answer(keyForAes(text), done, "" as const),
+    keyFromString: (text: string, bytes: number, done?: Callback<string>): void =>
+      callBackWith(keyFromString(text, bytes), done, ""),
+    keyForAes: (text: string, done?: Callback<CryptoKey | "">): void =>
+      callBackWith(keyForAes(text), done, "" as const),
   };
 
   readonly api = {
     random: {
-      /** Hexadecimal. */
-      crypto: (done?: Answer<string> | null, bits?: number): string => {
+      /** In hex. */
+      crypto: (done?: Callback<string> | null, bits?: number): string => {
         const text = randomKeyText(bits);
         done?.(text);
         return text;
@@ -75,60 +76,60 @@ export class Cryptography {
 
     rsa: {
       settings: rsa.rsaSettings,
-      createKeys: (done?: Answer<rsa.RsaKeys | null>): void => answer(rsa.createKeys(), done, null),
-      exportKey: (key: CryptoKey, kind: rsa.KeyKind, done?: Answer<string>): void =>
-        answer(rsa.exportKey(key, kind), done, ""),
-      importKey: (text: string, kind: rsa.KeyKind, done?: Answer<CryptoKey | null>): void =>
-        answer(rsa.importKey(text, kind), done, null),
-      exportKeys: (keys: rsa.RsaKeys, done?: Answer<Record<rsa.KeyKind, string> | null>): void => {
+      createKeys: (done?: Callback<rsa.RsaKeys | null>): void => callBackWith(rsa.createKeys(), done, null),
+      exportKey: (key: CryptoKey, kind: rsa.KeyKind, done?: Callback<string>): void =>
+        callBackWith(rsa.exportKey(key, kind), done, ""),
+      importKey: (text: string, kind: rsa.KeyKind, done?: Callback<CryptoKey | null>): void =>
+        callBackWith(rsa.importKey(text, kind), done, null),
+      exportKeys: (keys: rsa.RsaKeys, done?: Callback<Record<rsa.KeyKind, string> | null>): void => {
         const texts = [rsa.exportKey(keys.publicKey, "public"), rsa.exportKey(keys.privateKey, "private")];
-        answer(
+        callBackWith(
           Promise.all(texts).then(([open, secret]) => ({ public: open, private: secret })),
           done,
           null,
         );
       },
-      importKeys: (texts: Record<rsa.KeyKind, string>, done?: Answer<rsa.RsaKeys | null>): void => {
+      importKeys: (texts: Record<rsa.KeyKind, string>, done?: Callback<rsa.RsaKeys | null>): void => {
         const keys = [rsa.importKey(texts.public, "public"), rsa.importKey(texts.private, "private")];
-        answer(
+        callBackWith(
           Promise.all(keys).then(([publicKey, privateKey]) => ({ publicKey, privateKey })),
           done,
           null,
         );
       },
-      encrypt: (key: CryptoKey, text: string, done?: Answer<string>): void =>
-        answer(rsa.rsaEncrypt(key, text), done, ""),
-      decrypt: (key: CryptoKey, text: string, done?: Answer<string>): void =>
-        answer(rsa.rsaDecrypt(key, text), done, ""),
+      encrypt: (key: CryptoKey, text: string, done?: Callback<string>): void =>
+        callBackWith(rsa.rsaEncrypt(key, text), done, ""),
+      decrypt: (key: CryptoKey, text: string, done?: Callback<string>): void =>
+        callBackWith(rsa.rsaDecrypt(key, text), done, ""),
     },
 
     aeswc: {
-      encryption: (text: string, key: string, encodings?: Encodings | null, done?: Answer<string>): void =>
-        answer(
-          keyForAes(key).then((aesKey) => encipher(text, aesKey, encodings)),
+      encryption: (text: string, key: string, encodings?: Encodings | null, done?: Callback<string>): void =>
+        callBackWith(
+          keyForAes(key).then((aesKey) => encryptText(text, aesKey, encodings)),
           done,
           "",
         ),
-      decryption: (text: string, key: string, encodings?: Encodings | null, done?: Answer<string>): void =>
-        answer(
-          keyForAes(key).then((aesKey) => decipher(text, aesKey, encodings)),
+      decryption: (text: string, key: string, encodings?: Encodings | null, done?: Callback<string>): void =>
+        callBackWith(
+          keyForAes(key).then((aesKey) => decryptText(text, aesKey, encodings)),
           done,
           "",
         ),
       pwd: {
-        encryption: (text: string, encodings?: Encodings | null, done?: Answer<string>): void =>
+        encryption: (text: string, encodings?: Encodings | null, done?: Callback<string>): void =>
           this.api.aeswc.encryption(text, this.#userKey, encodings, done),
-        decryption: (text: string, encodings?: Encodings | null, done?: Answer<string>): void =>
+        decryption: (text: string, encodings?: Encodings | null, done?: Callback<string>): void =>
           this.api.aeswc.decryption(text, this.#userKey, encodings, done),
       },
-      cryptoPair: (pair: KeyPairTexts, done?: Answer<KeyPairTexts>): void => {
+      cryptoPair: (pair: KeyPairTexts, done?: Callback<KeyPairTexts>): void => {
         if (pair.privateEncrypted) return done?.(pair);
         this.api.aeswc.pwd.encryption(pair.private ?? "", null, (text) => {
           pair.privateEncrypted = text;
           done?.(pair);
         });
       },
-      uncryptoPair: (pair: KeyPairTexts, done?: Answer<KeyPairTexts>): KeyPairTexts => {
+      uncryptoPair: (pair: KeyPairTexts, done?: Callback<KeyPairTexts>): KeyPairTexts => {
         if (pair.private) done?.(pair);
         else
           this.api.aeswc.pwd.decryption(pair.privateEncrypted ?? "", null, (text) => {
@@ -140,11 +141,11 @@ export class Cryptography {
     },
   };
 
-  /** With the sender among the readers, and a mark by which the right key is known. */
-  async #encryptChat(readers: readonly Reader[], message: string, keyText?: string): Promise<SharedMessage> {
+  /** The sender is added to the recipients. A marker at the start of the text shows later whether the key was right. */
+  async #encryptChat(recipients: readonly Recipient[], message: string, keyText?: string): Promise<SharedMessage> {
     if (!this.currentRsaKeys) throw new Error("no keys for the chat");
     const sender = { key: this.currentRsaKeys.publicKey, user: this.#platform.app.user.data?.id };
-    return encryptFor([...readers, sender], settings.keyCheckMarker + message, keyText);
+    return encryptFor([...recipients, sender], settings.keyCheckMarker + message, keyText);
   }
 
   async #decryptChat(wrappedKey: string, message: string): Promise<string> {
@@ -156,46 +157,46 @@ export class Cryptography {
 
   readonly messages = {
     encryption: (
-      readers: Reader[],
+      recipients: Recipient[],
       message: string,
-      done?: Answer<SharedMessage | undefined>,
+      done?: Callback<SharedMessage | undefined>,
       keyText?: string,
-    ): void => answer(encryptFor(readers, message, keyText), done, undefined),
-    decryption: (key: CryptoKey | string, wrappedKey: string, message: string, done?: Answer<string>): void =>
-      answer(decryptWith(key, wrappedKey, message), done, ""),
+    ): void => callBackWith(encryptFor(recipients, message, keyText), done, undefined),
+    decryption: (key: CryptoKey | string, wrappedKey: string, message: string, done?: Callback<string>): void =>
+      callBackWith(decryptWith(key, wrappedKey, message), done, ""),
 
     chat: {
       encryption: (
-        readers: Reader[],
+        recipients: Recipient[],
         message: string,
-        done?: Answer<SharedMessage | undefined>,
+        done?: Callback<SharedMessage | undefined>,
         keyText?: string,
-      ): void => answer(this.#encryptChat(readers, message, keyText), done, undefined),
-      decryption: (wrappedKey: string, message: string, done?: Answer<string>): void =>
-        answer(this.#decryptChat(wrappedKey, message), done, ""),
+      ): void => callBackWith(this.#encryptChat(recipients, message, keyText), done, undefined),
+      decryption: (wrappedKey: string, message: string, done?: Callback<string>): void =>
+        callBackWith(this.#decryptChat(wrappedKey, message), done, ""),
 
-      /** All under one key. Empty texts stay as they are. */
+      /** Encrypts all texts with the same key. Empty ones stay empty. */
       encryptions: (
-        readers: Reader[],
+        recipients: Recipient[],
         texts: Texts,
         done?: (texts?: Texts, keys?: SharedMessage["keys"]) => void,
       ): void => {
         const keyText = randomKeyText();
         let keys: SharedMessage["keys"] = [];
         const encrypted = eachText(texts, async (text) => {
-          const shared = await this.#encryptChat(readers, text, keyText);
+          const shared = await this.#encryptChat(recipients, text, keyText);
           keys = shared.keys;
           return shared.message;
         });
-        answer(encrypted, (result) => (result ? done?.(result, keys) : done?.()), undefined);
+        callBackWith(encrypted, (result) => (result ? done?.(result, keys) : done?.()), undefined);
       },
-      decryptions: (wrappedKey: string, texts: Texts, done?: Answer<Texts>): void => {
+      decryptions: (wrappedKey: string, texts: Texts, done?: Callback<Texts>): void => {
         const open = (text: string) =>
           this.#decryptChat(wrappedKey, text).catch((error: unknown) => {
             console.warn("[cryptography]", error);
             return "";
           });
-        answer(eachText(texts, open), done, {});
+        callBackWith(eachText(texts, open), done, {});
       },
     },
   };

@@ -1,9 +1,9 @@
-/** One message for several readers: under a random key, which is wrapped for each with that reader's RSA key. */
-import { decipher, encipher, keyForAes } from "./aes";
+/** Encrypts a message for several recipients: with a random AES key, which is encrypted with each recipient's RSA key. */
+import { decryptText, encryptText, keyForAes } from "./aes";
 import { toHex } from "./encodings";
 import { importKey, rsaDecrypt, rsaEncrypt } from "./rsa";
 
-export interface Reader {
+export interface Recipient {
   key: CryptoKey | string;
   user: unknown;
 }
@@ -16,19 +16,19 @@ export interface SharedMessage {
 export const randomKeyText = (bits = 256): string => toHex(crypto.getRandomValues(new Uint8Array(bits / 8)));
 
 export async function encryptFor(
-  readers: readonly Reader[],
+  recipients: readonly Recipient[],
   message: string,
   keyText = randomKeyText(),
 ): Promise<SharedMessage> {
-  const wrap = async ({ key, user }: Reader) => ({
+  const wrap = async ({ key, user }: Recipient) => ({
     key: await rsaEncrypt(typeof key === "string" ? await importKey(key, "public") : key, keyText),
     user,
   });
-  const keys = await Promise.all(readers.map(wrap));
-  return { keys, message: await encipher(message, await keyForAes(keyText)) };
+  const keys = await Promise.all(recipients.map(wrap));
+  return { keys, message: await encryptText(message, await keyForAes(keyText)) };
 }
 
 export async function decryptWith(key: CryptoKey | string, wrappedKey: string, message: string): Promise<string> {
   const keyText = await rsaDecrypt(typeof key === "string" ? await importKey(key, "private") : key, wrappedKey);
-  return decipher(message, await keyForAes(keyText));
+  return decryptText(message, await keyForAes(keyText));
 }

@@ -1,4 +1,4 @@
-/** RSA-OAEP. Keys and what they encrypt travel as Base64 texts. */
+/** RSA-OAEP. Keys and encrypted texts are Base64. */
 import { fromBase64, toBase64 } from "./encodings";
 
 export type KeyKind = "public" | "private";
@@ -11,8 +11,8 @@ export interface RsaKeys {
 export const rsaSettings = { name: "RSA-OAEP", length: 4096, hashL: "256" };
 
 const algorithm = () => ({ name: rsaSettings.name, hash: `SHA-${rsaSettings.hashL}` });
-const FORMS = { public: "spki", private: "pkcs8" } as const;
-const USES: Record<KeyKind, KeyUsage> = { public: "encrypt", private: "decrypt" };
+const KEY_FORMATS = { public: "spki", private: "pkcs8" } as const;
+const KEY_USAGES: Record<KeyKind, KeyUsage> = { public: "encrypt", private: "decrypt" };
 
 export function createKeys(): Promise<RsaKeys> {
   const size = { modulusLength: rsaSettings.length, publicExponent: new Uint8Array([1, 0, 1]) };
@@ -20,10 +20,10 @@ export function createKeys(): Promise<RsaKeys> {
 }
 
 export const exportKey = async (key: CryptoKey, kind: KeyKind): Promise<string> =>
-  toBase64(await crypto.subtle.exportKey(FORMS[kind], key));
+  toBase64(await crypto.subtle.exportKey(KEY_FORMATS[kind], key));
 
 export const importKey = (text: string, kind: KeyKind): Promise<CryptoKey> =>
-  crypto.subtle.importKey(FORMS[kind], fromBase64(text), algorithm(), true, [USES[kind]]);
+  crypto.subtle.importKey(KEY_FORMATS[kind], fromBase64(text), algorithm(), true, [KEY_USAGES[kind]]);
 
 export const rsaEncrypt = async (key: CryptoKey, text: string): Promise<string> =>
   toBase64(await crypto.subtle.encrypt({ name: rsaSettings.name }, key, fromBase64(text)));

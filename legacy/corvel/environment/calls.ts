@@ -1,4 +1,4 @@
-/** What the embedded chat's calls need of the page and the device. */
+/** Callbacks with which the chat component's calls control the page and the device. */
 import { hexDecode } from "../../lib/index";
 import type { Platform } from "../platform";
 
@@ -8,12 +8,12 @@ export interface ActiveCall {
 }
 
 interface CallView {
-  /** "mini" beside the page. */
+  /** "mini" is the small window beside the page. */
   view?: string;
   root?: HTMLElement;
 }
 
-const STATUS_BAR_MS = 100;
+const STATUS_BAR_DELAY_MS = 100;
 
 export function getCallsOptions(platform: Platform) {
   const { app } = platform;
@@ -22,9 +22,9 @@ export function getCallsOptions(platform: Platform) {
       const { activecall } = platform;
       if (!activecall || activecall.ui.view === "mini") app.mobile?.statusbar?.show();
       else app.mobile?.statusbar?.hide();
-    }, STATUS_BAR_MS);
-  /** Without a small view the whole application must go on in the background. */
-  const goOnInBackground = async (isOn: boolean) => {
+    }, STATUS_BAR_DELAY_MS);
+  /** Without picture-in-picture, the call continues only if the whole application runs in the background. */
+  const setBackgroundMode = async (isOn: boolean) => {
     if (!(await app.mobile?.pip?.supported())) app.mobile?.backgroundMode?.(isOn, "mediaPlayback");
   };
   const onError = (error: unknown) => console.error("[corvel] call:", error);
@@ -47,13 +47,13 @@ export function getCallsOptions(platform: Platform) {
       app.mobile?.audiotoggle?.();
       app.playingvideo?.pause?.();
       app.mobile?.unsleep?.(true);
-      goOnInBackground(true).catch(onError);
+      setBackgroundMode(true).catch(onError);
       updateStatusBar();
     },
     onEnded: (): void => {
       platform.activecall = null;
       app.mobile?.unsleep?.(false);
-      goOnInBackground(false).catch(onError);
+      setBackgroundMode(false).catch(onError);
       updateStatusBar();
     },
     onIncomingCall: (): void => {

@@ -1,4 +1,4 @@
-/** Sounds of notices, played by a library that the page may have. Phones have sounds of their own. */
+/** Notification sounds. They are played by a library that the page may have loaded; phones have their own sounds. */
 interface SoundLibrary {
   sound: {
     (options: { sounds: { name: string }[]; volume: number; path: string; preload: boolean }): void;

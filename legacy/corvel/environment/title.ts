@@ -1,4 +1,4 @@
-/** Changes the page's title to and fro, to be seen among other tabs. */
+/** Makes the page's title blink, so that the user notices it among other tabs. */
 import { decodeEntities } from "../../lib/format";
 import type { Host } from "../host";
 
@@ -6,7 +6,7 @@ const BLINK_MS = 700;
 
 export class TitleManager {
   readonly #app: Pick<Host, "meta">;
-  #saved?: string;
+  #originalTitle?: string;
   #timer?: ReturnType<typeof setInterval>;
 
   constructor(app: Pick<Host, "meta">) {
@@ -16,17 +16,17 @@ export class TitleManager {
   add = (html: string): void => {
     const text = decodeEntities(html);
     clearInterval(this.#timer);
-    this.#saved ??= document.title || this.#app.meta?.fullname || "";
+    this.#originalTitle ??= document.title || this.#app.meta?.fullname || "";
     let isShown = false;
     this.#timer = setInterval(() => {
       isShown = !isShown;
-      document.title = isShown ? text : this.#saved!;
+      document.title = isShown ? text : this.#originalTitle!;
     }, BLINK_MS);
   };
 
   clear = (): void => {
     clearInterval(this.#timer);
-    if (this.#saved) document.title = this.#saved;
-    this.#saved = undefined;
+    if (this.#originalTitle) document.title = this.#originalTitle;
+    this.#originalTitle = undefined;
   };
 }

@@ -1,5 +1,5 @@
 /** Screens that scripts ask the application to open. The action queue uses `captcha`, `edituserinfo` and `support`. */
-import { badges } from "../bridge/badges";
+import { badges } from "../components/badges";
 import type { Platform } from "../platform";
 import { articles } from "./articles";
 import { commentBanner } from "./banner";

@@ -1,11 +1,11 @@
-/** What other applications of a phone share into this one: texts, pictures and files. */
+/** Receives texts, pictures and files that the user shares from other applications of a phone. */
 import { globalpreloader, menuDialog, sitemessage } from "../../toolkit/index";
 import type { Platform } from "../platform";
 
 interface SharedItem {
   type?: string;
   text?: string;
-  /** The content; `load` brings it where it is missing. */
+  /** The content. If it is missing, `load` fetches it. */
   base64?: string;
 }
 
@@ -15,7 +15,7 @@ interface Intent {
   items: (SharedItem | null)[];
 }
 
-/** The plugin that receives them. */
+/** The phone shell's plugin that receives shared items. */
 interface Receiver {
   init(): void;
   addHandler(handler: (intent: Intent) => void): void;
@@ -23,7 +23,7 @@ interface Receiver {
   exit(): void;
 }
 
-/** A kind is there only when there is something of it. */
+/** A list is missing if nothing of its kind was shared. */
 export interface SharedContent {
   messages?: string[];
   images?: string[];
@@ -58,7 +58,7 @@ async function read(receiver: Receiver, items: Intent["items"]): Promise<SharedC
   return content;
 }
 
-export function receiveShares(platform: Platform): void {
+export function receiveSharedContent(platform: Platform): void {
   const receiver = page.cordova?.openwith;
   if (!receiver) return;
   const { app, matrixchat } = platform;
@@ -85,7 +85,7 @@ export function receiveShares(platform: Platform): void {
       clbk: () => globalpreloader(false),
     });
   }
-  function offer(content: SharedContent): void {
+  function askWhereToSend(content: SharedContent): void {
     const item = (text: string, work: (content: SharedContent) => unknown, more?: object) => ({
       text: e(text),
       action: (close: () => void) => {
@@ -103,7 +103,7 @@ export function receiveShares(platform: Platform): void {
     void read(receiver, intent.items).then((content) => {
       if (intent.exit) receiver.exit();
       if (!Object.keys(content).length) return fail("ul101");
-      platform.sdk.user.stateAction(() => offer(content), {});
+      platform.sdk.user.stateAction(() => askWhereToSend(content), {});
     });
   });
 }

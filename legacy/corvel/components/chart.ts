@@ -1,10 +1,10 @@
-/** A chart on the page, and as a picture for documents. The page brings the library that draws it. */
+/** Draws a chart with the page's chart library, on the page or as a picture for documents. */
 import { makeid } from "#entities/platform/lib/random";
 import { elementFrom, markup } from "../../toolkit/markup";
 import { elementsOf, type Elements } from "../../toolkit/selection";
 import { chartOptions, type ChartSettings, type Series, type Unit } from "./chartOptions";
 
-type Options = Record<string, any>; // of the library
+type Options = Record<string, any>; // of the chart library
 
 interface DrawnChart {
   getSVG(): string;
@@ -14,7 +14,7 @@ type ChartClass = new (options: Options) => DrawnChart;
 
 interface Rendering {
   el?: Elements;
-  /** Of every size. */
+  /** Factor for all sizes. */
   sizeRatio?: number;
   pdf?: boolean;
   prepareOptions?(options: Options): void;
@@ -33,16 +33,16 @@ interface ChartPicture {
   ratio: number;
   series: Series[];
   caption?: string;
-  /** A data URL; empty when it could not be drawn. */
+  /** A data URL, or empty if drawing failed. */
   img: string;
 }
 
 const page = globalThis as {
   Highcharts?: { Chart: ChartClass; StockChart: ChartClass };
-  /** Draws what a browser won't hand out again. */
+  /** Draws SVG images that would make the browser block reading the canvas. */
   canvg?(canvas: HTMLCanvasElement, svg: string, options: object): void;
 };
-const PICTURE = { width: 700, height: 400 };
+const PICTURE_SIZE = { width: 700, height: 400 };
 
 function canvasOf(width: number, height: number): HTMLCanvasElement {
   return Object.assign(document.createElement("canvas"), { width, height });
@@ -57,7 +57,7 @@ async function drawSvg(svg: string, width: number, height: number): Promise<stri
   return canvas.toDataURL("image/jpeg");
 }
 
-function drawSvgByPage(svg: string, width: number, height: number): string {
+function drawSvgWithCanvg(svg: string, width: number, height: number): string {
   if (!page.canvg) return "";
   const canvas = canvasOf(width, height);
   const ignored = { ignoreDimensions: true, ignoreMouse: true, ignoreAnimation: true };
@@ -96,7 +96,7 @@ export class Graph {
     return chartOptions(this.series, this.options, this.unit, rendering.sizeRatio, Boolean(rendering.pdf));
   };
 
-  /** Changes the series themselves. */
+  /** Thins out the points of long series, in place. */
   rarefied = (series: Series[], count: number): Series[] => {
     for (const one of series) {
       const { length } = one.data;
@@ -107,7 +107,7 @@ export class Graph {
     return series;
   };
 
-  #prepared(rendering: Rendering, prepare = rendering.prepareOptions): Options {
+  #createOptions(rendering: Rendering, prepare = rendering.prepareOptions): Options {
     const options = this.chartOptions(rendering);
     prepare?.(options);
     if (rendering.maxPointsCount) this.rarefied(this.series, rendering.maxPointsCount);
@@ -117,12 +117,12 @@ export class Graph {
   render = (rendering: Rendering = {}, done?: (element: Elements) => void): void => {
     const el = rendering.el ?? this.el;
     if (!el) return;
-    const options = this.#prepared(rendering);
+    const options = this.#createOptions(rendering);
     const data = { me: this, id: this.id, options: this.options, ini: rendering };
     this.shell?.({ name: "graph", el, animation: "fadeIn", data }, (rendered) => {
-      const place = elementsOf(rendered)[0].querySelector(".chart");
+      const container = elementsOf(rendered)[0].querySelector(".chart");
       const { Chart, StockChart } = page.Highcharts!;
-      options.chart.renderTo = place;
+      options.chart.renderTo = container;
       this.chart = this.stock ? new StockChart(options) : new Chart(options);
       done?.(rendered);
     });
@@ -133,19 +133,19 @@ export class Graph {
     done?: (picture: ChartPicture) => void,
     { prepareOptions }: Pick<Rendering, "prepareOptions"> = {},
   ): Promise<void> => {
-    const place = elementFrom(markup`<div class="chart"></div>`);
-    elementsOf(rendering.el)[0].replaceChildren(place);
+    const container = elementFrom(markup`<div class="chart"></div>`);
+    elementsOf(rendering.el)[0].replaceChildren(container);
     rendering.pdf = true;
-    const options = this.#prepared(rendering, prepareOptions);
+    const options = this.#createOptions(rendering, prepareOptions);
     const [width, height] = (["width", "height"] as const).map(
-      (side) => (this.options[side] || PICTURE[side]) * rendering.sizeRatio!,
+      (side) => (this.options[side] || PICTURE_SIZE[side]) * rendering.sizeRatio!,
     );
-    Object.assign(place.style, { width: `${width}px`, height: `${height}px` });
-    Object.assign(options.chart, { width, height, renderTo: place });
+    Object.assign(container.style, { width: `${width}px`, height: `${height}px` });
+    Object.assign(options.chart, { width, height, renderTo: container });
     const chart = new page.Highcharts!.Chart(options);
     const svg = chart.getSVG();
     const img = await drawSvg(svg, width, height)
-      .catch(() => drawSvgByPage(svg, width, height))
+      .catch(() => drawSvgWithCanvg(svg, width, height))
       .catch((error: unknown) => {
         console.warn("[corvel] chart not drawn:", error);
         return "";

@@ -1,13 +1,13 @@
-/** What a chart's few options mean to the page's chart library. */
+/** Translates the older client's chart settings into options of the page's chart library. */
 import { convertDate, dateToStr } from "../../lib/dates";
 import { compressedNumber } from "../../lib/values";
 import { markup, Markup } from "../../toolkit/markup";
 import { mp } from "../money";
 
 export type Unit = "number" | "percent" | "dollars";
-type Options = Record<string, any>; // of the library, which is the page's
+type Options = Record<string, any>; // of the chart library
 
-/** A point with what the older client knows of it. */
+/** A point with additional data of the older client. */
 export interface Point {
   x?: number;
   y?: number;
@@ -29,7 +29,7 @@ export interface ChartSettings {
   bubbleSize?: string | number;
   plotOptionsSeries?: object;
   xAxisOpposite?: boolean;
-  /** Further ones. */
+  /** Additional axes. */
   yAxis?: object | object[];
   secondYAxis?: boolean;
   ypadding?: number;
@@ -48,7 +48,7 @@ export interface ChartSettings {
   removeLegend?: boolean;
   tooltipFormatter?(): string;
   floor?: number;
-  /** By y axis. */
+  /** The unit of each y axis. */
   views?: ({ v?: Unit } | undefined)[];
   ymax?: number;
   ymin?: number;
@@ -69,11 +69,11 @@ interface LabelContext {
 }
 
 const FONT = "'Segoe UI', SegoeUI, 'Helvetica Neue', Helvetica, Arial, sans-serif";
-const GRID = "rgb(228, 221, 222)";
-const LABELS = "#27a9e6";
-const HEIGHT = 400;
+const GRID_COLOR = "rgb(228, 221, 222)";
+const LABEL_COLOR = "#27a9e6";
+const DEFAULT_HEIGHT = 400;
 
-/** Sizes are those of a screen, times `ratio`. */
+/** All sizes are in pixels, multiplied by `ratio`. */
 function baseOptions(ratio: number, isForPdf: boolean): Options {
   const size = (pixels: number) => pixels * ratio;
   const font = (pixels: number, more?: object) => ({ fontSize: `${size(pixels)}px`, ...more });
@@ -97,10 +97,10 @@ function baseOptions(ratio: number, isForPdf: boolean): Options {
     xAxis: [
       {
         crosshair: true,
-        labels: { enabled: true, distance: size(15), padding: size(5), style: font(11, { color: LABELS }) },
+        labels: { enabled: true, distance: size(15), padding: size(5), style: font(11, { color: LABEL_COLOR }) },
         lineWidth: 0,
         gridLineWidth: 0,
-        gridLineColor: GRID,
+        gridLineColor: GRID_COLOR,
         minorTickLength: size(2),
         tickWidth: size(1),
         tickColor: "transparent",
@@ -118,7 +118,7 @@ function baseOptions(ratio: number, isForPdf: boolean): Options {
         title: { enabled: false },
         startOfWeek: 0,
         gridLineWidth: 1,
-        gridLineColor: GRID,
+        gridLineColor: GRID_COLOR,
         tickLength: 0,
         tickPixelInterval: size(100),
         opposite: true,
@@ -127,7 +127,7 @@ function baseOptions(ratio: number, isForPdf: boolean): Options {
           padding: size(5),
           distance: size(-25),
           y: size(3),
-          style: font(11, { color: LABELS }),
+          style: font(11, { color: LABEL_COLOR }),
         },
       },
     ],
@@ -194,14 +194,14 @@ const axisLabel = (unit: Unit) =>
     return unit === "dollars" ? `$ ${number}` : String(number);
   };
 
-function shownValue(value: number, unit: Unit): Markup | string {
+function formatValue(value: number, unit: Unit): Markup | string {
   if (unit === "dollars") return new Markup(mp.dollars(Math.round(value), { precision: 0 }));
   return value.toFixed(2) + (unit === "percent" ? " %" : "");
 }
 
-/** Names of series and objects stay texts. */
+/** Names of series and objects are escaped. */
 function tooltipFormatter(settings: ChartSettings, unit: Unit, xTitle?: string) {
-  const about = ({ to_object, to_objectGl }: Point): string => {
+  const detailsOf = ({ to_object, to_objectGl }: Point): string => {
     if (settings.displayType === "points") return to_objectGl ? ` ${to_objectGl.name ?? ""}` : "";
     return to_object ? ` (${to_object.Ticker ?? ""})` : "";
   };
@@ -212,9 +212,9 @@ function tooltipFormatter(settings: ChartSettings, unit: Unit, xTitle?: string) 
     const head = suffix ? markup`${x} - <b>${suffix}</b>` : markup`<b>${x}</b>`;
     const lines = points.map((hovered) => {
       const { series, y = 0 } = hovered;
-      const point = hovered.point ?? (hovered as Point); // newer libraries hand out the points themselves
-      const value = shownValue(y, point.__view ?? unit);
-      return markup`<br><span style="color:${series.color}">●</span> ${series.name}${about(point)}: <b>${value}</b>`;
+      const point = hovered.point ?? (hovered as Point); // newer versions of the library pass the points themselves
+      const value = formatValue(y, point.__view ?? unit);
+      return markup`<br><span style="color:${series.color}">●</span> ${series.name}${detailsOf(point)}: <b>${value}</b>`;
     });
     return String(markup`${head}${lines}`);
   };
@@ -256,7 +256,7 @@ export function chartOptions(
   if (settings.addLegend) legend.enabled = true;
   if (settings.removeLegend) legend.enabled = false;
   if (settings.tooltipFormatter) tooltip.formatter = settings.tooltipFormatter;
-  Object.assign(options.chart, { type: settings.type, height: settings.height || HEIGHT });
+  Object.assign(options.chart, { type: settings.type, height: settings.height || DEFAULT_HEIGHT });
   if (settings.width) options.chart.width = settings.width;
   y.floor = settings.floor;
   for (const [i, axis] of options.yAxis.entries())

@@ -1,4 +1,4 @@
-/** Puts the site's components into an element of the page, once what they need is loaded. Embedded links open them by name. */
+/** Loads the data that a component of the site needs, and opens the component in an element of the page. */
 import { makeid } from "#entities/platform/lib/random";
 import type { hShare } from "../../display/index";
 import { parameters } from "../../lib/index";
@@ -9,10 +9,10 @@ import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
 import type { PageRequest } from "../host";
 import type { Platform } from "../platform";
 import { isAddress } from "../sdk/social/users/names";
-import { buildStrip, showStrip, type StripSettings } from "./strips";
+import { buildHorizontalList, showHorizontalList, type ListSettings } from "./horizontalList";
 
-/** What callers set; most of it goes on to the component. */
-interface Settings extends StripSettings {
+/** Settings of the callers. Most are passed to the component. */
+interface Settings extends ListSettings {
   id?: string;
   eid?: string;
   openapi?: boolean;
@@ -45,11 +45,11 @@ type Target = Elements | null | undefined;
 
 const page = globalThis as { __map?: Record<string, { href?: string }> };
 
-const FEED =
+const FEED_SETTINGS =
   `author video comments openapi renderclbk ready window horizontal loaderkey openPostInWindowMobile opensvi from
   compact r shuffle filterTopAuthors page tags lang period filter ended afterload count playingClbk`.split(/\s+/);
-const POSTS = ["comments", "openapi", "renderclbk", "ready", "playingClbk"];
-const POST =
+const POST_LIST_SETTINGS = ["comments", "openapi", "renderclbk", "ready", "playingClbk"];
+const POST_SETTINGS =
   `hr repost level fromempty nocommentcaption comments video autoplay opensvi minimize postclass showrecommendations
   playingClbk jury`.split(/\s+/);
 
@@ -61,29 +61,29 @@ export function openers(platform: Platform) {
 
   const load = (el: Target, done: Done, request: Omit<PageRequest, "open">): void =>
     app.nav.api.load({ open: true, el: el ? forCaller(el) : undefined, clbk: done ?? undefined, ...request });
-  const named = (id: string) => ({ eid: id, mid: id });
-  const lastOf = (id: string | null, { eid }: Settings) => (id ?? "") + (eid ?? "");
+  const instanceIds = (id: string) => ({ eid: id, mid: id });
+  const instanceIdOf = (id: string | null, { eid }: Settings) => (id ?? "") + (eid ?? "");
 
   function clenta(el: Target, done?: Done, p: Settings = {}): void {
     const hasshares = (posts: unknown) => {
-      showStrip(p);
+      showHorizontalList(p);
       p.hasshares?.(posts);
     };
-    const essenseData = { ...pick(p, FEED), enterFullScreenVideo: p.fullscreenvideo, second: true, hasshares };
-    load(el, done, { id: "lenta", animation: false, ...named(p.id ?? makeid()), essenseData });
+    const essenseData = { ...pick(p, FEED_SETTINGS), enterFullScreenVideo: p.fullscreenvideo, second: true, hasshares };
+    load(el, done, { id: "lenta", animation: false, ...instanceIds(p.id ?? makeid()), essenseData });
   }
 
   function lenta(ids: string | string[], el?: Target, done?: Done, p: Settings = {}): void {
     const fixed = { notscrollloading: true, txids: [ids].flat(), second: true, allowblocked: true };
-    const essenseData = { ...pick(p, POSTS), enterFullScreenVideo: p.fullscreenvideo, ...fixed };
-    load(el, done, { id: "lenta", animation: false, ...named(makeid()), essenseData });
+    const essenseData = { ...pick(p, POST_LIST_SETTINGS), enterFullScreenVideo: p.fullscreenvideo, ...fixed };
+    load(el, done, { id: "lenta", animation: false, ...instanceIds(makeid()), essenseData });
   }
 
   function post(id: string, el?: Target, done?: Done, p: Settings = {}): void {
     const { shares } = sdk.node;
-    const eid = lastOf(id, p);
+    const eid = instanceIdOf(id, p);
     const { openapi = true } = p;
-    const essenseData = { ...pick(p, POST), share: id, removemargin: true, eid, openapi };
+    const essenseData = { ...pick(p, POST_SETTINGS), share: id, removemargin: true, eid, openapi };
     const open = () => load(el, done, { href: "post", eid, essenseData });
     shares.getbyid([id], (posts) => shares.users(posts ?? [], open, true));
   }
@@ -97,14 +97,14 @@ export function openers(platform: Platform) {
   }
 
   function openChannel(address: string | null, el: Target, done: Done, p: Settings, essenseData: object): void {
-    const open = () => load(el, done, { href: "channel", eid: lastOf(address, p), essenseData });
+    const open = () => load(el, done, { href: "channel", eid: instanceIdOf(address, p), essenseData });
     if (address) void sdk.users.get(address, open);
     else open();
   }
   const connect = (id: string, el?: Target, done?: Done, p: Settings = {}): void =>
     openChannel(id, el, done ?? null, p, { id, connect: true });
 
-  /** By address, or by a name, which a page of the site may have. */
+  /** `id` is an address or a user's name. If a page of the site has that name, the page is opened. */
   function channel(id: string | null, el?: Target, done?: Done, p: Settings = {}, additional: Additional = {}): void {
     const name = (id ?? "").replace(/[^\w.]/g, "");
     const address = name.replaceAll(".", "");
@@ -128,7 +128,7 @@ export function openers(platform: Platform) {
     load(el, done, { id: "comments", eid: `${id}post_${commentPs.commentid ?? ""}`, essenseData });
   }
 
-  /** Gives the picture as a data URL. */
+  /** Resolves with the picture as a data URL. */
   const editImage = (src: string, p: EditSettings = {}): Promise<string> =>
     new Promise((done, fail) => {
       const images = [{ original: src, index: 0 }];
@@ -144,38 +144,38 @@ export function openers(platform: Platform) {
     });
 
   const horizontalLenta = (el: Elements, done?: Done, p: Settings = {}): void =>
-    buildStrip("horizontalLenta", el, p, (place) => clenta(place, done, p));
+    buildHorizontalList("horizontalLenta", el, p, (container) => clenta(container, done, p));
 
   const horizontalSearchUsers = (el: Elements, done?: Done, p: Settings = {}): void =>
-    buildStrip("horizontalSearchUsers", el, p, (place) => {
+    buildHorizontalList("horizontalSearchUsers", el, p, (container) => {
       const loaded = (people: unknown) => {
-        showStrip(p);
+        showHorizontalList(p);
         p.loaded?.(people);
       };
       const essenseData = { window: p.window, horizontal: true, loaded, ...pick(p, ["value", "count"]) };
-      load(place, done, { id: "searchusers", animation: false, ...named(p.id ?? makeid()), essenseData });
+      load(container, done, { id: "searchusers", animation: false, ...instanceIds(p.id ?? makeid()), essenseData });
     });
 
-  /** Of what a link from outside asks for. */
-  function request(url: string) {
+  /** Names the action that a link from another site asks for. */
+  function describeAction(url: string) {
     const { e } = app.localization;
     try {
       const action = sdk.external.type((parameters(url, true) as Record<string, string>).ext);
-      const sign = Object.hasOwn(ICONS, action) ? icon(ICONS[action]) : "";
-      return markup`<b>${sign} ${e(`${action}Link`)}</b>`;
+      const symbol = Object.hasOwn(ICONS, action) ? icon(ICONS[action]) : "";
+      return markup`<b>${symbol} ${e(`${action}Link`)}</b>`;
     } catch {
       return markup`${e("undefinedLink")}`;
     }
   }
 
-  /** Only shows where it leads. */
+  /** Shows a link to the page, without opening it. */
   function route(href: string, el?: Target, done?: Done, _p?: Settings, { url }: Additional = {}): void {
     const address = `https://${app.options.url}/${href}`;
-    const shown = url?.includes("ext=")
-      ? request(url)
+    const content = url?.includes("ext=")
+      ? describeAction(url)
       : markup`<a href="${address}" elementsid="${address}">${icon("fas fa-link")} ${address}</a>`;
     for (const element of elementsOf(el)) {
-      element.innerHTML = String(markup`<div class="internalhalvoralink">${shown}</div>`);
+      element.innerHTML = String(markup`<div class="internalhalvoralink">${content}</div>`);
       app.nav.api.links(null, forCaller(element));
     }
     done?.();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseUrl } from "./links";
+import { parseUrl } from "./videoLinks";
 
 const uuid = "5f0c3e1a-8d2b-4c5d-9e6f-0123456789ab";
 

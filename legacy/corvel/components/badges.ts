@@ -1,4 +1,4 @@
-/** What is shown beside the names of some users. */
+/** Badges beside the names of special users, such as moderators. */
 import { icon } from "../../toolkit/dialog";
 import { markup } from "../../toolkit/markup";
 import type { Platform } from "../platform";

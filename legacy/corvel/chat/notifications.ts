@@ -1,4 +1,4 @@
-/** What happens in the chat, as short notices, which the desktop shell shows while its window is in the background. */
+/** Shows notifications of the chat in the desktop shell while its window is in the background. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { Markup, markup } from "../../toolkit/markup";
 import { showOnDesktop } from "../notifications/desktop";
@@ -15,7 +15,7 @@ const FILES = new Map([
   ["m.file", "file"],
 ]);
 
-export class ChatNotices {
+export class ChatNotifications {
   readonly #platform: Platform;
 
   constructor(platform: Platform) {
@@ -39,8 +39,8 @@ export class ChatNotices {
 
   event = async (event: ChatEvent): Promise<void> => {
     if (!desktopIpc || this.#platform.focus) return;
-    const notice = this.#markup(event);
-    if (!notice) return;
-    await showOnDesktop(String(notice), { roomid: event.roomId });
+    const notification = this.#markup(event);
+    if (!notification) return;
+    await showOnDesktop(String(notification), { roomid: event.roomId });
   };
 }

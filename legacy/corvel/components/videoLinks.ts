@@ -1,13 +1,13 @@
-/** One form for all links that lead to the same video: it is stored and looked up under that. */
+/** Normalizes video links: all links to the same video get the same form, under which it is stored and looked up. */
 import { settings } from "#shared/config/settings";
 import { parseVideo } from "../../lib/index";
 
 type Video = ReturnType<typeof parseVideo>;
-type Form = (link: string, video: Video) => Pick<Video, "url" | "id">;
+type Normalize = (link: string, video: Video) => Pick<Video, "url" | "id">;
 
 const isPlayer = (link: string): boolean => link.includes("player");
 
-const FORMS: Partial<Record<string, Form>> = {
+const NORMALIZERS: Partial<Record<string, Normalize>> = {
   peertube: (_link, { host_name, id }) => ({ url: `peertube://${host_name}/${id}` }),
   youtube(link) {
     const id = link.includes("watch") && !link.includes("@") && URL.parse(link)?.searchParams.get("v");
@@ -26,9 +26,9 @@ const FORMS: Partial<Record<string, Form>> = {
     isPlayer(link) || link.includes("embed") ? {} : { url: `https://${settings.videoHosts.brighteon}/embed/${id}` },
 };
 
-/** Tells nothing of what is no link. */
+/** Without a type if the text isn't a link to a video. */
 export function parseUrl(link?: string | null): Video {
   const secure = (link ?? "").replace("http:", "https:").replace("http//", "https://");
   const video = parseVideo(secure);
-  return video.type ? { ...video, url: secure, ...FORMS[video.type]?.(secure, video) } : video;
+  return video.type ? { ...video, url: secure, ...NORMALIZERS[video.type]?.(secure, video) } : video;
 }

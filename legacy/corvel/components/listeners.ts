@@ -1,16 +1,16 @@
-/** Whom the page tells that the connection, the user's attention or an account's relations have changed. */
+/** Listeners for the connection, the focus and the user's relations to other accounts, by name. */
 import type { Platform } from "../platform";
 
-type Table<T extends unknown[] = []> = Record<string, ((...values: T) => void) | null | undefined>;
+type Listeners<T extends unknown[] = []> = Record<string, ((...values: T) => void) | null | undefined>;
 
 export function listeners(platform: Platform) {
   const { app } = platform;
-  const _focus: Table<[secondsAway: number]> = {};
-  const _unfocus: Table = {};
+  const _focus: Listeners<[secondsAway: number]> = {};
+  const _unfocus: Listeners = {};
   const relations = "anysubscribe subscribe unsubscribe subscribePrivate blocking unblocking".split(" ");
   return {
-    online: { _app: () => app.options.successHandler?.({ online: true }) } as Table,
-    offline: {} as Table,
+    online: { _app: () => app.options.successHandler?.({ online: true }) } as Listeners,
+    offline: {} as Listeners,
     _focus,
     _unfocus,
     focus: (secondsAway: number): void =>
@@ -22,6 +22,6 @@ export function listeners(platform: Platform) {
     unfocus: (): void => {
       for (const listener of Object.values(_unfocus)) listener?.();
     },
-    api: { actions: Object.fromEntries(relations.map((name): [string, Table] => [name, {}])) },
+    api: { actions: Object.fromEntries(relations.map((name): [string, Listeners] => [name, {}])) },
   };
 }

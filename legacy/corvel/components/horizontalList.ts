@@ -1,25 +1,30 @@
-/** Components that lie beside each other in a row, with arrows to go along it. */
+/** A horizontal list of components, with arrows for scrolling. */
 import { rifticker } from "../../lib/index";
 import { icon } from "../../toolkit/dialog";
 import { _scrollTop } from "../../toolkit/index";
 import { elementFrom, markup } from "../../toolkit/markup";
 import { elementsOf, forCaller, type Elements } from "../../toolkit/selection";
 
-export interface StripSettings {
+export interface ListSettings {
   caption?: string;
   horizontal?: boolean;
-  /** Around the row; set here, like the part that scrolls. */
+  /** The element around the list and the part that scrolls. Both are set here. */
   hcnt?: Elements;
   window?: Elements;
 }
 
-const SHOWN_MS = 300;
-const MOVE_MS = 100;
-/** Of what is seen. */
-const STEP = 0.9;
+const SHOW_DELAY_MS = 300;
+const SCROLL_MS = 100;
+/** How far an arrow scrolls, as a part of the visible width. */
+const SCROLL_STEP = 0.9;
 
-/** `open` gets the place for the component in the next frame. */
-export function buildStrip(name: string, el: Elements, settings: StripSettings, open: (place: Elements) => void): void {
+/** Calls `open` in the next frame, with the element for the component. */
+export function buildHorizontalList(
+  name: string,
+  el: Elements,
+  settings: ListSettings,
+  open: (container: Elements) => void,
+): void {
   settings.horizontal = true;
   rifticker.add(() => {
     const wrapper = elementFrom(
@@ -28,9 +33,9 @@ export function buildStrip(name: string, el: Elements, settings: StripSettings, 
     const row = wrapper.querySelector<HTMLElement>(".showmorebywrapper")!;
     for (const arrow of wrapper.querySelectorAll(".controlhor"))
       arrow.addEventListener("click", () => {
-        const step = row.clientWidth * STEP;
+        const step = row.clientWidth * SCROLL_STEP;
         const left = row.scrollLeft + (arrow.getAttribute("dir") === "left" ? -step : step);
-        _scrollTop(left, row, MOVE_MS, "Left");
+        _scrollTop(left, row, SCROLL_MS, "Left");
       });
     elementsOf(el)[0].replaceChildren(wrapper);
     settings.hcnt = forCaller(wrapper);
@@ -39,7 +44,7 @@ export function buildStrip(name: string, el: Elements, settings: StripSettings, 
   });
 }
 
-/** Its styles may hide a row that has nothing yet. */
-export function showStrip({ hcnt }: StripSettings): void {
-  if (hcnt) setTimeout(() => elementsOf(hcnt)[0].classList.add("hasitems"), SHOWN_MS);
+/** The site's styles hide the list until it has items. */
+export function showHorizontalList({ hcnt }: ListSettings): void {
+  if (hcnt) setTimeout(() => elementsOf(hcnt)[0].classList.add("hasitems"), SHOW_DELAY_MS);
 }
