@@ -159,7 +159,7 @@ test("a link that is typed on a phone is looked up once it is whole", async () =
 });
 
 test("a reply quotes, and an edit changes its message and gives the draft back", async () => {
-  chat.replyingTo = messageOf({});
+  chat.startReply(messageOf({}));
   await expect.element(page.getByText("Who takes the boats?", { exact: true })).toBeVisible();
   await press("I do{Enter}half a thought");
   await expect.poll(sent).toEqual(["I do"]);
@@ -168,22 +168,41 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
   expect(own.replyTo).toMatchObject({ id: "$1", senderId: ANNA });
 
   const message = messageOf({ id: own.clientId, content: own.content, senderId: ME });
-  chat.editingMessage = message;
+  chat.startEdit(message);
   await expect.element(field).toHaveValue("I do");
   await press(" not{Enter}");
   await expect.poll(sent).toEqual(["I do not"]);
   await expect.element(field).toHaveValue("half a thought");
 
-  chat.editingMessage = message;
+  chat.startEdit(message);
   await expect.element(field).toHaveValue("I do");
   await press(" so");
   handleBackButton(); // it asks
   await button("Discard").click();
   await expect.element(field).toHaveValue("half a thought");
 
-  chat.editingMessage = message;
+  chat.startEdit(message);
   await button("Cancel").click();
   await expect.element(field).toHaveValue("half a thought");
+});
+
+test("an edit interrupts a reply, and both interrupt a forward; a new reply ends an edit", async () => {
+  const bar = (text: string) => expect.element(page.getByText(text, { exact: true }).last()).toBeVisible();
+  chat.setForwarding(GROUP, { messages: [messageOf({ content: "forwarded" })], withSender: true });
+  await bar("forwarded");
+  chat.startReply(messageOf({ content: "answered" }));
+  await bar("answered");
+  chat.startEdit(messageOf({ content: "edited" }));
+  await expect.element(field).toHaveValue("edited");
+  handleBackButton();
+  await bar("answered");
+  chat.startEdit(messageOf({ content: "edited" }));
+  await expect.element(field).toHaveValue("edited");
+  chat.startReply(messageOf({ content: "answered next" }));
+  await expect.element(field).toHaveValue("");
+  await bar("answered next");
+  handleBackButton();
+  await bar("forwarded");
 });
 
 test("an edit waits in its room and account with what was typed; when its message is deleted, the words are a draft", async () => {
@@ -191,7 +210,7 @@ test("an edit waits in its room and account with what was typed; when its messag
   await expect.poll(sent).toEqual(["I do"]);
   const { messages } = chat.getDbKit();
   const [{ clientId, content }] = await messages.getMessages(GROUP, 1);
-  chat.editingMessage = messageOf({ id: clientId, content, senderId: ME });
+  chat.startEdit(messageOf({ id: clientId, content, senderId: ME }));
   await expect.element(field).toHaveValue("I do");
   expect(isPageFree()).toBe(true);
   await press(" not, @b{Enter}");
@@ -214,7 +233,7 @@ test("an edit waits in its room and account with what was typed; when its messag
   await press("{Enter}");
   await expect.poll(sent).toEqual([`I do not, @${hexEncodeName(BORIS)}:Boris_K`]);
 
-  chat.editingMessage = messageOf({ id: clientId, content, senderId: ME });
+  chat.startEdit(messageOf({ id: clientId, content, senderId: ME }));
   await expect.element(field).toHaveValue("I do");
   await press(" so");
   await messages.softDelete(clientId);

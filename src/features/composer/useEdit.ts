@@ -36,7 +36,7 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
   watch(isDeleted, () => {
     if (!isDeleted.value || !chat.editingMessage) return;
     if (isChanged()) draft.prepend(draft.text.value);
-    chat.editingMessage = null;
+    chat.endTask("edit");
   });
 
   /** To be called while the room that is left still has the composer. */
@@ -44,7 +44,7 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
     const { editingMessage: message } = chat;
     const { drafts, roomId } = draft.place.value;
     if (message) drafts?.edits.set(roomId, { message, text: mentions.resolveText() });
-    chat.editingMessage = null;
+    chat.endTask("edit");
   }
   onBeforeUnmount(leave);
 
@@ -53,7 +53,8 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
     const edit = drafts?.edits.get(roomId);
     drafts?.edits.delete(roomId);
     typed = edit?.text;
-    chat.editingMessage = edit?.message ?? null;
+    chat.endTask("edit");
+    if (edit) chat.startEdit(edit.message);
   }
 
   return { isChanged, leave, resume };

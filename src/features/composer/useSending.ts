@@ -1,6 +1,6 @@
 import { editText, forward, sendText, type PreviewChoice } from "#entities/chat/actions/index";
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
-import type { Forwardable } from "#entities/chat/types";
+import type { DisplayMessage, Forwardable } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { useToast } from "#shared/lib/page/toast";
@@ -46,17 +46,20 @@ export function useSending() {
     return captioned ? !!succeeded : isCommentSent;
   }
 
-  async function answer(roomId: string, text: string, options: PreviewChoice): Promise<boolean> {
-    const replyTo = chat.replyingTo ?? undefined;
-    chat.replyingTo = null;
+  async function reply(
+    roomId: string,
+    text: string,
+    options: PreviewChoice,
+    replyTo: DisplayMessage,
+  ): Promise<boolean> {
+    chat.endTask("reply");
     const isStored = await sendText(roomId, text, { replyTo, ...options });
-    if (!isStored && replyTo && chat.activeRoomId === roomId) chat.replyingTo ??= replyTo;
+    if (!isStored && chat.activeRoomId === roomId) chat.restoreReply(replyTo);
     return isStored;
   }
 
-  async function change(text: string): Promise<boolean> {
-    const message = chat.editingMessage!;
-    chat.editingMessage = null;
+  async function edit(message: DisplayMessage, text: string): Promise<boolean> {
+    chat.endTask("edit");
     try {
       return await editText(message, text);
     } catch (error) {
@@ -67,9 +70,10 @@ export function useSending() {
 
   /** The bar closes at once. False when the text was not stored, and has to be kept. */
   return async function send(roomId: string, text: string, options: PreviewChoice): Promise<boolean> {
-    if (chat.editingMessage) return change(text);
-    if (!chat.replyingTo && chat.forwarding && !chat.forwarding.isSending)
-      return forwardWith(roomId, text, options, chat.forwarding);
-    return answer(roomId, text, options);
+    const task = chat.composerTask;
+    if (task?.kind === "edit") return edit(task.message, text);
+    if (task?.kind === "reply") return reply(roomId, text, options, task.message);
+    if (task && !task.forwarding.isSending) return forwardWith(roomId, text, options, task.forwarding);
+    return sendText(roomId, text, options);
   };
 }

@@ -26,6 +26,7 @@ import { createGroup } from "./members/newGroup";
 import * as account from "./account";
 import { watchAppResume } from "./appResume";
 import * as cleared from "./conversation/clearedHistory";
+import * as composer from "./conversation/composerTask";
 import * as aliases from "./people/contactAliases";
 import * as names from "./people/displayNames";
 import * as joining from "./members/joiningRooms";
@@ -244,8 +245,13 @@ export const useChatStore = defineStore("chat", () => {
     cyclePinnedMessage: op(pins.cyclePinnedMessage),
 
     // what the user is doing with messages
-    replyingTo: state.conversation.replyingTo,
-    editingMessage: state.conversation.editingMessage,
+    composerTask: computed(() => composer.currentTask(state)),
+    replyingTo: computed(() => composer.taskMessage(state, "reply")),
+    editingMessage: computed(() => composer.taskMessage(state, "edit")),
+    startEdit: op(composer.startEdit),
+    startReply: op(composer.startReply),
+    restoreReply: op(composer.restoreReply),
+    endTask: op(composer.endTask),
     selectionMode: state.conversation.selectionMode,
     selectedMessages: state.conversation.selectedMessages,
     isSelected: op(selection.isSelected),

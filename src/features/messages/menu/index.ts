@@ -2,5 +2,4 @@
 export { default as DeleteDialog } from "./DeleteDialog.vue";
 export { default as MessageMenu } from "./MessageMenu.vue";
 export { isOwn, useMayWrite } from "./messageRights";
-export { replyTo } from "./replyTo";
 export { shownText } from "./shownText";

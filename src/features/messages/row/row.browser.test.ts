@@ -128,7 +128,7 @@ test("a swipe to the left answers a message, one to the right only those of othe
   await page.viewport(390, 800);
   vi.useFakeTimers({ toFake: ["setTimeout"] }); // however long a swipe takes here, the finger is not held
   const swipe = async (row: Locator, distance: number, steep = 0) => {
-    chat.replyingTo = null;
+    chat.endTask("reply");
     const { x, y } = row.element().getBoundingClientRect();
     await touch("Start", x + 150, y + 10);
     for (const part of [0.25, 0.5, 0.75, 1]) await touch("Move", x + 150 + distance * part, y + 10 + steep * part);

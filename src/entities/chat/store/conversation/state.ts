@@ -1,6 +1,7 @@
 import type { MatrixClient, Room } from "matrix-js-sdk";
 import { ref, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
+import type { MessageTask } from "./composerTask";
 import type { Forwarding } from "./forwarding";
 import type { PinChange } from "./pinnedMessages";
 
@@ -10,8 +11,8 @@ export const createConversationState = () => ({
   /** What somebody has chosen among search results: its room opens there. */
   wantedMessage: shallowRef<{ roomId: string; id: string } | null>(null),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
-  replyingTo: shallowRef<DisplayMessage | null>(null),
-  editingMessage: shallowRef<DisplayMessage | null>(null),
+  /** An edit, a reply, or an edit on top of the reply that it interrupts. */
+  messageTasks: shallowRef<readonly MessageTask[]>([]),
   selectionMode: ref(false),
   selectedMessages: shallowRef<ReadonlyMap<string, DisplayMessage>>(new Map()),
   /** What the user forwards: while the room is being chosen, and then, by room id, until it is sent. */
