@@ -1,44 +1,70 @@
-import type { MatrixClient, MatrixEvent } from "matrix-js-sdk";
+import type { MatrixClient, MatrixEvent, Room } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
-import { MATRIX_HOSTS } from "#entities/chat/identifiers";
+import { MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#entities/chat/identifiers";
 import type { MatrixCredentials } from "#entities/chat/types";
-import { ResilientClient, SupersededError } from "./resilientClient";
-import { replaceSendEvent } from "./sendEvent";
+import * as account from "./account";
+import { ClientRecovery, SupersededError } from "./clientRecovery";
+import * as history from "./history";
+import { findLiveHost, pingServers, probeHost } from "./homeServers";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
 import { fetchWhenAllowed } from "./rateLimit";
+import * as rooms from "./rooms";
+import * as messages from "./sendMessages";
 import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
 import { SyncRequests } from "./syncRequests";
+import type { SyncStore } from "./syncStore";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
+import * as media from "./uploadMedia";
+import { getUrlPreview } from "./urlPreview";
 
-/** For requests that do not say otherwise, as the long poll of the sync does. */
-const REQUEST_TIMEOUT_MS = 60_000;
 /** News are here sooner, unless the device has slept. */
 const LATE_MS = 10_000;
 /** After a break the answer itself may take long, so that its events seem to be younger. Only what is new is told at once. */
 const LATE_AFTER_BREAK_MS = 200;
 
 /**
- * The way of the active account to its home server: signs in, keeps one client synchronised, and passes its events on.
- * Message bodies are encrypted before they get here; the library's own encryption stays off.
+ * The connection of the active account to its home server: signs in, keeps one client in sync, passes its events on, and sends the
+ * application's requests. Message bodies are encrypted before they get here; the library's own encryption stays off.
  */
-export class MatrixClientService extends ResilientClient {
+export class MatrixClientService {
+  /** Another one after a failover: read it anew for each request. */
+  client: MatrixClient | null = null;
+  baseUrl: string;
+  ready = false;
+  error: false | string = false;
+  /** Why the last `init` failed, if the server has refused the account. */
+  refusal?: SignInRefusedError;
+  /** Not empty while traffic goes through Tor. */
+  torProxyUrl = "";
+  /** No client is wanted any more. */
+  destroyed = false;
   private credentials?: MatrixCredentials;
   private handlers: Partial<MatrixEventHandlers> = {};
-  /** Why the last `init` was in vain, when the server has said so. */
-  refusal?: SignInRefusedError;
+  /** The first sync of the current client is complete: its rooms are known. */
+  private chatsReady = false;
+  /** Hands its running calls over to the next client. */
+  private formerClient?: MatrixClient;
+  /** Has sent the last typing notice. */
+  private typingClient?: MatrixClient | null;
   private newestBuild = 0;
   private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
   private readonly syncRequests = new SyncRequests();
+  private readonly recovery = new ClientRecovery(this);
+  /** The last task of each name, for `runExclusive`. */
+  private readonly lastTasks = new Map<string, Promise<unknown>>();
 
   constructor(host: string = MATRIX_HOSTS[0]) {
-    super();
     this.baseUrl = serverUrl(host);
   }
 
   setCredentials(credentials: MatrixCredentials): void {
     this.credentials = credentials;
+  }
+
+  setTorProxyUrl(url: string): void {
+    this.torProxyUrl = url;
   }
 
   /** Replaces the given slots and leaves the others. */
@@ -47,19 +73,19 @@ export class MatrixClientService extends ResilientClient {
     Object.assign(this.handlers, Object.fromEntries(given));
   }
 
-  /** The device is on a network again or on another one, or has slept: what waits for news may do so on a dead connection. */
+  /** After a change of network or a sleep of the device, the connection of the pending sync request may be dead. */
   noticeNetworkChange(): void {
     this.longPoll.renew();
     this.client?.retryImmediately();
   }
 
-  /** For a client that lacks rooms which the server has. */
+  /** For a client that lacks rooms of the account. */
   requestFullSync(): void {
     this.syncRequests.requestFullSync();
     this.longPoll.renew();
   }
 
-  /** Those of people who were ignored until now, too. */
+  /** Includes those of users who were ignored until now. */
   async fetchInvitations(): Promise<void> {
     const fetching = this.syncRequests.fetchInvitations();
     this.longPoll.renew();
@@ -73,11 +99,6 @@ export class MatrixClientService extends ResilientClient {
     return this.isStarting() || age > (hasRecovered ? LATE_AFTER_BREAK_MS : LATE_MS) || Date.now() - age < deafUntil;
   }
 
-  /** Not empty while traffic goes through Tor. */
-  setTorProxyUrl(url: string): void {
-    this.torProxyUrl = url;
-  }
-
   isReady(): boolean {
     return this.ready && !this.error;
   }
@@ -87,20 +108,35 @@ export class MatrixClientService extends ResilientClient {
     return this.chatsReady;
   }
 
+  getSyncState(): SyncStateName | null {
+    return this.client?.getSyncState() ?? null;
+  }
+
+  /** The server has answered a sync: what the client knows is more than its stored state. */
+  isUpToDate(): boolean {
+    const state = this.getSyncState();
+    return (state === "PREPARED" || state === "SYNCING") && !this.isStarting();
+  }
+
+  /** The client shows its stored state: no server has answered a sync yet. */
+  isStarting(): boolean {
+    return !!this.client?.getSyncStateData()?.fromCache;
+  }
+
   /** Never rejects: `isReady` and `error` tell the outcome. A later call takes over from one that still runs. */
   async init(): Promise<void> {
     this.destroyed = false;
     this.error = false;
     this.refusal = undefined;
     this.ready = false;
-    import("./library").catch(() => {}); // on its way while a server is looked for; who needs it hears of failures
+    import("./library").catch(() => {}); // loads while the servers are probed; `startClient` reports a failure
     const build = ++this.newestBuild;
-    this.signingIn.abort(); // sign-ins take turns, and this one may never get an answer
-    await this.whileBuilding(async () => {
+    this.signingIn.abort(); // it may never get a response, and holds the lock of the account's sign-ins
+    await this.recovery.whileBuilding(async () => {
       try {
-        if (!this.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
+        if (!this.recovery.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
         if (build !== this.newestBuild) return;
-        this.ensureWatchdog();
+        this.recovery.ensureWatchdog();
         this.ready = (await this.getClient()) !== null;
       } catch (error) {
         if (error instanceof SupersededError) return;
@@ -111,127 +147,265 @@ export class MatrixClientService extends ResilientClient {
     });
   }
 
+  /**
+   * Signs in and starts a client; null for a deactivated account. `refusedToken` is one that the server no longer accepts. With a
+   * stored session the client starts at once, while the server still confirms it.
+   */
   async getClient(refusedToken?: string | null): Promise<MatrixClient | null> {
     const build = ++this.newestBuild;
-    const checkWanted = () => {
+    const throwIfSuperseded = () => {
       if (build !== this.newestBuild) throw new SupersededError();
     };
-    const credentials = this.credentials;
+    const { credentials, baseUrl } = this;
     if (!credentials) throw new Error("No credentials set");
-    const baseUrl = this.baseUrl;
 
-    // The news need not wait until the server has confirmed who we are: it tells with them.
     const stored = refusedToken ? undefined : await storedSession(credentials);
-    checkWanted();
+    throwIfSuperseded();
     this.signingIn = new AbortController();
     const { signal } = this.signingIn;
-    const signingIn = signIn(baseUrl, credentials, { signal, checkWanted, refusedToken });
+    const signingIn = signIn(baseUrl, credentials, { signal, throwIfSuperseded, refusedToken });
     signingIn.catch(() => {});
-    const early = stored && (await this.startClient(stored, credentials, checkWanted));
+    const earlyClient = stored && (await this.startClient(stored, credentials, throwIfSuperseded));
     let session;
     try {
       session = await signingIn;
     } catch (error) {
-      checkWanted();
-      if (early) this.stopClientOnly();
+      throwIfSuperseded();
+      if (earlyClient) this.stopClientOnly();
       if (!(error instanceof DeactivatedError)) throw error;
       this.error = error.message;
-      this.handlers.onSync?.("ERROR"); // nobody else tells that the client has stopped
+      this.handlers.onSync?.("ERROR"); // a stopped client reports nothing
       return null;
     }
-    checkWanted();
-    if (early && session.accessToken === stored.accessToken && session.userId === stored.userId) return early;
-    return await this.startClient(session, credentials, checkWanted);
+    throwIfSuperseded();
+    if (earlyClient && session.accessToken === stored.accessToken && session.userId === stored.userId)
+      return earlyClient;
+    return await this.startClient(session, credentials, throwIfSuperseded);
   }
 
   private async startClient(
     session: Session,
     { username }: MatrixCredentials,
-    checkWanted: () => void,
+    throwIfSuperseded: () => void,
   ): Promise<MatrixClient> {
     const library = await loadLibrary();
-    checkWanted(); // else the database of somebody who has signed out would be there again
-    const store = new library.SyncStore(`v7:${username}`);
-    const client: MatrixClient = library.createMtrxClient({
+    throwIfSuperseded(); // else the database of an account that has signed out would be created again
+    const client: MatrixClient = await library.openClient(username, this.syncRequests, {
       baseUrl: this.baseUrl,
       ...session,
-      timelineSupport: true,
-      store,
-      localTimeoutMs: REQUEST_TIMEOUT_MS,
       fetchFn: async (input, init) => {
         try {
           return await fetchWhenAllowed(this.longPoll.fetch, input, init);
         } catch (error) {
-          // The library no longer watches its sync when a client stops. Whoever waits for other requests must hear of it.
-          if (/\/sync\b/.test(String(input)) && init?.signal?.aborted && this.client !== client)
-            return new Promise(() => {});
+          // Nobody handles this error once the client is stopped. Callers of other requests do.
+          const isSync = /\/sync\b/.test(String(input));
+          if (isSync && init?.signal?.aborted && this.client !== client) return new Promise(() => {});
           throw error;
         }
       },
     });
-    library.checkAnswers(client, this.syncRequests);
-    replaceSendEvent(client);
-    await store.startup().catch((error) => console.error("[matrix-client] no stored state:", error));
     try {
-      checkWanted();
+      throwIfSuperseded();
     } catch (error) {
-      store.close();
+      (client.store as SyncStore).close();
       throw error;
     }
 
     this.stopClientOnly();
     this.client = client;
-    this.ready = true; // the news may come before the server has confirmed who we are
+    this.ready = true; // the first sync may be complete before the sign-in is
     if (this.formerClient) library.handOverCalls(this.formerClient, client);
     this.initEvents(client, library);
     await library.startSync(client);
     if (this.client !== client) {
-      client.clientRunning = true; // else the library passes over a client that was stopped while it started
+      client.clientRunning = true; // else the library ignores `stopClient`, since the client was stopped before
       client.stopClient();
     }
-    checkWanted();
+    throwIfSuperseded();
     return client;
   }
 
   private initEvents(client: MatrixClient, { forwardClientEvents }: typeof import("./library")): void {
-    // A client that was stopped still works through what it has received: that may be another account's by now.
+    // A stopped client still processes its last response, when another account may be active already.
     const isCurrent = () => this.client === client;
     forwardClientEvents(client, {
       handlers: this.handlers,
       isCurrent,
       isOpen: () => isCurrent() && this.chatsReady,
-      onSync: (state) => isCurrent() && this.noteSync(state),
-      onLoggedOut: () => void this.renewSession(client),
+      onSync: (state) => isCurrent() && this.handleSync(state),
+      onLoggedOut: () => void this.recovery.renewSession(client),
     });
   }
 
-  private noteSync(state: SyncStateName): void {
+  private handleSync(state: SyncStateName): void {
     if (this.client?.getSyncStateData()?.fromCache)
       void this.syncRequests.hasLostNewestEvent(this.client).then((isLost) => isLost && this.requestFullSync());
-    if (state === "PREPARED" || state === "SYNCING") {
-      this.chatsReady = true;
-      this.clearErrorRetry();
-    } else if (state === "ERROR" || state === "RECONNECTING") this.scheduleErrorRetry();
+    if (state === "PREPARED" || state === "SYNCING") this.chatsReady = true;
     else if (state === "STOPPED") console.warn("[matrix] Sync stopped unexpectedly");
-    this.watchdog?.notifySync(state);
+    this.recovery.notifySync(state);
     this.handlers.onSync?.(state);
   }
 
-  /** Credentials and handlers stay, for a later `init`. */
+  stopClientOnly(): void {
+    this.recovery.clearErrorRetry();
+    if (this.client) {
+      const { callEventHandler } = this.client;
+      this.client.removeAllListeners();
+      this.client.stopClient();
+      this.client.callEventHandler = callEventHandler; // a call that still runs ends through it
+      (this.client.store as SyncStore).close();
+      this.formerClient = this.client;
+    }
+    this.client = null;
+    this.chatsReady = false;
+    this.ready = false;
+  }
+
+  /** Keeps credentials and handlers for a later `init`. */
   destroy(): void {
     this.destroyed = true;
     this.newestBuild++;
-    this.watchdog?.stop();
-    this.watchdog = undefined;
-    this.clearClientRecovery();
+    this.recovery.stop();
     this.stopClientOnly();
     this.error = false;
+  }
+
+  recreateOnNextMirror(): Promise<void> {
+    return this.recovery.recreateOnNextMirror();
+  }
+
+  // Requests. Most are functions in files of their own, bound to this service.
+
+  /** The client for a request that fails without one. */
+  get running(): MatrixClient {
+    if (!this.client) throw new Error("Client not initialized");
+    return this.client;
+  }
+
+  /** Tasks of the same name run one after the other. */
+  runExclusive(name: string, task: () => Promise<void>): Promise<void> {
+    const running = (this.lastTasks.get(name) ?? Promise.resolve()).then(task);
+    const end = running.catch(() => {}).finally(() => this.lastTasks.get(name) === end && this.lastTasks.delete(name));
+    this.lastTasks.set(name, end);
+    return running;
+  }
+
+  private bind<Arguments extends unknown[], Result>(
+    request: (service: MatrixClientService, ...args: Arguments) => Result,
+  ) {
+    return (...args: Arguments): Result => request(this, ...args);
+  }
+
+  probeHost = this.bind(probeHost);
+  findLiveHost = this.bind(findLiveHost);
+  pingServers = this.bind(pingServers);
+
+  // messages
+  sendEncryptedText = this.bind(messages.sendEncryptedText);
+  sendReaction = this.bind(messages.sendReaction);
+  sendPollStart = this.bind(messages.sendPollStart);
+  sendPollResponse = this.bind(messages.sendPollResponse);
+  sendPollEnd = this.bind(messages.sendPollEnd);
+  redactEvent = this.bind(messages.redactEvent);
+
+  sendText(roomId: string, text: string, transactionId?: string): Promise<string> {
+    return this.sendEncryptedText(roomId, { msgtype: "m.text", body: text }, transactionId);
+  }
+
+  /** The client that has sent a typing notice also ends it, even if it was stopped because the account was left. */
+  async setTyping(roomId: string, typing: boolean): Promise<void> {
+    if (typing) this.typingClient = this.client;
+    if (this.typingClient) await messages.sendTyping(this.typingClient, roomId, typing);
+  }
+
+  /** Moves the fully-read marker and the public receipt to the event; false when that failed. */
+  async sendReadReceipt(roomId: string, eventId: string): Promise<boolean> {
+    if (!this.client) return false;
+    try {
+      await this.client.setRoomReadMarkersHttpRequest(roomId, eventId, eventId);
+      return true;
+    } catch (error) {
+      console.warn("[matrix-client] sendReadReceipt error:", error);
+      return false;
+    }
+  }
+
+  // history
+  fetchHistory = this.bind(history.fetchHistory);
+  eventsFrom = this.bind(history.eventsFrom);
+  findSentEvent = this.bind(history.findSentEvent);
+  fetchRoomEvent = this.bind(history.fetchRoomEvent);
+  fetchEditIds = this.bind(history.fetchEditIds);
+  fetchEventContext = this.bind(history.fetchEventContext);
+  scrollback = this.bind(history.scrollback);
+
+  // rooms
+  createRoom = this.bind(rooms.createRoom);
+  joinRoom = this.bind(rooms.joinRoom);
+  leaveRoom = this.bind(rooms.leaveRoom);
+  forgetRoom = this.bind(rooms.forgetRoom);
+  sendStateEvent = this.bind(rooms.sendStateEvent);
+  setPowerLevel = this.bind(rooms.setPowerLevel);
+  invite = this.bind(rooms.invite);
+  kick = this.bind(rooms.kick);
+  ban = this.bind(rooms.ban);
+  unban = this.bind(rooms.unban);
+  setRoomTopic = this.bind(rooms.setRoomTopic);
+  getRoomIdForAlias = this.bind(rooms.getRoomIdForAlias);
+  deleteAlias = this.bind(rooms.deleteAlias);
+
+  getRooms(): Room[] {
+    return this.client?.getRooms() ?? [];
+  }
+
+  getRoom(roomId: string): Room | null {
+    return this.client?.getRoom(roomId) ?? null;
+  }
+
+  // the account
+  setDisplayName = this.bind(account.setDisplayName);
+  setAvatarMxc = this.bind(account.setAvatarMxc);
+  searchUserDirectory = this.bind(account.searchUserDirectory);
+  getAccountData = this.bind(account.getAccountData);
+  setAccountData = this.bind(account.setAccountData);
+  setRoomAccountData = this.bind(account.setRoomAccountData);
+  getIgnoredMatrixUserIds = this.bind(account.getIgnoredMatrixUserIds);
+  isMatrixUserIgnored = this.bind(account.isMatrixUserIgnored);
+  setIgnored = this.bind(account.setIgnored);
+  getMutedRoomIds = this.bind(account.getMutedRoomIds);
+  setRoomMuted = this.bind(account.setRoomMuted);
+  countPollsAsUnread = this.bind(account.countPollsAsUnread);
+
+  getUserId(): string | null {
+    return this.client?.getUserId() ?? null;
+  }
+
+  /** Takes a user id or its local part alone. The same name on another server is another person. */
+  isMe(userId: string): boolean {
+    const own = this.getUserId();
+    return own !== null && (userId === own || userId === matrixIdLocalPart(own));
+  }
+
+  matrixId(localPart: string, serverName?: string): string {
+    return matrixId(localPart, serverName);
+  }
+
+  // files
+  getMediaUploadEndpoint = this.bind(media.getMediaUploadEndpoint);
+  getUploadLimit = this.bind(media.getUploadLimit);
+  uploadContent = this.bind(media.uploadContent);
+  uploadContentMxc = this.bind(media.uploadContentMxc);
+  uploadAvatar = this.uploadContentMxc;
+  getUrlPreview = this.bind(getUrlPreview);
+
+  mxcToHttp(mxc: string): string | null {
+    return this.client?.mxcUrlToHttp(mxc) || null;
   }
 }
 
 let service: MatrixClientService | undefined;
 
-/** The one service of the page. Ask for it at each use: an account switch replaces it. */
+/** The only service of the page. An account switch replaces it, so call this at each use. */
 export const getMatrixClientService = (): MatrixClientService => (service ??= new MatrixClientService());
 
 export function resetMatrixClientService(): void {

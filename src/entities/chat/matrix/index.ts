@@ -2,7 +2,7 @@
  * The way to the home server: one client service per page, the room kit that knows what kind of room a room is, and the
  * server's clock.
  */
-export { mutedRoomsIn } from "./accountOperations";
+export { mutedRoomsIn } from "./account";
 export { inviteLifetime, MAX_INVITE_LIFETIME_MS } from "./callInvitations";
 export { getMatrixClientService, type MatrixClientService, resetMatrixClientService } from "./clientService";
 export { downloadUrls, thumbnailUrls } from "./mediaAddress";

@@ -7,12 +7,17 @@ import "./inPortions";
 import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
 import { forgetFailedCaptures } from "./runningCalls";
+import { replaceSendEvent } from "./sendEvent";
+import { checkAnswers } from "./serverAnswers";
+import type { SyncRequests } from "./syncRequests";
+import { SyncStore } from "./syncStore";
+
+/** The long poll of the sync has a longer one. */
+const REQUEST_TIMEOUT_MS = 60_000;
 
 export { forwardClientEvents } from "./clientEvents";
 export { handOverCalls } from "./runningCalls";
-export { checkAnswers } from "./serverAnswers";
 export { startSync } from "./startSync";
-export { SyncStore } from "./syncStore";
 
 /** Profiles come from the chain: the client never asks the server for them. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
@@ -23,5 +28,24 @@ export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
   client.off(ClientEvent.Sync, client["fixupRoomNotifications"]); // it takes all before an own last message for read
   keepIceServers(client);
   forgetFailedCaptures(client);
+  return client;
+}
+
+/** A client that has its stored rooms, and does not sync yet. */
+export async function openClient(
+  username: string,
+  syncRequests: SyncRequests,
+  options: ICreateClientOpts,
+): Promise<MatrixClient> {
+  const store = new SyncStore(`v7:${username}`);
+  const client = createMtrxClient({
+    timelineSupport: true,
+    store,
+    localTimeoutMs: REQUEST_TIMEOUT_MS,
+    ...options,
+  });
+  checkAnswers(client, syncRequests);
+  replaceSendEvent(client);
+  await store.startup().catch((error) => console.error("[matrix-client] no stored state:", error));
   return client;
 }

@@ -41,7 +41,7 @@ export interface SignInOptions {
   /** Ends requests that may never get an answer. */
   signal: AbortSignal;
   /** Throws when nobody waits for the session any more. */
-  checkWanted(): void;
+  throwIfSuperseded(): void;
   refusedToken?: string | null;
 }
 
@@ -156,7 +156,7 @@ async function reuseToken(
 const isTooMany = (error: unknown): error is MatrixError => error instanceof MatrixError && error.isRateLimitError();
 
 /** Where too many ask at once, asks again as soon as the server allows it, though not all at the same moment. */
-async function whenAllowed<T>(request: () => Promise<T>, { signal, checkWanted }: SignInOptions): Promise<T> {
+async function whenAllowed<T>(request: () => Promise<T>, { signal, throwIfSuperseded }: SignInOptions): Promise<T> {
   for (;;) {
     try {
       return await request();
@@ -165,7 +165,7 @@ async function whenAllowed<T>(request: () => Promise<T>, { signal, checkWanted }
       const pause = retryDelayOf(error)!;
       if (pause > UNTOLD_WAIT_MS) throw new SignInRefusedError(error, Date.now() + pause);
       await sleep(pause * (1 + Math.random()), signal);
-      checkWanted();
+      throwIfSuperseded();
     }
   }
 }

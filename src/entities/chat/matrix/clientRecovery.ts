@@ -1,31 +1,21 @@
-/**
- * Keeps a client connected. The library retries its sync; after an error we make it do so sooner. When the sync stays
- * stuck, a new client is built on another home server. When none answers, building is tried again and again.
- */
 import type { MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { hostFromUrl, MATRIX_HOSTS, orderHostsFrom } from "#entities/chat/identifiers";
-import { ClientOperations } from "./clientOperations";
-import type { SyncStore } from "./syncStore";
+import type { MatrixClientService } from "./clientService";
 import { SyncWatchdog } from "./syncWatchdog";
+import type { SyncStateName } from "./types";
 
 type Timer = ReturnType<typeof setTimeout>;
 
-const PROBE_TIMEOUT_MS = 4000;
 const isOnline = () => globalThis.navigator?.onLine ?? true;
 
-export abstract class ResilientClient extends ClientOperations {
-  ready = false;
-  error: false | string = false;
-  /** The first sync of the current client is complete: its rooms are known. */
-  protected chatsReady = false;
-  protected torProxyUrl = "";
-  /** Its calls go on. */
-  protected formerClient?: MatrixClient;
-  protected watchdog?: SyncWatchdog;
-  protected failoverActive = false;
-  /** No client is wanted any more. */
-  protected destroyed = false;
+/**
+ * Keeps a service connected. The library retries its sync; after an error it is made to do so sooner. When the sync stays
+ * stuck, the client is replaced by one on another home server. When no server answers, building a client is retried.
+ */
+export class ClientRecovery {
+  failoverActive = false;
+  private watchdog?: SyncWatchdog;
   /** Clients being built; more than one only while a later one takes over from an earlier one. */
   private builds = 0;
   private errorRetryAttempt = 0;
@@ -33,14 +23,14 @@ export abstract class ResilientClient extends ClientOperations {
   private recoveryAttempt = 0;
   private recoveryTimer?: Timer;
 
-  /** Signs in and installs a running client; null for a deactivated account. */
-  abstract getClient(refusedToken?: string | null): Promise<MatrixClient | null>;
+  constructor(private readonly service: MatrixClientService) {}
 
-  protected get building(): boolean {
+  private get isBuilding(): boolean {
     return this.builds > 0;
   }
 
-  protected async whileBuilding<T>(work: () => Promise<T>): Promise<T> {
+  /** No failover or recovery starts while `work` builds a client. */
+  async whileBuilding<T>(work: () => Promise<T>): Promise<T> {
     this.builds++;
     try {
       return await work();
@@ -49,93 +39,63 @@ export abstract class ResilientClient extends ClientOperations {
     }
   }
 
-  // Home servers. Under Tor none is probed and the current one stays.
-
-  private get host(): string {
-    return hostFromUrl(this.baseUrl);
+  ensureWatchdog(): void {
+    this.watchdog ??= new SyncWatchdog({ isOnline, onFailover: () => void this.recreateOnNextMirror() });
   }
 
-  async probeHost(host: string): Promise<boolean> {
-    if (this.torProxyUrl) return hostFromUrl(host) === this.host;
-    try {
-      const url = `${serverUrl(host)}/_matrix/client/versions`;
-      const answer = await fetch(url, { signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) });
-      return answer.ok && "versions" in (await answer.json()); // it may be a page of the network that we are on
-    } catch {
-      return false;
-    }
+  stop(): void {
+    this.watchdog?.stop();
+    this.watchdog = undefined;
+    this.clearClientRecovery();
   }
 
-  async findLiveHost(hosts: readonly string[]): Promise<string | undefined> {
-    if (this.torProxyUrl) return this.baseUrl;
-    for (const host of hosts) if (await this.probeHost(host)) return host;
-    return undefined;
+  // The sync fails
+
+  notifySync(state: SyncStateName): void {
+    if (state === "PREPARED" || state === "SYNCING") this.clearErrorRetry();
+    else if (state === "ERROR" || state === "RECONNECTING") this.scheduleErrorRetry();
+    this.watchdog?.notifySync(state);
   }
 
-  /** The home server to start with: the default one when none answers. */
-  async pingServers(): Promise<string> {
-    return (await this.findLiveHost(MATRIX_HOSTS)) ?? MATRIX_HOSTS[0];
-  }
-
-  // Sync errors
-
-  protected scheduleErrorRetry(): void {
+  private scheduleErrorRetry(): void {
     if (this.errorRetryTimer) return;
     const delay = Math.min(2000 * 2 ** this.errorRetryAttempt++, 30_000);
     console.warn(`[matrix] Sync error — backoff retry in ${delay}ms (attempt ${this.errorRetryAttempt})`);
     this.errorRetryTimer = setTimeout(() => {
       this.errorRetryTimer = undefined;
-      this.client?.retryImmediately();
+      this.service.client?.retryImmediately();
     }, delay);
   }
 
-  protected clearErrorRetry(): void {
+  clearErrorRetry(): void {
     clearTimeout(this.errorRetryTimer);
     this.errorRetryTimer = undefined;
     this.errorRetryAttempt = 0;
   }
 
-  protected ensureWatchdog(): void {
-    this.watchdog ??= new SyncWatchdog({ isOnline, onFailover: () => void this.recreateOnNextMirror() });
-  }
-
-  // Building anew
-
-  protected stopClientOnly(): void {
-    this.clearErrorRetry();
-    if (this.client) {
-      const { callEventHandler } = this.client;
-      this.client.removeAllListeners();
-      this.client.stopClient();
-      this.client.callEventHandler = callEventHandler; // a call that still runs ends through it
-      (this.client.store as SyncStore).close();
-      this.formerClient = this.client;
-    }
-    this.client = null;
-    this.chatsReady = false;
-    this.ready = false;
-  }
+  // The client is replaced
 
   /** Throws when no client could be built there. */
   private async swapClientToHost(host: string, refusedToken?: string | null): Promise<void> {
-    if (this.destroyed) throw new SupersededError();
-    this.stopClientOnly();
-    this.baseUrl = serverUrl(host);
+    const { service } = this;
+    if (service.destroyed) throw new SupersededError();
+    service.stopClientOnly();
+    service.baseUrl = serverUrl(host);
     try {
-      if (!(await this.getClient(refusedToken))) throw new Error(`[matrix] failover to ${host} returned no client`);
+      if (!(await service.getClient(refusedToken))) throw new Error(`[matrix] failover to ${host} returned no client`);
     } catch (error) {
-      if (!(error instanceof SupersededError)) this.stopClientOnly();
+      if (!(error instanceof SupersededError)) service.stopClientOnly();
       throw error;
     }
-    this.ready = true;
-    this.error = false;
+    service.ready = true;
+    service.error = false;
     this.clearClientRecovery();
     this.ensureWatchdog();
   }
 
   private async tryRebuildOnAnyLiveHost(firstHost: string): Promise<boolean> {
     for (const host of orderHostsFrom(firstHost)) {
-      if (!(await this.probeHost(host))) continue;
+      if (!(await this.service.probeHost(host))) continue;
       try {
         await this.swapClientToHost(host);
         console.warn(`[matrix] failover recovery rebuilt client on ${host}`);
@@ -150,14 +110,14 @@ export abstract class ResilientClient extends ClientOperations {
 
   /** Moves to another home server that answers; without one, the old client goes on trying. */
   async recreateOnNextMirror(): Promise<void> {
-    if (this.failoverActive || this.building) return this.watchdog?.deferFailover();
+    if (this.failoverActive || this.isBuilding) return this.watchdog?.deferFailover();
     this.failoverActive = true;
-    const previous = this.host;
+    const previous = hostFromUrl(this.service.baseUrl);
     const next =
       MATRIX_HOSTS[(MATRIX_HOSTS.findIndex((host) => hostFromUrl(host) === previous) + 1) % MATRIX_HOSTS.length];
     console.warn(`[matrix] sync stuck — failing over ${previous} → ${hostFromUrl(next)}`);
     const moved = await this.whileBuilding(async () => {
-      const host = await this.findLiveHost(orderHostsFrom(next));
+      const host = await this.service.findLiveHost(orderHostsFrom(next));
       if (host) await this.moveTo(host, previous);
       return host !== undefined;
     });
@@ -174,18 +134,18 @@ export abstract class ResilientClient extends ClientOperations {
       if (error instanceof SupersededError) return;
       console.error("[matrix] mirror failover recreate error:", error);
       if (await this.tryRebuildOnAnyLiveHost(previous)) return;
-      this.error = String(error);
+      this.service.error = String(error);
       console.error("[matrix] failover recovery failed on all hosts:", error);
       this.scheduleClientRecovery();
     }
   }
 
   /** The server no longer takes this client's token, and the library has stopped its sync for good. */
-  protected async renewSession(refused: MatrixClient): Promise<void> {
-    if (refused !== this.client) return;
-    if (this.building) return void setTimeout(() => this.renewSession(refused), 1000);
+  async renewSession(refused: MatrixClient): Promise<void> {
+    if (refused !== this.service.client) return;
+    if (this.isBuilding) return void setTimeout(() => this.renewSession(refused), 1000);
     try {
-      await this.whileBuilding(() => this.swapClientToHost(this.baseUrl, refused.getAccessToken()));
+      await this.whileBuilding(() => this.swapClientToHost(this.service.baseUrl, refused.getAccessToken()));
       this.watchdog?.reset();
     } catch (error) {
       if (error instanceof SupersededError) return;
@@ -194,10 +154,10 @@ export abstract class ResilientClient extends ClientOperations {
     }
   }
 
-  // Without any client
+  // No client could be built
 
-  protected scheduleClientRecovery(): void {
-    if (this.client || this.recoveryTimer || this.destroyed) return;
+  private scheduleClientRecovery(): void {
+    if (this.service.client || this.recoveryTimer || this.service.destroyed) return;
     globalThis.addEventListener?.("online", this.recoverNow);
     globalThis.document?.addEventListener("visibilitychange", this.recoverNow);
     const delay = Math.min(2000 * 2 ** this.recoveryAttempt++, 60_000);
@@ -208,7 +168,7 @@ export abstract class ResilientClient extends ClientOperations {
     }, delay);
   }
 
-  protected clearClientRecovery(): void {
+  private clearClientRecovery(): void {
     clearTimeout(this.recoveryTimer);
     this.recoveryTimer = undefined;
     this.recoveryAttempt = 0;
@@ -218,15 +178,15 @@ export abstract class ResilientClient extends ClientOperations {
 
   /** The device is online again, or the application in front: no reason to wait longer. */
   private recoverNow = (): void => {
-    if (this.client || globalThis.document?.hidden) return;
+    if (this.service.client || globalThis.document?.hidden) return;
     clearTimeout(this.recoveryTimer);
     this.recoveryTimer = undefined;
     void this.attemptClientRecovery();
   };
 
   private async attemptClientRecovery(): Promise<void> {
-    if (this.client || this.building) return;
-    const host = isOnline() ? await this.whileBuilding(() => this.findLiveHost(MATRIX_HOSTS)) : undefined;
+    if (this.service.client || this.isBuilding) return;
+    const host = isOnline() ? await this.whileBuilding(() => this.service.findLiveHost(MATRIX_HOSTS)) : undefined;
     if (!host) return this.scheduleClientRecovery();
     try {
       await this.whileBuilding(() => this.swapClientToHost(host));

@@ -1,0 +1,104 @@
+/** The account on the home server: its profile, data and push rules, and the users that it finds or ignores. */
+import {
+  ConditionKind,
+  MatrixError,
+  MatrixEvent,
+  Method,
+  PushRuleActionName,
+  PushRuleKind,
+  retryNetworkOperation,
+  type IPushRule,
+  type IPushRules,
+} from "matrix-js-sdk";
+import type { MatrixClientService } from "./clientService";
+import { type Content, untyped } from "./untypedClient";
+
+export async function setDisplayName({ running }: MatrixClientService, name: string): Promise<void> {
+  await running.setDisplayName(name);
+}
+
+export async function setAvatarMxc({ running }: MatrixClientService, mxc: string): Promise<void> {
+  await running.setAvatarUrl(mxc);
+}
+
+export async function searchUserDirectory({ running }: MatrixClientService, term: string, limit = 20) {
+  const { limited, results } = await running.searchUserDirectory({ term, limit });
+  return { limited, results: results ?? [] };
+}
+
+export const getAccountData = ({ client }: MatrixClientService, type: string): Content | null =>
+  (client && untyped(client).getAccountData(type)?.getContent()) ?? null;
+
+/** The client's own copy has the new content at once, however late the sync returns it. */
+export async function setAccountData(service: MatrixClientService, type: string, content: Content): Promise<void> {
+  await retryNetworkOperation(5, () => untyped(service.running).setAccountDataRaw(type, content));
+  service.running.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
+}
+
+export async function setRoomAccountData(
+  service: MatrixClientService,
+  roomId: string,
+  type: string,
+  content: Content,
+): Promise<void> {
+  await untyped(service.running).setRoomAccountData(roomId, type, content);
+}
+
+const IGNORED = "m.ignored_user_list";
+
+export function getIgnoredMatrixUserIds({ client }: MatrixClientService): string[] {
+  try {
+    return client?.getIgnoredUsers() ?? [];
+  } catch {
+    return [];
+  }
+}
+
+export const isMatrixUserIgnored = (service: MatrixClientService, userId: string): boolean =>
+  getIgnoredMatrixUserIds(service).includes(userId);
+
+/** Changes the list as the server has it, since another device may have changed it, too. */
+export const setIgnored = (service: MatrixClientService, userId: string, isIgnored: boolean): Promise<void> =>
+  service.runExclusive(IGNORED, async () => {
+    const path = `/user/${encodeURIComponent(service.getUserId() ?? "")}/account_data/${IGNORED}`;
+    const list = await service.running.http
+      .authedRequest<Content>(Method.Get, path)
+      .catch((error: unknown): Content => {
+        if (error instanceof MatrixError && error.httpStatus === 404) return {};
+        throw error;
+      });
+    const { [userId]: _, ...others } = (list.ignored_users ?? {}) as Content;
+    const ignored_users = isIgnored ? { ...others, [userId]: {} } : others;
+    await setAccountData(service, IGNORED, { ...list, ignored_users });
+  });
+
+/** Earlier versions look for the action "dont_notify", which newer servers drop. So any rule that does not notify mutes. */
+const MUTE = [PushRuleActionName.DontNotify];
+const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);
+export const mutedRoomsIn = ({ global }: IPushRules): string[] =>
+  (global.room ?? []).filter(isMuteRule).map((rule) => rule.rule_id);
+
+/** Rooms muted on any device of the account. Asks the server, since the sync reports later changes only. */
+export async function getMutedRoomIds(service: MatrixClientService): Promise<string[]> {
+  return mutedRoomsIn(await service.running.getPushRules());
+}
+
+export const setRoomMuted = (service: MatrixClientService, roomId: string, muted: boolean): Promise<void> =>
+  service.runExclusive(`mute ${roomId}`, async () => {
+    const client = service.running;
+    if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: MUTE });
+    else if ((await getMutedRoomIds(service)).includes(roomId))
+      await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
+  });
+
+const POLL_RULE = "m.merelin.poll";
+
+/** Adds a push rule, without which the server counts no poll as unread. */
+export async function countPollsAsUnread(service: MatrixClientService): Promise<void> {
+  const { global } = await service.running.getPushRules();
+  if (global.underride?.some((rule) => rule.rule_id === POLL_RULE)) return;
+  await service.running.addPushRule("global", PushRuleKind.Underride, POLL_RULE, {
+    conditions: [{ kind: ConditionKind.EventMatch, key: "type", pattern: "org.matrix.msc3381.poll.start" }],
+    actions: [PushRuleActionName.Notify],
+  });
+}
