@@ -1,6 +1,6 @@
 import { onBeforeUnmount, watch } from "vue";
 import { useLiveQuery } from "#entities/chat/db/index";
-import { wordsOf } from "#entities/chat/messages/index";
+import { textOf } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { useMentions } from "./mentions/useMentions";
 import type { useDraft } from "./useDraft";
@@ -17,7 +17,7 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
   watch(
     () => chat.editingMessage,
     (message) => {
-      if (message) draft.showOther(mentions.readText(typed ?? wordsOf(message)));
+      if (message) draft.showOther(mentions.readText(typed ?? textOf(message)));
       else {
         draft.showDraft();
         mentions.clearMentions();
@@ -26,7 +26,7 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
     },
   );
 
-  const isChanged = () => !!chat.editingMessage && mentions.resolveText() !== wordsOf(chat.editingMessage);
+  const isChanged = () => !!chat.editingMessage && mentions.resolveText() !== textOf(chat.editingMessage);
 
   const { data: isDeleted } = useLiveQuery(
     async () => !!(await chat.chatDbKitRef?.messages.isDeleted(chat.editingMessage?.id ?? "")),

@@ -1,4 +1,4 @@
-import { wordsOf } from "#entities/chat/messages/index";
+import { textOf } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
@@ -7,7 +7,7 @@ export async function editText(message: DisplayMessage, text: string): Promise<b
   const { roomId, id } = message;
   const chat = useChatStore();
   const changed = text.trim();
-  if (!changed || changed === wordsOf(message)) return true;
+  if (!changed || changed === textOf(message)) return true;
   const isStored = await chat.getDbKit().own.do("edit", id, changed);
   void chat.updatePinned(roomId, id);
   return isStored ?? true;

@@ -1,4 +1,4 @@
-import { transferText } from "#entities/chat/db/index";
+import { transferCaption } from "#entities/chat/db/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { TransferInfo } from "#entities/chat/types";
 
@@ -17,7 +17,7 @@ export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTran
   async function sendOnce(): Promise<void> {
     if (await messages.getByClientId(id)) return;
     const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }), proof: "seen" };
-    const content = transferText(transferInfo);
+    const content = transferCaption(transferInfo);
     const message = { clientId: id, roomId, senderId: address, type: "transfer", content, transferInfo } as const;
     await outbox.submit(message, "send_transfer", transferInfo);
   }

@@ -6,7 +6,7 @@ import { refreshLast } from "./lastMessage";
 import { CLOCK_TOLERANCE_MS, type MessageContext } from "./ownMessages";
 import { queueRedaction, WITHOUT_TRACE } from "./queueRedaction";
 import { getByClientId, pendingIn } from "./readMessages";
-import { placeAsServer } from "./serverOrder";
+import { applyServerTimes } from "./serverTimes";
 
 /** The home server has the message as `eventId`. */
 export async function confirmSent(context: MessageContext, clientId: string, eventId: string): Promise<void> {
@@ -62,7 +62,7 @@ export async function confirmMessage(
   // the server has no messages from the future: the device's clock was ahead
   const isAhead = message.timestamp > serverNow() + CLOCK_TOLERANCE_MS;
   const serverTime = copy?.timestamp ?? (isAhead ? serverNow() : undefined);
-  if (serverTime) await placeAsServer(db, new Map([[message.localId!, serverTime]]));
+  if (serverTime) await applyServerTimes(db, new Map([[message.localId!, serverTime]]));
   if (message.eventId) return;
   await renameInQuotes(db, message, eventId);
   if (isDeletedMessage(message)) await queueRedaction(db, message.roomId, eventId);

@@ -15,7 +15,7 @@ const CROSS_DEVICE_HEAL_CHUNK = 5;
 /** Messages read at a time, so that others can write in between. */
 const PAGE = 500;
 
-export interface HealTools {
+export interface RepairTools {
   db: ChatDatabase;
   changes: MessageChanges;
   getDecrypter: GetDecrypter;
@@ -25,7 +25,7 @@ export interface HealTools {
 
 type Outcome = "decrypted" | "enqueued" | "skipped";
 
-export async function healCrossDeviceMessages(tools: HealTools): Promise<void> {
+export async function healCrossDeviceMessages(tools: RepairTools): Promise<void> {
   const { db } = tools;
   if (await db.syncState.get(MARKER)) return;
   const { unqueued, withoutEvent } = await findStuckMessages(db);
@@ -61,7 +61,7 @@ async function findStuckMessages(db: ChatDatabase) {
   return { unqueued, withoutEvent };
 }
 
-async function heal({ db, changes, getDecrypter, fetchEvent }: HealTools, message: LocalMessage): Promise<Outcome> {
+async function heal({ db, changes, getDecrypter, fetchEvent }: RepairTools, message: LocalMessage): Promise<Outcome> {
   const { roomId } = message;
   const eventId = message.eventId!;
   const decrypter = await getDecrypter(roomId);

@@ -11,7 +11,7 @@ import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { StoredChannel } from "#entities/platform/channels/index";
 import { offerReloadIfDatabasesLost } from "#shared/lib/storage/lostDatabases";
 import { isQuotaError, reportFullStorage } from "#shared/lib/storage/fullStorage";
-import type { EarlyChangesRow } from "./earlyChanges";
+import type { PendingRelationsRow } from "./pendingRelations";
 import type {
   Attachment,
   CallProvider,
@@ -69,14 +69,14 @@ export class ChatDatabase extends Dexie {
   declare channels: EntityTable<StoredChannel, "address">;
   declare mediaCacheIndex: EntityTable<MediaCacheEntry, "mxc">;
   declare mediaCacheBlobs: EntityTable<{ mxc: string; blob: Blob }, "mxc">;
-  declare earlyChanges: EntityTable<EarlyChangesRow, "eventId">;
+  declare earlyChanges: EntityTable<PendingRelationsRow, "eventId">;
   declare callProviders: EntityTable<CallProvider, "id">;
 
   /** Told whose text and file may no longer be kept anywhere: a deleted message, or without one all of a room. */
-  onForgotten?: (roomId: string, message?: LocalMessage) => void;
+  onMessagesDeleted?: (roomId: string, message?: LocalMessage) => void;
 
   /** Drops what can be had again; false when there is nothing of that kind. */
-  onFull?: () => Promise<boolean>;
+  onQuotaExceeded?: () => Promise<boolean>;
   private makingRoom?: Promise<boolean>;
 
   /** Opened by the first access. */
@@ -123,7 +123,7 @@ export class ChatDatabase extends Dexie {
   /** Who writes tries again, or is asked to. */
   private async makeRoom(error: unknown): Promise<void> {
     if (!isQuotaError(error)) return;
-    this.makingRoom ??= Dexie.ignoreTransaction(async () => (await this.onFull?.()) ?? false);
+    this.makingRoom ??= Dexie.ignoreTransaction(async () => (await this.onQuotaExceeded?.()) ?? false);
     const isMade = await this.makingRoom.catch(() => false);
     this.makingRoom = undefined;
     if (!isMade) reportFullStorage(error);

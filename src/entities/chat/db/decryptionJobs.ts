@@ -8,13 +8,16 @@ export const DECRYPT_RETRY_FAST_DELAYS_MS = [2000, 5000, 10_000] as const;
 
 type Undecrypted = Pick<LocalMessage, "eventId" | "roomId" | "encryptedBody">;
 
-function newDecryptionJob({ eventId, roomId, encryptedBody }: Undecrypted, isSealed = false): DecryptionJob {
+function newDecryptionJob(
+  { eventId, roomId, encryptedBody }: Undecrypted,
+  isDecryptionDeferred = false,
+): DecryptionJob {
   const createdAt = Date.now();
   return {
     eventId: eventId!,
     roomId,
     encryptedBody: encryptedBody!,
-    status: isSealed ? "sealed" : "queued",
+    status: isDecryptionDeferred ? "sealed" : "queued",
     attempts: 0,
     nextAttemptAt: createdAt + DECRYPT_RETRY_FAST_DELAYS_MS[0],
     createdAt,

@@ -48,7 +48,7 @@ it("stores late texts as they would have been stored at once", async () => {
 });
 
 it("leaves what is sealed alone until its room is tried", async () => {
-  const [sealed, other] = [{ ...undecrypted(), isSealed: true }, undecrypted()];
+  const [sealed, other] = [{ ...undecrypted(), isDecryptionDeferred: true }, undecrypted()];
   await writer.writeMessages([sealed, other]);
   bodies = { [sealed.eventId]: "one", [other.eventId]: "two" };
   await worker.recoverLatestStuckMessages();

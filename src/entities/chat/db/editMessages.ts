@@ -1,4 +1,4 @@
-import { saying } from "#entities/chat/messages/index";
+import { textUpdate } from "#entities/chat/messages/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { isDeletedMessage } from "./displayMessage";
@@ -21,7 +21,7 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   message.untoldEdits = isNewest ? [] : untoldEdits.slice(place + 1);
   if (message.untoldEdits.length) return true;
   delete message.untoldEdits;
-  Object.assign(message, saying(newContent, message));
+  Object.assign(message, textUpdate(newContent, message));
   message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
   message.edited = true;
   delete message.editFailed;

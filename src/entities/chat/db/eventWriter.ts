@@ -17,7 +17,7 @@ import { perfMark, perfMeasure } from "./perf";
 import type { RoomRepository } from "./roomRepository";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./mergeMessages";
 import type { IncomingReaction } from "./votesAndReactions";
-import { isToMove, placeAsServer } from "./serverOrder";
+import { hasNewServerTime, applyServerTimes } from "./serverTimes";
 import { WriteBuffer } from "./writeBuffer";
 
 /** A message as the chat state reads it from an event. */
@@ -36,7 +36,7 @@ export interface IncomingMessage extends Omit<MessageDetails, "edited" | "upload
   /** The raw event, while the content is the placeholder for an undecrypted text. */
   encryptedRaw?: object;
   /** It is not decrypted before its room is in sight. */
-  isSealed?: boolean;
+  isDecryptionDeferred?: boolean;
 }
 
 interface IncomingRedaction {
@@ -136,9 +136,9 @@ export class EventWriter extends MessageChanges {
     try {
       outcomes = await this.store(messages);
     } catch (error) {
-      if (!this.db.isOpen()) this.tellUnstored(messages);
+      if (!this.db.isOpen()) this.reportUnstored(messages);
       const tried = await this.storeOneByOne(messages, error);
-      this.tellUnstored(tried.unstored.map(({ message }) => message));
+      this.reportUnstored(tried.unstored.map(({ message }) => message));
       outcomes = tried.outcomes;
     }
     perfMark("flush-batch:end");
@@ -163,7 +163,7 @@ export class EventWriter extends MessageChanges {
     return { outcomes, unstored };
   }
 
-  private tellUnstored(items: readonly { roomId?: string }[]): void {
+  private reportUnstored(items: readonly { roomId?: string }[]): void {
     for (const roomId of new Set(items.map((item) => item.roomId))) if (roomId) this.onUnstored?.(roomId);
   }
 
@@ -171,7 +171,9 @@ export class EventWriter extends MessageChanges {
     const wanted = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
     const outcomes = new Map<IncomingMessage, MergeOutcome>();
     const store = async () => {
-      const sealed = new Set(wanted.flatMap(({ isSealed, eventId }) => (isSealed ? eventId : [])));
+      const sealed = new Set(
+        wanted.flatMap(({ isDecryptionDeferred, eventId }) => (isDecryptionDeferred ? eventId : [])),
+      );
       const rows = wanted.map((message) => this.toLocalMessage(message));
       const results = await this.messages.bulkInsert(rows, sealed);
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
@@ -182,8 +184,8 @@ export class EventWriter extends MessageChanges {
       );
     };
     if (wanted.length) await this.db.changeMessages(store);
-    for (const { roomId, eventId } of messages) this.unbroken.settle(roomId, [eventId]);
-    if (wanted.length) await this.applyEarlyChanges(wanted);
+    for (const { roomId, eventId } of messages) this.gaplessRooms.confirmStored(roomId, [eventId]);
+    if (wanted.length) await this.applyPendingRelations(wanted);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 
@@ -195,7 +197,7 @@ export class EventWriter extends MessageChanges {
     added: ReadonlySet<string>,
   ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
     // a first list asks this of thousands of rooms at once; those without a last message have nothing to follow on
-    if (!this.unbroken.isWhole(id, arrived))
+    if (!this.gaplessRooms.hasNoGap(id, arrived))
       return joinedUpTo === undefined
         ? { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 }
         : undefined;
@@ -205,18 +207,18 @@ export class EventWriter extends MessageChanges {
   }
 
   /** For stored messages of a room, whose events did not come themselves: their times at the server, by event id. */
-  async takeServerTimes(roomId: string, times: ReadonlyMap<string, number>): Promise<void> {
+  async updateServerTimes(roomId: string, times: ReadonlyMap<string, number>): Promise<void> {
     await this.db.changeMessages(async () => {
       const rows = await this.messages.getByEventIds(roomId, [...times.keys()]);
-      const moved = rows.filter((row) => isToMove(row, times.get(row.eventId!)!));
+      const moved = rows.filter((row) => hasNewServerTime(row, times.get(row.eventId!)!));
       if (!moved.length) return;
-      await placeAsServer(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
+      await applyServerTimes(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
       await this.showNewest([roomId], new Set([roomId]));
     });
   }
 
   toLocalMessage(message: IncomingMessage): LocalMessage {
-    const { clientId, noPreview: _, encryptedRaw, isSealed: __, ...details } = message;
+    const { clientId, noPreview: _, encryptedRaw, isDecryptionDeferred: __, ...details } = message;
     const isUndecrypted = message.content === ENCRYPTED_PLACEHOLDER && !!encryptedRaw;
     return {
       ...details,
@@ -250,9 +252,9 @@ export class EventWriter extends MessageChanges {
     await this.writeBuffer?.flushNow(); // the messages that they belong to
     try {
       await this.addReactions(reactions);
-      for (const { roomId = "", eventId } of reactions) this.unbroken.settle(roomId, [eventId]);
+      for (const { roomId = "", eventId } of reactions) this.gaplessRooms.confirmStored(roomId, [eventId]);
     } catch (error) {
-      this.tellUnstored(reactions);
+      this.reportUnstored(reactions);
       throw error;
     }
   }

@@ -18,16 +18,16 @@ export {
   readMessageText,
   readTransfer,
   transferPreview,
-  transferText,
+  transferCaption,
 } from "./messageText";
 export type { NewLocalMessage } from "./ownMessages";
 export { WITHOUT_TRACE } from "./queueRedaction";
 export { operationsIn, operationsOf, type OperationOf } from "./pendingOperations";
 export { perfMark, perfMeasure } from "./perf";
-export { previewText, WITHOUT_WORDS } from "./previewText";
+export { previewText, PREVIEW_PLACEHOLDERS } from "./previewText";
 export { roomIdOf, type RoomChange } from "./roomChanges";
 export { DELETED_PREVIEW, lastReactionOf, refreshLast } from "./lastMessage";
-export { noteTargets } from "./reactionTargets";
+export { storeReactionTargets } from "./reactionTargets";
 export * from "./roomRepository";
 export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 export type * from "./rows";

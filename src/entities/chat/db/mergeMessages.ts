@@ -10,7 +10,7 @@ import type { MessageContext } from "./ownMessages";
 import { queueRedaction, WITHOUT_TRACE } from "./queueRedaction";
 import { emptyQuotesOfDeleted } from "./quotes";
 import { getOfAnyRoom } from "./readMessages";
-import { isToMove, placeAsServer } from "./serverOrder";
+import { hasNewServerTime, applyServerTimes } from "./serverTimes";
 
 /** "duplicate": nothing was written. */
 export type MergeOutcome = "duplicate" | "updated" | "inserted";
@@ -72,11 +72,11 @@ export async function bulkInsert(
         outcomes.push("inserted");
       }
       if (!known) byEventId.set(eventIdOf(message), message);
-      if (!stored?.localId || !isToMove(stored, message.timestamp)) continue;
+      if (!stored?.localId || !hasNewServerTime(stored, message.timestamp)) continue;
       times.set(stored.localId, message.timestamp);
       outcomes[outcomes.length - 1] = "updated";
     }
-    if (times.size) await placeAsServer(db, times);
+    if (times.size) await applyServerTimes(db, times);
     if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
     await emptyQuotesOfDeleted(db, added);
     await db.messages.bulkAdd(added);

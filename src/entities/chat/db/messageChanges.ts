@@ -13,17 +13,17 @@ import {
   localMessageTimelineId,
   sortLocalMessagesTimelineAsc,
 } from "./displayMessage";
-import { EarlyChanges, type EarlyChange } from "./earlyChanges";
+import { PendingRelations, type PendingRelation } from "./pendingRelations";
 import { withoutEditMark } from "./editBody";
 import { lastReactionOf, refreshLast } from "./lastMessage";
 import type { Edit } from "./editMessages";
 import { fillPlaceholder } from "./mergeMessages";
 import { readMessageText } from "./messageText";
-import { withoutTakenBack } from "./ownReactions";
+import { withoutRemovedReactions } from "./removedReactions";
 import { operationsOf } from "./pendingOperations";
-import { noteTargets, targetOf, unknownAmong } from "./reactionTargets";
+import { storeReactionTargets, targetOf, newReactionsAmong } from "./reactionTargets";
 import { RoomPreviews } from "./roomPreviews";
-import { Stash } from "./stash";
+import { ExpiringMap } from "./expiringMap";
 import {
   addReaction,
   isEmoji,
@@ -53,12 +53,12 @@ export interface IncomingEdit {
 }
 
 export class MessageChanges extends RoomPreviews {
-  private readonly early = new EarlyChanges(this.db);
+  private readonly early = new PendingRelations(this.db);
   /** Taken-back events, with the room in which that was said. */
-  protected readonly redacted = new Stash<string>();
+  protected readonly redacted = new ExpiringMap<string>();
 
   /** To be called once these messages are stored. */
-  protected async applyEarlyChanges(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
+  protected async applyPendingRelations(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
     const roomIds = new Map(messages.map(({ eventId, roomId }) => [eventId, roomId]));
     // mostly there is none, and reading holds up nobody
     if (await this.early.isAnyFor([...roomIds.keys()]))
@@ -160,15 +160,15 @@ export class MessageChanges extends RoomPreviews {
     }
     if (!byTarget.size) return;
     await this.db.changeMessages(async () => {
-      const unknown = await unknownAmong(this.db, reactions);
+      const unknown = await newReactionsAmong(this.db, reactions);
       for (const message of await this.messages.getOfAnyRoom([...byTarget.keys()])) {
         const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
         const given = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unknown.has(one));
-        const added = await withoutTakenBack(this.db, message.roomId, given);
+        const added = await withoutRemovedReactions(this.db, message.roomId, given);
         byTarget.delete(message.eventId!);
         if (!added.length) continue;
         await this.messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
-        await noteTargets(this.db, added);
+        await storeReactionTargets(this.db, added);
         const newest = added.findLast(({ emoji, eventId }) => !message.reactions?.[emoji]?.eventIds?.[eventId]);
         if (!newest) continue; // they may come again
         const { emoji, senderAddress } = newest;
@@ -202,7 +202,7 @@ export class MessageChanges extends RoomPreviews {
   private async changePoll(
     roomId = "",
     pollEventId: string,
-    event: EarlyChange,
+    event: PendingRelation,
     change: (poll: PollInfo, senderId: string) => PollInfo,
   ): Promise<void> {
     await this.db.changeMessages(async () => {

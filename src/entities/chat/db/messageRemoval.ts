@@ -3,7 +3,7 @@ import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { operationsIn } from "./pendingOperations";
-import { forgetTargets } from "./reactionTargets";
+import { deleteReactionTargets } from "./reactionTargets";
 import { getById, hasAny } from "./readMessages";
 
 const CHUNK = 500;
@@ -22,8 +22,8 @@ const NOTHING_SAID = {
 } satisfies Partial<LocalMessage>;
 
 /** Ends the work that waits for these messages. Inside a transaction over the messages. */
-export async function dropWorkFor(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
-  await forgetTargets(db, messages);
+export async function deletePendingWork(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
+  await deleteReactionTargets(db, messages);
   const undecrypted = messages.flatMap(({ eventId, encryptedBody }) => (eventId && encryptedBody ? eventId : []));
   const unsent = messages.filter(({ eventId }) => !eventId);
   if (undecrypted.length) await db.decryptionQueue.where("eventId").anyOf(undecrypted).delete();
@@ -61,8 +61,8 @@ export async function softDelete(db: ChatDatabase, id: string, mayComeBack = fal
     const transferInfo = message.transferInfo && { ...message.transferInfo, message: undefined };
     const emptied = mayComeBack ? {} : { deleted: true, ...NOTHING_SAID, transferInfo };
     await db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now(), ...emptied });
-    await dropWorkFor(db, [message]);
-    if (message.eventId) Dexie.ignoreTransaction(() => db.onForgotten?.(message.roomId, message));
+    await deletePendingWork(db, [message]);
+    if (message.eventId) Dexie.ignoreTransaction(() => db.onMessagesDeleted?.(message.roomId, message));
     return message;
   });
 }
@@ -78,14 +78,14 @@ export async function deleteMessagesOf(db: ChatDatabase, roomId: string, upTo?: 
         .limit(CHUNK)
         .toArray();
       await db.messages.bulkDelete(messages.map(({ localId }) => localId!));
-      await dropWorkFor(db, messages);
+      await deletePendingWork(db, messages);
       return messages.length;
     });
     deleted += count;
     if (count < CHUNK) break;
   }
   await db.earlyChanges.where("roomId").equals(roomId).delete(); // edits among them, with their words
-  if (deleted) db.onForgotten?.(roomId);
+  if (deleted) db.onMessagesDeleted?.(roomId);
   return deleted;
 }
 

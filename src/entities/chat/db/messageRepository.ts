@@ -42,7 +42,7 @@ export class MessageRepository {
   readonly countInboundAfter = this.op(reading.countInboundAfter);
   readonly getLastSentTime = this.op(reading.getLastSentTime);
   readonly getLastTimeOfOthers = this.op(reading.getLastTimeOfOthers);
-  readonly isTraced = this.op(reading.isTraced);
+  readonly hasRecordedGaps = this.op(reading.hasRecordedGaps);
 
   // single messages
   readonly getById = this.op(reading.getById);

@@ -40,11 +40,11 @@ export function transferPreview({ amount, proof }: Partial<TransferInfo> = {}): 
   return proof ? `${amount} NUVOT` : OPEN_TRANSFER;
 }
 
-export const transferText = (transfer: TransferInfo): string => transfer.message || `Sent ${transfer.amount} NUVOT`;
+export const transferCaption = (transfer: TransferInfo): string => transfer.message || `Sent ${transfer.amount} NUVOT`;
 
 export function readMessageText(body: string, senderAddress: string): TextDetails {
   const transferInfo = parseTransfer(body, senderAddress);
-  if (transferInfo) return { type: "transfer", content: transferText(transferInfo), transferInfo };
+  if (transferInfo) return { type: "transfer", content: transferCaption(transferInfo), transferInfo };
   const callLinkInfo = parseCallLinkBody(body);
   if (callLinkInfo) return { type: "callLink", content: callLinkLabel(callLinkInfo), callLinkInfo };
   return { type: "text", content: body };

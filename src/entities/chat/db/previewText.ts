@@ -1,9 +1,9 @@
-import { wordsOf } from "#entities/chat/messages/index";
+import { textOf } from "#entities/chat/messages/index";
 import type { LocalMessage, MessageType } from "#entities/chat/types";
 import { transferPreview } from "./messageText";
 
 /** What has no words is kept as this, and named when it is shown, in the language of that moment. */
-export const WITHOUT_WORDS: Partial<Record<MessageType, string>> = {
+export const PREVIEW_PLACEHOLDERS: Partial<Record<MessageType, string>> = {
   image: "[photo]",
   video: "[video]",
   audio: "[voice message]",
@@ -15,6 +15,6 @@ export const WITHOUT_WORDS: Partial<Record<MessageType, string>> = {
 export function previewText(message: Pick<LocalMessage, "type" | "content" | "transferInfo" | "fileInfo">): string {
   const { type, transferInfo, fileInfo } = message;
   if (type === "transfer") return transferPreview(transferInfo);
-  const words = type === "file" ? fileInfo?.name : wordsOf(message);
-  return words?.trim() ? words : (WITHOUT_WORDS[type] ?? "[message]");
+  const words = type === "file" ? fileInfo?.name : textOf(message);
+  return words?.trim() ? words : (PREVIEW_PLACEHOLDERS[type] ?? "[message]");
 }

@@ -9,12 +9,12 @@ const keyOf = (reactionId: string) => `reaction:${reactionId}`;
 
 type Target = Pick<IncomingReaction, "eventId" | "targetEventId">;
 
-export async function noteTargets(db: ChatDatabase, reactions: readonly Target[]): Promise<void> {
+export async function storeReactionTargets(db: ChatDatabase, reactions: readonly Target[]): Promise<void> {
   await db.syncState.bulkPut(reactions.map(({ eventId, targetEventId: value }) => ({ key: keyOf(eventId), value })));
 }
 
 /** Those that no message has had yet: the client repeats old ones at a start, also those that were taken back since. */
-export async function unknownAmong<T extends Target>(db: ChatDatabase, reactions: readonly T[]): Promise<Set<T>> {
+export async function newReactionsAmong<T extends Target>(db: ChatDatabase, reactions: readonly T[]): Promise<Set<T>> {
   const noted = await db.syncState.bulkGet(reactions.map(({ eventId }) => keyOf(eventId)));
   return new Set(reactions.filter((_, i) => !noted[i]));
 }
@@ -42,7 +42,7 @@ async function noteStored(db: ChatDatabase, roomId: string): Promise<void> {
 const idsOn = ({ reactions = {} }: LocalMessage) =>
   Object.values(reactions).flatMap(({ eventIds = {} }) => Object.keys(eventIds));
 
-export async function forgetTargets(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
+export async function deleteReactionTargets(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
   const ids = messages.flatMap(idsOn);
   if (ids.length) await db.syncState.bulkDelete(ids.map(keyOf));
 }

@@ -2,7 +2,7 @@
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { isUnplaced } from "./serverOrder";
+import { lacksServerTime } from "./serverTimes";
 import { isDeletedMessage, isLocalOnlyTombstone, sortLocalMessagesTimelineAsc } from "./displayMessage";
 
 interface TimeRange {
@@ -120,7 +120,7 @@ export async function getLastTimeOfOthers(
 }
 
 /** Whether what others wrote last in that time was stored by a version that notes what is missing before it. */
-export async function isTraced(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
+export async function hasRecordedGaps(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== db.address;
   const last = await inRoom(db, roomId, range).reverse().filter(isOfOthers).first();
   return !last || !!last.isTraced;
@@ -139,7 +139,7 @@ export async function getByEventId(db: ChatDatabase, eventId: string): Promise<L
 /** Nothing for an own message that has only the time of this device, whose clock may be wrong. */
 export async function getServerTime(db: ChatDatabase, eventId: string): Promise<number | undefined> {
   const row = await getByEventId(db, eventId);
-  return row && !isUnplaced(row) ? row.timestamp : undefined;
+  return row && !lacksServerTime(row) ? row.timestamp : undefined;
 }
 
 /** Those of one room: nothing that is said there concerns the messages of another. */

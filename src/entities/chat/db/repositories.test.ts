@@ -47,7 +47,7 @@ it("stores each message once, also when a long page with it comes again at the s
 it("purges a cleared history with what was still to be done for it", async () => {
   await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp })));
   const forgotten: string[] = [];
-  db.onForgotten = (roomId) => void forgotten.push(roomId);
+  db.onMessagesDeleted = (roomId) => void forgotten.push(roomId);
   expect(await messages.purgeBeforeTimestamp(ROOM, 2)).toBe(2);
   expect(await db.messages.count()).toBe(1);
   expect(forgotten).toEqual([ROOM]);

@@ -5,7 +5,7 @@ import type { ChatDatabase } from "./database";
 import type { MessageRepository } from "./messageRepository";
 import { changesForLast, isFromPush, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
-import { UnbrokenRooms } from "./unbrokenRooms";
+import { GaplessRooms } from "./gaplessRooms";
 
 /**
  * A room may be met first in a message; the client tells the rest later. Until then it counts as a group: what can be done with a
@@ -14,7 +14,7 @@ import { UnbrokenRooms } from "./unbrokenRooms";
 const placeholderFor = (id: string) => newRoom({ id, name: id, isGroup: true, avatar: "", topic: "", syncedAt: 0 });
 
 export class RoomPreviews {
-  readonly unbroken = new UnbrokenRooms();
+  readonly gaplessRooms = new GaplessRooms();
 
   constructor(
     protected readonly db: ChatDatabase,

@@ -8,7 +8,7 @@ import {
   type Reactions,
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import type { EarlyChange, EarlyChangesRow } from "./earlyChanges";
+import type { PendingRelation, PendingRelationsRow } from "./pendingRelations";
 import { transferPreview } from "./messageText";
 import type { DecryptionJob, PendingOp, SyncStateEntry } from "./rows";
 import { removeReactionOf } from "./votesAndReactions";
@@ -61,7 +61,7 @@ const previewWords: Partial<Record<MessageType, string>> = {
 const isUnreadable = (text?: string | null) => !text || text === ENCRYPTED_PLACEHOLDER;
 
 /** Texts that another device of the account sent were stored empty; they wait for decryption from now on. */
-async function healEmptyTexts(transaction: Transaction): Promise<void> {
+async function repairEmptyTexts(transaction: Transaction): Promise<void> {
   const marked = await messagesOf(transaction)
     .filter(
       (row) =>
@@ -151,10 +151,10 @@ async function moveEarlyChanges(transaction: Transaction): Promise<void> {
   const rows = (await waiting.toArray()).map(({ key, value }) => ({
     eventId: key.slice(PREFIX.length),
     roomId: "",
-    changes: value as EarlyChange[],
+    changes: value as PendingRelation[],
     updatedAt: Date.now(),
   }));
-  await transaction.table<EarlyChangesRow, string>("earlyChanges").bulkPut(rows);
+  await transaction.table<PendingRelationsRow, string>("earlyChanges").bulkPut(rows);
   await waiting.delete();
 }
 
@@ -182,7 +182,7 @@ async function doubtTransfers(transaction: Transaction): Promise<void> {
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {
   3: removeDuplicates,
   4: fillReadWatermarks,
-  5: healEmptyTexts,
+  5: repairEmptyTexts,
   6: addTombstones,
   10: renameJobStatuses,
   12: scheduleOperations,

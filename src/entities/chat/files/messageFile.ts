@@ -4,12 +4,12 @@ import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { completeRecording } from "#shared/lib/media/firefoxRecording";
 import { FileError, type FileErrorKind } from "./fileError";
-import { Places } from "./places";
+import { Semaphore } from "./semaphore";
 import { fetchFile, isUnsent, readStored } from "./readFile";
 import { isShowableSize, showableUrl } from "./showable";
-import { comesUnasked, findThumbnail } from "./unsolicited";
+import { loadsAutomatically, loadMessageThumbnail } from "./automaticLoading";
 
-const line = new Places(3);
+const line = new Semaphore(3);
 /** A page that stays open for weeks would keep all photos ever seen; this device has them stored. */
 const KEPT_MS = 300_000;
 
@@ -173,8 +173,8 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   async function loadUnasked(): Promise<void> {
     if (!message.fileInfo || run || file.preview || state.errorKind) return;
-    if ((await start(false)) || !comesUnasked(message)) return;
-    const found = await findThumbnail(chat, message);
+    if ((await start(false)) || !loadsAutomatically(message)) return;
+    const found = await loadMessageThumbnail(chat, message);
     dropThumbnail();
     state.thumbnail = found;
     if (isClosed || file.url) return dropThumbnail();

@@ -5,7 +5,7 @@ import {
   mediaCacheKey,
   mediaCategoryOf,
   safeType,
-  smallPictureKey,
+  thumbnailKey,
   THUMBNAIL_SIDE,
 } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
@@ -95,7 +95,7 @@ async function store({ roomId, type }: DisplayMessage, fileInfo: FileInfo, bytes
     const category = mediaCategoryOf(type, fileInfo.type);
     const typed = bytes.slice(0, bytes.size, fileInfo.type); // for the application that may open it some day
     await cache?.put(key, typed, { roomId, category, fileName: fileInfo.name });
-    void cache?.delete(smallPictureKey(fileInfo.url, THUMBNAIL_SIDE));
+    void cache?.delete(thumbnailKey(fileInfo.url, THUMBNAIL_SIDE));
     return (await cache?.get(key)) ?? undefined;
   } catch (error) {
     console.warn("[files] media cache write failed:", error);

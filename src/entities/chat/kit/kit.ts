@@ -24,7 +24,7 @@ import {
   type StoredAlias,
 } from "#entities/chat/db/index";
 import { ownChanges } from "./ownChanges";
-import { SureChanges } from "./sureChanges";
+import { WriteAheadLog } from "./writeAheadLog";
 
 const APP_READY_MS = 30_000;
 const RECOVERY_DELAY_MS = 1000;
@@ -50,7 +50,7 @@ export class ChatDbKit {
   readonly outbox: Outbox;
   readonly eventWriter: EventWriter;
   readonly decryptionWorker: DecryptionWorker;
-  readonly own: SureChanges<ReturnType<typeof ownChanges>>;
+  readonly own: WriteAheadLog<ReturnType<typeof ownChanges>>;
   /** Told of own messages before the database has them. `storing` fails when they can't be stored. */
   onSending?: (messages: readonly LocalMessage[], storing: Promise<unknown>) => void;
 
@@ -76,7 +76,7 @@ export class ChatDbKit {
     this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
     const showFiles = () => this.messages.renewBlobUrls();
-    this.own = new SureChanges(db, ownChanges(this.outbox, this.eventWriter), showFiles);
+    this.own = new WriteAheadLog(db, ownChanges(this.outbox, this.eventWriter), showFiles);
     this.startWork();
   }
 
@@ -188,13 +188,13 @@ let current: ChatDbKit | undefined;
 export function initChatDb(
   address: string,
   getRoomCrypto: GetRoomCrypto,
-  forget?: ChatDatabase["onForgotten"],
+  forget?: ChatDatabase["onMessagesDeleted"],
   fetchPreview?: FetchPreview,
 ): ChatDbKit {
   if (current?.address === address) return current;
   void closeChatDb();
   current = new ChatDbKit(address, getRoomCrypto, fetchPreview);
-  current.db.onForgotten = forget;
+  current.db.onMessagesDeleted = forget;
   return current;
 }
 

@@ -12,7 +12,7 @@ export function mediaCacheKey({ url, secrets }: Pick<FileInfo, "url" | "secrets"
 }
 
 /** The name of a picture that the home server has made small: `side` is about the length of its sides. */
-export const smallPictureKey = (url: string, side: number): string => `${url}#${side}`;
+export const thumbnailKey = (url: string, side: number): string => `${url}#${side}`;
 
 /** Of the small picture that stands in a message until somebody wants the whole one. */
 export const THUMBNAIL_SIDE = 400;

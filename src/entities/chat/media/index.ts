@@ -8,7 +8,7 @@ import { MediaCache, type MediaCategory } from "./mediaCache";
 import { CacheDirMediaStore, IndexedDbMediaStore } from "./mediaStore";
 
 export { getMediaCacheLimitMb, MEDIA_CACHE_LIMIT_KEY, MEDIA_CACHE_MAX_MB, MEDIA_CACHE_MIN_MB } from "./cacheLimit";
-export { mediaCacheKey, smallPictureKey, THUMBNAIL_SIDE } from "./cacheKey";
+export { mediaCacheKey, thumbnailKey, THUMBNAIL_SIDE } from "./cacheKey";
 export { MediaCache, type MediaCategory } from "./mediaCache";
 export { fetchPreview } from "./linkPreview";
 export { safeType } from "./safeType";
@@ -46,7 +46,7 @@ export async function removeFiles(): Promise<void> {
   const store = new CacheDirMediaStore();
   const names = cache?.database.mediaCacheIndex.toCollection().primaryKeys();
   const kept = await names?.catch(() => []);
-  await (kept?.length ? store.clearBut(kept) : store.clear());
+  await (kept?.length ? store.clearExcept(kept) : store.clear());
   await removeSharedCopies();
 }
 

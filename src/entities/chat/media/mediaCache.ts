@@ -25,7 +25,7 @@ export class MediaCache {
     options: { maxBytes: number },
   ) {
     this.maxBytes = Math.max(0, options.maxBytes);
-    database.onFull = () => this.makeRoom();
+    database.onQuotaExceeded = () => this.makeRoom();
   }
 
   private get index() {

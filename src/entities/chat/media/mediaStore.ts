@@ -66,7 +66,7 @@ export class CacheDirMediaStore implements MediaStore {
   }
 
   /** The same without the files of those names. */
-  async clearBut(names: readonly string[]): Promise<void> {
+  async clearExcept(names: readonly string[]): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     const directory = Directory.Cache;
     const kept = new Set(names.map(mediaCachePath));

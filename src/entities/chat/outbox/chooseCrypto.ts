@@ -2,8 +2,8 @@ import type { ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
-import { findUnapprovedRecipients, isBehind, recipientsOf } from "./unapprovedRecipients";
-import { isAgreedTo, isSentInClear } from "./openRooms";
+import { findUnapprovedRecipients, areMembersOutdated, recipientsOf } from "./unapprovedRecipients";
+import { hasUserConsent, isSentUnencrypted } from "./unencryptedRooms";
 
 /** What the outbox asks of a room's encryption. */
 export interface RoomCrypto {
@@ -28,7 +28,7 @@ export class EncryptionUnavailableError extends Error {
 }
 
 /** Others could read the message than those for whom it is meant. It waits for the user's word. */
-export class UnansweredError extends Error {}
+export class ConsentMissingError extends Error {}
 
 /** The client, or the database, does not have the room as it is now. Both hear of it soon. */
 export class RoomUnknownError extends Error {
@@ -43,15 +43,15 @@ interface Rooms {
 }
 
 /** Fails, and has the user asked, when what is sent now could be read by others than before. */
-export async function checkReaders({ db, service }: Rooms, roomId: string): Promise<void> {
+export async function checkRecipients({ db, service }: Rooms, roomId: string): Promise<void> {
   const row = await db.rooms.get(roomId);
   const room = service.getRoom(roomId);
   // without it, whoever is in a conversation of two would count as one of the two
-  if (!row || (room && isBehind(service, room, row))) throw new RoomUnknownError("readers");
+  if (!row || (room && areMembersOutdated(service, room, row))) throw new RoomUnknownError("readers");
   const newReaders = room && findUnapprovedRecipients(service, room, row);
   if (!newReaders) return;
   await db.rooms.update(roomId, { newReaders });
-  throw new UnansweredError(`New readers: ${newReaders}`);
+  throw new ConsentMissingError(`New readers: ${newReaders}`);
 }
 
 /** The encryption to use; null when the room is known to be one whose messages leave in clear. */
@@ -65,13 +65,14 @@ export async function chooseCrypto(
   const row = await db.rooms.get(roomId);
   if (crypto) crypto.readers = row && recipientsOf(row);
   await crypto?.prepare();
-  await checkReaders(rooms, roomId);
+  await checkRecipients(rooms, roomId);
   if (crypto?.canBeEncrypt()) {
     if (row?.isOpen || row?.newReaders) await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined });
     return crypto;
   }
   const room = service.getRoom(roomId);
   if (!room) throw new RoomUnknownError(step);
-  if (row && isAgreedTo(room, row) && isSentInClear(service, room, row) && !crypto?.requiresEncryption()) return null;
+  if (row && hasUserConsent(room, row) && isSentUnencrypted(service, room, row) && !crypto?.requiresEncryption())
+    return null;
   throw new EncryptionUnavailableError(step);
 }

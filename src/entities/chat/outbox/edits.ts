@@ -1,7 +1,7 @@
 /** Own edits: shown at once. One that can't be sent keeps its words, and shows as not sent until it is tried again. */
 import { isDeletedMessage, previewAfterEdit, refreshLast, type OperationOf } from "#entities/chat/db/index";
 import { serverNow } from "#entities/chat/matrix/index";
-import { saying } from "#entities/chat/messages/index";
+import { textUpdate } from "#entities/chat/messages/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
@@ -22,7 +22,7 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
     }
     const version = message.version + 1;
     const untoldEdits = [...(message.untoldEdits ?? []), newContent];
-    const shown = { ...saying(newContent, message), edited: true, version, linkPreview, editFailed: undefined };
+    const shown = { ...textUpdate(newContent, message), edited: true, version, linkPreview, editFailed: undefined };
     await change(outbox, message, { ...shown, untoldEdits, typedAt: serverNow() });
     await queue.add(message.roomId, { type: "edit_message", payload: { eventId: id, newContent } });
     return true;

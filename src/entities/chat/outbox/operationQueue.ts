@@ -27,7 +27,7 @@ export const MESSAGE_OP_TYPES: readonly OperationType[] = ["send_message", "send
 const FILE_LEAD_MS = 15_000;
 
 /** A file that is uploaded already is not uploaded again. */
-const firstStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
+const initialStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
 
 /** An attempt that is still to come was made by a clock that has been put back since. */
 export const isDue = ({ nextAttemptAt, lastAttemptAt = 0 }: PendingOp, now: number): boolean =>
@@ -103,7 +103,7 @@ export class OperationQueue {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const last = await this.ofRoom(roomId).last();
       const createdAt = Math.max(Date.now(), last?.createdAt ?? 0);
-      const start = { status: firstStatusOf(operation), retries: 0, nextAttemptAt: 0 } as const;
+      const start = { status: initialStatusOf(operation), retries: 0, nextAttemptAt: 0 } as const;
       return this.db.pendingOps.add({ ...operation, ...start, roomId, clientId, maxRetries, createdAt });
     });
   }
@@ -142,7 +142,7 @@ export class OperationQueue {
       .anyOf("uploading", "pending", "syncing")
       .modify((op) => {
         if (op.status === "syncing") stranded++;
-        op.status = firstStatusOf(op);
+        op.status = initialStatusOf(op);
         op.nextAttemptAt = 0;
       });
     return stranded;
@@ -152,7 +152,7 @@ export class OperationQueue {
    * For the tab that leads: puts operations back that nobody works on, and returns how many. Another tab may have begun one just
    * as it lost the lead, and left it.
    */
-  async releaseStranded(activeRooms: ReadonlySet<string>): Promise<number> {
+  async requeueOrphans(activeRooms: ReadonlySet<string>): Promise<number> {
     return this.db.pendingOps
       .where("status")
       .equals("syncing")
@@ -178,6 +178,6 @@ export class OperationQueue {
   /** Makes operations due at once, with all their tries. */
   async restart(ops: readonly PendingOp[]): Promise<void> {
     const fresh = { retries: 0, nextAttemptAt: 0, errorMessage: undefined };
-    for (const op of ops) await this.db.pendingOps.update(op.id!, { ...fresh, status: firstStatusOf(op) });
+    for (const op of ops) await this.db.pendingOps.update(op.id!, { ...fresh, status: initialStatusOf(op) });
   }
 }

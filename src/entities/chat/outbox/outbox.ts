@@ -27,7 +27,7 @@ import { isWanted, markEdit } from "./edits";
 import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./chooseCrypto";
-import { FileRefusedError, isRefusal, isRefusedForSize, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
+import { FileRefusedError, isRefusal, isRefusedForSize, NOT_CONNECTED_MS, transientRetryDelay } from "./sendFailures";
 import { sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
 import { MAX_FILE_BYTES } from "./uploadFile";
@@ -397,7 +397,7 @@ export class Outbox implements OutboxData {
     const stored = await this.db.pendingOps.get(op.id!);
     if (!stored) return; // nobody wants it any more
     const now = Date.now();
-    const pause = pauseWithoutBlame(error, this.service.getSyncState());
+    const pause = transientRetryDelay(error, this.service.getSyncState());
     if (stored.errorMessage === DECLINED) {
       const lastAttemptAt = pause ? op.lastAttemptAt : now; // with other errors, it may have got out
       return await this.giveUp({ ...op, lastAttemptAt, errorMessage: DECLINED });
@@ -452,7 +452,7 @@ export class Outbox implements OutboxData {
 
   private async watchdogCheck(): Promise<void> {
     try {
-      const released = await this.queue.releaseStranded(this.activeRooms);
+      const released = await this.queue.requeueOrphans(this.activeRooms);
       if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
       const waiting = await this.db.pendingOps.where("status").notEqual("failed").count();
       if (!waiting) return;

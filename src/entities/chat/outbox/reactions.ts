@@ -3,7 +3,7 @@ import {
   addReaction,
   isEmoji,
   lastReactionOf,
-  noteTargets,
+  storeReactionTargets,
   removeReactionOf,
   type OperationOf,
 } from "#entities/chat/db/index";
@@ -82,7 +82,7 @@ export async function confirmReaction(
   const { db, queue } = outbox;
   await db.changeMessages(async () => {
     // another device may take it back before the sync tells of it
-    await noteTargets(db, [{ eventId: reactionEventId, targetEventId: op.payload.eventId }]);
+    await storeReactionTargets(db, [{ eventId: reactionEventId, targetEventId: op.payload.eventId }]);
     const message = await messageShowing(outbox, op);
     if (message) return show(outbox, message, op.payload.emoji, reactionEventId);
     for (const { id, payload } of await queue.waiting(op.roomId, "remove_reaction")) {

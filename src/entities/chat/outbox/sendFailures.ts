@@ -1,7 +1,7 @@
 /** What an error of sending means for the operation. */
 import { HTTPError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
-import { EncryptionUnavailableError, UnansweredError, RoomUnknownError } from "./chooseCrypto";
+import { EncryptionUnavailableError, ConsentMissingError, RoomUnknownError } from "./chooseCrypto";
 
 export const NOT_CONNECTED_MS = 1000;
 /** Missing keys, and the user's answer, wake the room when they arrive; this is for the case that nobody tells. */
@@ -22,8 +22,8 @@ export const isRefusedForSize = (error: unknown) =>
   (error instanceof HTTPError && error.httpStatus === 413);
 
 /** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
-export function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {
-  if (error instanceof EncryptionUnavailableError || error instanceof UnansweredError) return MISSING_KEYS_MS;
+export function transientRetryDelay(error: unknown, syncState: SyncStateName | null): number | undefined {
+  if (error instanceof EncryptionUnavailableError || error instanceof ConsentMissingError) return MISSING_KEYS_MS;
   if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_MS;
   const isTooFast = error instanceof MatrixError && error.isRateLimitError();
   return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;

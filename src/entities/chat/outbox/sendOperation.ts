@@ -15,7 +15,7 @@ import * as contents from "./eventContent";
 import { isWanted } from "./edits";
 import { MESSAGE_OP_TYPES, type OutboxData } from "./operationQueue";
 import { confirmReaction, undoReaction } from "./reactions";
-import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
+import { checkRecipients, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
 import { isRefusal } from "./sendFailures";
 import type { UploadedAttachment } from "./uploadFile";
 import { confirmVote } from "./votes";
@@ -44,7 +44,7 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
     if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
   }
   if (message && !message.eventId) {
-    await checkReaders(sender, op.roomId); // also for what is never encrypted, or was before the room changed
+    await checkRecipients(sender, op.roomId); // also for what is never encrypted, or was before the room changed
     await sender.beforeSending?.(op.roomId);
   }
   if (op.type === "send_file") return sendFile(sender, op, message);

@@ -6,7 +6,7 @@ import type { Room } from "matrix-js-sdk";
 import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#entities/chat/identifiers";
-import { isAgreedTo, isSentInClear } from "./openRooms";
+import { hasUserConsent, isSentUnencrypted } from "./unencryptedRooms";
 
 export const EVERYBODY = "everybody";
 
@@ -23,7 +23,7 @@ const presentIn = (room: Room): string[] =>
     .map((event) => accountHexId(event.getStateKey()!));
 
 /** Whether it is still to be stored who the two of a conversation are, as just after its invitation was accepted. */
-export function isBehind(service: MatrixClientService, room: Room, row: LocalRoom): boolean {
+export function areMembersOutdated(service: MatrixClientService, room: Room, row: LocalRoom): boolean {
   if (row.peer || !new MatrixKit(service).isTetatetChat(room)) return false;
   const stored = [...row.members, ...(row.invitedMembers ?? [])];
   return presentIn(room).some((id) => !stored.includes(id));
@@ -39,5 +39,5 @@ export function findUnapprovedRecipients(service: MatrixClientService, room: Roo
         .join() || undefined
     );
   }
-  return !isAgreedTo(room, row) && isSentInClear(service, room) ? EVERYBODY : undefined;
+  return !hasUserConsent(room, row) && isSentUnencrypted(service, room) ? EVERYBODY : undefined;
 }

@@ -233,7 +233,7 @@ test("who looks on at the newest messages stays there, and has read them, though
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const timeOf = (n: number) => Date.now() + n * MINUTE; // surely later than the list opened
   const burst = Array.from({ length: 30 }, (_, n) =>
@@ -358,7 +358,7 @@ test("who came by a search and has gone on to the newest message is led to what 
   opened.chat.openAtMessage(ROOM, idOf(95));
   await expect.poll(inView).toContain(95);
   await opened.list.value!.showNewest();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
   for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
@@ -371,7 +371,7 @@ test("who comes back to a text that still waits to be sent is led to what was sa
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await say("Mine", ME);
   const waiting = { eventId: null, status: "pending", timestamp: Date.now() } as const;
   await opened.kit.db.messages.where("eventId").equals("$Mine").modify(waiting);
@@ -389,7 +389,7 @@ test("who comes back from what they looked for has not read what was unread; who
   await fillPartlyRead(500, 300);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(200);
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   openList();
   await expect.element(unreadLine(120)).toBeInViewport();
   await opened.list.value!.jumpTo(idOf(20));
@@ -406,7 +406,7 @@ test("who comes back from what they looked for has not read what was unread; who
 
 test("who has looked up a quote and read on passes the rest by the round button", async () => {
   await fillPartlyRead(400, 340);
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   openList();
   await expect.element(unreadLine(36)).toBeInViewport();
   await opened.list.value!.jumpTo(idOf(335));
@@ -421,7 +421,7 @@ test("who has looked up a quote and read on passes the rest by the round button"
 
 test("who looks up a quote where all is read passes what comes meanwhile by the round button", async () => {
   await fillPartlyRead(400, 400);
-  opened.kit.eventWriter.unbroken.join(ROOM);
+  opened.kit.eventWriter.gaplessRooms.add(ROOM);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(400);
   await opened.list.value!.jumpTo(idOf(300));
@@ -453,7 +453,7 @@ test("opens at the first unread message, and only what was on a visible screen i
   const line = unreadLine(60).element();
   expect(line.getBoundingClientRect().top - scroller().getBoundingClientRect().top).toBeLessThan(80);
   expect(await readUntil()).toBe(400);
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   const unsynced = incoming({ senderId: PEER, eventId: "$unsynced", timestamp: START + 450.5 * MINUTE });
   await opened.kit.eventWriter.writeMessage(unsynced);
   opened.chat.initialSyncStatus = "ready";
@@ -483,7 +483,7 @@ test("who comes back as the keyboard goes away is led to what was missed, too", 
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const missed = Array.from({ length: 20 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   const coming = Promise.withResolvers<void>();
   opened.chat.missedNews = coming.promise;
   await opened.kit.eventWriter.writeMessages(missed);
@@ -592,7 +592,7 @@ test("who writes stays at the newest message when a gap before it is filled; who
 
 test("what is said above an old text that could not be sent counts as read once it was seen", async () => {
   await fillPartlyRead(100, 100);
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await opened.kit.db.messages
     .where("eventId")
     .equals(idOf(70))
@@ -611,7 +611,7 @@ test("what is said above an old text that could not be sent counts as read once 
 
 test("who writes before the chat has opened finds it at its end, and a button leads up to what is unread until that is read elsewhere", async () => {
   await fillPartlyRead(100, 60);
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   openList();
   await nextTick();
   await opened.list.value!.showNewest();
@@ -629,7 +629,7 @@ test("what was missed in the open conversation is found, though the line broke a
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   opened.chat.missedNews = say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
@@ -650,7 +650,7 @@ test("who went on to the newest message while the line was down is led to what w
   const missed = Array.from({ length: 30 }, (_, n) =>
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   opened.chat.missedNews = opened.kit.eventWriter.writeMessages(missed);
   await expect.element(unreadLine(30)).toBeInViewport();
 });
@@ -658,7 +658,7 @@ test("who went on to the newest message while the line was down is led to what w
 test("who has written before the missed messages came stays with that, and a button leads to them", async () => {
   await fillPartlyRead(100, 100);
   openList();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await say("My answer", ME);
   await expect.element(message("My answer")).toBeInViewport();
   await opened.kit.historyGaps.change(ROOM, () => []);
@@ -682,7 +682,7 @@ test("a change of the group, made on another device, is no answer: the missed me
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   const change = incoming({ senderId: ME, type: "system", timestamp: START + 141 * MINUTE });
   opened.chat.missedNews = Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
@@ -693,7 +693,7 @@ test("what was missed is found, though the list was shorter for a while", async 
   await fillPartlyRead(29, 29);
   openList();
   await expect.element(message(/^Message 29\./)).toBeInViewport();
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
   const miss = async () => {
     await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);

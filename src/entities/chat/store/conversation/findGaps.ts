@@ -63,7 +63,7 @@ export async function wholeAround(
 
 /** Nothing is missing between the two times. False as long as the room was not compared with the client: before, no gap is noted. */
 export const isWholeBetween = async (kit: ChatDbKit, roomId: string, after: number, before: number) =>
-  kit.eventWriter.unbroken.has(roomId) &&
+  kit.eventWriter.gaplessRooms.has(roomId) &&
   !(await gapsOf(kit, roomId)).some((gap) => gap.after < before && gap.before > after);
 
 /** Messages up to this time are not among the newest: they lie behind a gap, and seem to follow what they do not. */
@@ -82,14 +82,14 @@ export function noteClientStart(state: ChatState): void {
   if (!kit || client === state.conversation.startedClient.value) return;
   state.conversation.startedClient.value = client;
   forgetAllPushed(state);
-  kit.eventWriter.unbroken.breakOff();
+  kit.eventWriter.gaplessRooms.invalidate();
 }
 
 /** Something may have been passed over in a room, or could not be stored: it is compared once more. */
 export function doubtRoom(state: ChatState, roomId: string): void {
   const room = state.service.getRoom(roomId);
   if (room) state.conversation.comparedRooms.delete(room);
-  state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
+  state.chatDbKitRef.value?.eventWriter.gaplessRooms.invalidate(roomId);
 }
 
 /** Messages may be missing anywhere in the room, since the server had kept some to itself: it is asked for all once more. */
@@ -148,7 +148,7 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   const stored = new Map(rows.map(({ eventId, timestamp }) => [eventId, timestamp]));
   const times = messages.map((event) => [event.getId()!, event.getTs()] as const);
   const moved = times.filter(([id, time]) => stored.has(id) && stored.get(id) !== time);
-  if (moved.length) await kit.eventWriter.takeServerTimes(roomId, new Map(moved));
+  if (moved.length) await kit.eventWriter.updateServerTimes(roomId, new Map(moved));
   await storeEvents(
     state,
     roomId,
@@ -159,7 +159,7 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   const missing = messages.find((event) => !stored.has(event.getId()!));
   const isTraced =
     rows.every((row) => row.isTraced || row.senderId === state.accountAddress.value) &&
-    (await kit.messages.isTraced(roomId, { after: clearedAt, before: messages[0]?.getTs() }));
+    (await kit.messages.hasRecordedGaps(roomId, { after: clearedAt, before: messages[0]?.getTs() }));
   // in this order: what is stored meanwhile may change the first, but leaves a mark in the room's row
   const range = { after: clearedAt, before: missing?.getTs() };
   const lastTimeOfOthers = await kit.messages.getLastTimeOfOthers(roomId, range);
@@ -177,9 +177,9 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
     await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, joined, believedAfter));
   }
   if (!isValid()) return;
-  kit.eventWriter.unbroken.join(roomId);
+  kit.eventWriter.gaplessRooms.add(roomId);
   if ((await kit.rooms.getRoom(roomId))?.joinedUpTo === undefined) return;
-  if (!kit.eventWriter.unbroken.isWhole(roomId)) return; // something has arrived since, and may never be stored
+  if (!kit.eventWriter.gaplessRooms.hasNoGap(roomId)) return; // something has arrived since, and may never be stored
   // another tab may have stored something that this client has not heard of yet
   const [newest] = await kit.messages.getMessages(roomId, 1);
   if (!newest || newest.timestamp <= newestTimeIn(room)) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });

@@ -115,7 +115,7 @@ async function fillGap(
       ? { oldest: gap.after, newest: end ? Math.max(...times) : Infinity, after: end, gap }
       : { oldest: end ? Math.min(...times) : -Infinity, newest: gap.before, before: end, gap };
     // what arrives follows on the newest event of all only if nothing is passed over
-    const isInDoubt = !forwards && gap.before === Infinity && !kit.eventWriter.unbroken.has(roomId);
+    const isInDoubt = !forwards && gap.before === Infinity && !kit.eventWriter.gaplessRooms.has(roomId);
     const takeOut = (gaps: HistoryGap[] = []) => {
       // Those noted since the page was asked for stand before this one, and it knows nothing of them.
       const place = forwards ? 0 : gaps.findIndex(isThis);

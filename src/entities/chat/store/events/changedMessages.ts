@@ -6,7 +6,7 @@ import {
   type IncomingEdit,
   type IncomingReaction,
 } from "#entities/chat/db/index";
-import { addressFromMatrixId, saying } from "#entities/chat/messages/index";
+import { addressFromMatrixId, textUpdate } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
 import { latestEditOf, type RawEvent } from "../clientRoom";
 import { decryptBody, editTargetOf, isRedacted, readMessage } from "./eventMessage";
@@ -47,7 +47,7 @@ async function withLatestEdit(
   const latest = latestEditOf(event);
   if (!message || !latest || message.deleted) return message;
   const content = await readEdit(state, latest, message.roomId);
-  return content === ENCRYPTED_PLACEHOLDER ? message : { ...message, ...saying(content, message), edited: true };
+  return content === ENCRYPTED_PLACEHOLDER ? message : { ...message, ...textUpdate(content, message), edited: true };
 }
 
 /** One message as the server has it. */

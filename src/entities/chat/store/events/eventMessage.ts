@@ -1,5 +1,11 @@
 /** Reads an event of a room as a message of its conversation: live events and history alike. */
-import { isSafeKey, readMessageText, readTransfer, transferText, type IncomingMessage } from "#entities/chat/db/index";
+import {
+  isSafeKey,
+  readMessageText,
+  readTransfer,
+  transferCaption,
+  type IncomingMessage,
+} from "#entities/chat/db/index";
 import { addressFromMatrixId, messageTypeFromMime } from "#entities/chat/messages/index";
 import {
   ENCRYPTED_PLACEHOLDER,
@@ -72,7 +78,7 @@ function mediaType(msgtype: string, file?: FileInfo): MessageType {
   }
 }
 
-async function wordsOf(state: ChatState, event: RawEvent, content: Content, roomId: string): Promise<Words> {
+async function textOf(state: ChatState, event: RawEvent, content: Content, roomId: string): Promise<Words> {
   const body = text(content.body);
   const sender = addressFromMatrixId(event.sender ?? "");
   switch (content.msgtype) {
@@ -81,7 +87,7 @@ async function wordsOf(state: ChatState, event: RawEvent, content: Content, room
     case "m.notice": {
       const transferInfo = readTransfer({ ...content, amount: inCoins(content.amount), message: body }, sender);
       return transferInfo
-        ? { type: "transfer", content: transferText(transferInfo), transferInfo }
+        ? { type: "transfer", content: transferCaption(transferInfo), transferInfo }
         : { type: "text", content: body };
     }
     case "m.image":
@@ -142,7 +148,7 @@ export async function readMessage(
       if (isRedacted(event)) return takenBack();
       if (editTargetOf(event)) return undefined;
       const details = { ...quoteOf(content), ...originOf(content) };
-      const words = await wordsOf(state, event, content, roomId);
+      const words = await textOf(state, event, content, roomId);
       // it may have been taken back while it was decrypted
       return isRedacted(event) ? takenBack() : { ...base, ...details, ...words };
     }

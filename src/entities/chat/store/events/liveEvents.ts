@@ -52,15 +52,15 @@ async function takeEvent(state: ChatState, event: MatrixEvent, roomId: string): 
   const raw = rawEventOf(event);
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
   noteRoomState(state, raw, roomId);
-  const unbroken = state.chatDbKitRef.value?.eventWriter.unbroken;
-  unbroken?.expect(roomId, raw.event_id);
+  const gaplessRooms = state.chatDbKitRef.value?.eventWriter.gaplessRooms;
+  gaplessRooms?.markReceived(roomId, raw.event_id);
   await untilTaken(state, raw, roomId, async () => {
     if (changesAnotherMessage(raw)) {
       await applyChange(state, raw, roomId);
       await updatePinned(state, roomId, editTargetOf(raw));
       if (reactionOf(state, raw, roomId)) return; // it waits in a buffer, as messages do
     } else if ((await receiveMessage(state, raw, roomId)) || raw.type === "m.room.redaction") return;
-    unbroken?.settle(roomId, [raw.event_id!]);
+    gaplessRooms?.confirmStored(roomId, [raw.event_id!]);
   });
 }
 
@@ -94,7 +94,7 @@ export async function handleRedactionEvent(
   takeBackDeleted(roomId, redactedId);
   await untilTaken(state, redaction, roomId, async () => {
     await redact(state, roomId, redactedId, redaction);
-    state.chatDbKitRef.value?.eventWriter.unbroken.settle(roomId, [redaction.event_id!]);
+    state.chatDbKitRef.value?.eventWriter.gaplessRooms.confirmStored(roomId, [redaction.event_id!]);
   });
 }
 

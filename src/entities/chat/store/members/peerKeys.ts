@@ -1,6 +1,6 @@
 import { triggerRef } from "vue";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { isSentInClear } from "#entities/chat/outbox/index";
+import { isSentUnencrypted } from "#entities/chat/outbox/index";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
@@ -8,7 +8,7 @@ import type { ChatState } from "../state";
 export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
-  if (isSentInClear(state.service, state.service.getRoom(roomId), roomOf(state, roomId))) return "not-encrypted";
+  if (isSentUnencrypted(state.service, state.service.getRoom(roomId), roomOf(state, roomId))) return "not-encrypted";
   const crypto = state.hcrypto.value?.rooms.get(roomId);
   if (!crypto) return "unknown";
   if (crypto.canBeEncrypt()) return "available";

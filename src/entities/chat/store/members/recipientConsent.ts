@@ -1,5 +1,5 @@
 /** What the user is asked when others might read what is written than those for whom it is meant. */
-import { EVERYBODY, isSentInClear } from "#entities/chat/outbox/index";
+import { EVERYBODY, isSentUnencrypted } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { getDbKit } from "../account";
 import { roomOf } from "../rooms/roomMirror";
@@ -38,7 +38,7 @@ export async function expireConsent(state: ChatState, roomId: string): Promise<v
   const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), roomOf(state, roomId)];
   const isAsked = row?.newReaders === EVERYBODY;
   const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= SMALL_GROUP;
-  if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentInClear(service, room, row)) return;
+  if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentUnencrypted(service, room, row)) return;
   state.members.joinedUnencryptedIds.delete(roomId);
   await kit.rooms.updateRoom(roomId, {
     isOpen: undefined,

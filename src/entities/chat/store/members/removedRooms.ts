@@ -49,7 +49,7 @@ export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: numbe
   doubtRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
   setForwarding(state, roomId);
-  state.chatDbKitRef.value?.db.onForgotten?.(roomId);
+  state.chatDbKitRef.value?.db.onMessagesDeleted?.(roomId);
   // else it would go out by itself should the user come back, maybe weeks later
   state.chatDbKitRef.value?.outbox
     .declineRoom(roomId)

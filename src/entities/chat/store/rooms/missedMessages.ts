@@ -47,7 +47,7 @@ async function newestMissed(chat: ChatState, room: Room): Promise<IncomingMessag
     const message = await readMessage(state, event, roomId).catch((error: unknown) =>
       console.warn("[chat-store] event could not be read:", event.event_id, error),
     );
-    if (message) return { ...toIncoming(message, event), isSealed: true };
+    if (message) return { ...toIncoming(message, event), isDecryptionDeferred: true };
   }
   return undefined;
 }

@@ -6,14 +6,14 @@ import {
   looksLikeHashName,
   renderMentions,
   replacePostLinks,
-  wordsOf,
+  textOf,
 } from "#entities/chat/messages/index";
 import {
   DELETED_PREVIEW,
   MISSING_TRANSFER,
   OPEN_TRANSFER,
   transferPreview,
-  WITHOUT_WORDS,
+  PREVIEW_PLACEHOLDERS,
 } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
 import type { TextKey, TextParameters } from "#shared/i18n/index";
@@ -42,8 +42,8 @@ function transferWords(preview: string, t: Translate): string {
 }
 
 function contentPreview(message: Previewed, t: Translate): string {
-  const words = wordsOf(message);
-  const content = words === "[message]" || words === WITHOUT_WORDS[message.type] ? "" : words;
+  const words = textOf(message);
+  const content = words === "[message]" || words === PREVIEW_PLACEHOLDERS[message.type] ? "" : words;
   const media = MEDIA[message.type];
   if (media) return `${media.icon} ${content || t(media.key)}`;
   const { pollInfo, transferInfo, callLinkInfo } = message;

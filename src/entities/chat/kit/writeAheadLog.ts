@@ -21,7 +21,7 @@ const PATIENCE_MS = 1000;
 const DONE = "changes done";
 const MAX_DONE = 100;
 
-export class SureChanges<Changes extends Record<string, Change>> {
+export class WriteAheadLog<Changes extends Record<string, Change>> {
   private readonly notes: Table<Note, string>;
   private readonly opening: Promise<Dexie>;
   private readonly pages: BroadcastChannel;

@@ -9,7 +9,7 @@ import { isLocalOnlyTombstone, localMessageTimelineId } from "./displayMessage";
 import { lastMessageOf } from "./lastMessage";
 
 /** Its place at the server is not known yet. */
-export const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
+export const lacksServerTime = ({ status, serverTs, timestamp }: LocalMessage) =>
   /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
 
 /** Two servers' clocks, or the device's and the server's, differ by less. */
@@ -19,7 +19,7 @@ const LATER_MS = 5000;
  * Whether a stored message gets the server's time. One whose event had a time in the future doesn't: it has the time at
  * which it first arrived, and would move to the end each time that it arrives again.
  */
-export const isToMove = ({ serverTs, timestamp }: LocalMessage, time: number) =>
+export const hasNewServerTime = ({ serverTs, timestamp }: LocalMessage, time: number) =>
   time !== timestamp && (serverTs !== timestamp || time < timestamp + LATER_MS);
 
 const newestIn = (db: ChatDatabase, roomId: string) =>
@@ -34,7 +34,7 @@ const newestIn = (db: ChatDatabase, roomId: string) =>
  * Gives messages their times at the server, by local id. What was written after them and is not there yet stays behind them.
  * Inside a transaction over the messages.
  */
-export async function placeAsServer(db: ChatDatabase, times: ReadonlyMap<number, number>): Promise<void> {
+export async function applyServerTimes(db: ChatDatabase, times: ReadonlyMap<number, number>): Promise<void> {
   const stored = (await db.messages.bulkGet([...times.keys()])).filter((row) => row !== undefined);
   for (const roomId of new Set(stored.map((row) => row.roomId))) {
     const own = stored.filter((row) => row.roomId === roomId);
@@ -48,7 +48,7 @@ export async function placeAsServer(db: ChatDatabase, times: ReadonlyMap<number,
     const behind = await db.messages
       .where("[roomId+timestamp]")
       .between([roomId, writtenAt], [roomId, newest], true, true)
-      .filter((row) => isUnplaced(row) && !times.has(row.localId!))
+      .filter((row) => lacksServerTime(row) && !times.has(row.localId!))
       .toArray();
     const moved = [...placed, ...behind.map((row, i) => ({ ...row, timestamp: newest + 1 + i }))];
     await db.messages.bulkPut(moved);

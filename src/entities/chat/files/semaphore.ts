@@ -1,5 +1,5 @@
 /** A few may work at once; the others wait in line, and leave it when their signal is aborted. */
-export class Places {
+export class Semaphore {
   private readonly line = new Set<() => void>();
 
   constructor(private free: number) {}

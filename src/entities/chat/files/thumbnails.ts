@@ -1,10 +1,10 @@
 /** Pictures as the home servers make them small: one of a few kilobytes can fill the memory when it is drawn. */
 import { fetchMedia, thumbnailUrls } from "#entities/chat/matrix/index";
-import { getMediaCache, safeType, smallPictureKey } from "#entities/chat/media/index";
+import { getMediaCache, safeType, thumbnailKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { isShowableSize, measurePicture } from "./showable";
 
-export interface SmallPicture {
+export interface Thumbnail {
   /** Names a file at a home server. */
   url: string;
   /** About the length of its sides. */
@@ -14,10 +14,10 @@ export interface SmallPicture {
 }
 
 /** Resolves to an address for an element that shows it, or to nothing where the server has no such picture. */
-export async function loadSmallPicture(chat: ChatStore, picture: SmallPicture): Promise<string | undefined> {
+export async function loadThumbnail(chat: ChatStore, picture: Thumbnail): Promise<string | undefined> {
   const { url, side, roomId } = picture;
   const cache = roomId ? getMediaCache() : null;
-  const key = smallPictureKey(url, side);
+  const key = thumbnailKey(url, side);
   const stored = await cache?.get(key).catch(() => null);
   if (stored) return URL.createObjectURL(stored);
   for (const address of thumbnailUrls(url, chat.service.baseUrl, side)) {

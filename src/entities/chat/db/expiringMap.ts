@@ -2,7 +2,7 @@ const TTL_MS = 300_000;
 const MAX_SIZE = 200;
 
 /** Keeps for a while what arrives before the message that it belongs to. A reload forgets it. */
-export class Stash<Value> {
+export class ExpiringMap<Value> {
   /** Oldest first. */
   private readonly entries = new Map<string, { value: Value; since: number }>();
 

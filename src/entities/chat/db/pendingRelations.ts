@@ -7,18 +7,18 @@ import type { ChatDatabase } from "./database";
 import type { IncomingEdit } from "./messageChanges";
 import type { IncomingReaction, IncomingVote } from "./votesAndReactions";
 
-export type EarlyChange =
+export type PendingRelation =
   | { edit: IncomingEdit }
   | { reaction: IncomingReaction }
   | { vote: IncomingVote }
   | { pollEnd: { pollEventId: string; endedBy: string } };
 
-export interface EarlyChangesRow {
+export interface PendingRelationsRow {
   /** Of the message that they belong to. */
   eventId: string;
   /** Empty where an earlier version did not note it. */
   roomId: string;
-  changes: EarlyChange[];
+  changes: PendingRelation[];
   updatedAt: number;
 }
 
@@ -27,19 +27,19 @@ const MAX_PER_MESSAGE = 200;
 const MAX_MESSAGES = 5000;
 
 /** Of each person's edits the newest counts, and each may be as long as a message can be. */
-function withoutOutdatedEdits(changes: readonly EarlyChange[]): EarlyChange[] {
-  const newest = new Map<string, EarlyChange>();
-  const timeOf = (change?: EarlyChange) => (change && "edit" in change ? (change.edit.editTs ?? Infinity) : 0);
+function withoutOutdatedEdits(changes: readonly PendingRelation[]): PendingRelation[] {
+  const newest = new Map<string, PendingRelation>();
+  const timeOf = (change?: PendingRelation) => (change && "edit" in change ? (change.edit.editTs ?? Infinity) : 0);
   for (const change of changes)
     if ("edit" in change && timeOf(change) >= timeOf(newest.get(change.edit.senderAddress)))
       newest.set(change.edit.senderAddress, change);
   return changes.filter((change) => !("edit" in change) || newest.get(change.edit.senderAddress) === change);
 }
 
-export class EarlyChanges {
+export class PendingRelations {
   constructor(private readonly db: ChatDatabase) {}
 
-  async add(roomId: string, eventId: string, changes: readonly EarlyChange[]): Promise<void> {
+  async add(roomId: string, eventId: string, changes: readonly PendingRelation[]): Promise<void> {
     const { earlyChanges } = this.db;
     const known = (await earlyChanges.get(eventId))?.changes ?? [];
     const latest = withoutOutdatedEdits([...known, ...changes]).slice(-MAX_PER_MESSAGE);
@@ -54,7 +54,7 @@ export class EarlyChanges {
   }
 
   /** The changes of these messages, which are no longer kept. */
-  async take(eventIds: readonly string[]): Promise<EarlyChange[]> {
+  async take(eventIds: readonly string[]): Promise<PendingRelation[]> {
     const rows = (await this.db.earlyChanges.bulkGet([...eventIds])).filter((row) => !!row);
     if (rows.length) await this.db.earlyChanges.bulkDelete(rows.map(({ eventId }) => eventId));
     return rows.flatMap(({ changes }) => changes);

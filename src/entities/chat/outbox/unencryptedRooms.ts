@@ -4,10 +4,14 @@ import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat
 import type { LocalRoom } from "#entities/chat/types";
 
 /** Whether what is written there leaves in clear: to groups that all can enter, or that are too large. Never between two. */
-export function isSentInClear(service: MatrixClientService, room: Room | null, row?: Pick<LocalRoom, "peer">): boolean {
+export function isSentUnencrypted(
+  service: MatrixClientService,
+  room: Room | null,
+  row?: Pick<LocalRoom, "peer">,
+): boolean {
   return !!room && !row?.peer && !new MatrixKit(service).isTetatetChat(room) && isOpenToAll(room);
 }
 
 /** Whether the user has agreed to that. In a large group people come and go, and nobody wants to be asked each time. */
-export const isAgreedTo = (room: Room, { isOpen, isOpenWhenLarge }: LocalRoom): boolean =>
+export const hasUserConsent = (room: Room, { isOpen, isOpenWhenLarge }: LocalRoom): boolean =>
   !!isOpen || (!!isOpenWhenLarge && getJoinRule(room) !== "public");

@@ -6,7 +6,7 @@ import type { IncomingReaction } from "./votesAndReactions";
  * Leaves out own reactions that the user took back while they were on their way: the outbox is about to tell the server, and
  * learns here which event it is. Inside a transaction over the messages.
  */
-export async function withoutTakenBack(
+export async function withoutRemovedReactions(
   db: ChatDatabase,
   roomId: string,
   reactions: readonly IncomingReaction[],
