@@ -7,6 +7,7 @@ import type { Action } from "#entities/platform/queue/index";
 import type { Transaction } from "#entities/platform/records/index";
 import { Profiles, type RawProfile } from "#entities/platform/sdk/profiles";
 import { askTrusted } from "#entities/platform/node/quorum";
+import { asRecord, asRecords, readAddress } from "#entities/platform/nodeFields";
 import { ownRatings } from "#entities/platform/sdk/ratings";
 import type { Host } from "../corvel/host";
 import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index";
@@ -53,7 +54,7 @@ export class hSDK {
     this.#profiles = new Profiles(app.api, this.#me);
   }
 
-  #rpc = (method: string, parameters?: unknown[]): Promise<any> => this.#host.api.rpc(method, parameters);
+  #rpc = (method: string, parameters?: unknown[]): Promise<unknown> => this.#host.api.rpc(method, parameters);
   #me = () => this.#host.user.address.value ?? "";
   #app = () => this.#host;
 
@@ -184,10 +185,10 @@ export class hSDK {
       const key = name.toLowerCase();
       const known = this.#names.get(key);
       if (known && !reload) return known;
-      const [owner] = await askTrusted<{ address?: string }[]>(this.#host.api, nodeMethods.nameOwner, [name]);
-      if (owner?.address) this.#names.set(key, owner.address);
+      const owner = readAddress(await askTrusted(this.#host.api, nodeMethods.nameOwner, [name]));
+      if (owner) this.#names.set(key, owner);
       else this.#names.delete(key);
-      return owner?.address;
+      return owner || undefined;
     },
   };
 
@@ -196,7 +197,7 @@ export class hSDK {
     load: async (id: string, update = false, options?: object): Promise<Record<string, any>> => {
       const known = this.#transactions.get(id);
       if (known?.height && !update) return known; // until it is in a block it changes
-      const found = await this.#host.api.rpc(nodeMethods.transaction, [id, 1], options && { rpc: options });
+      const found = asRecord(await this.#host.api.rpc(nodeMethods.transaction, [id, 1], options && { rpc: options }));
       this.#transactions.set(id, found);
       return found;
     },
@@ -279,7 +280,8 @@ export class hSDK {
   };
 
   readonly jury = {
-    getjuryassigned: async (address: string): Promise<any[]> => this.#rpc(nodeMethods.juryCases, [address]),
+    getjuryassigned: async (address: string): Promise<any[]> =>
+      asRecords(await this.#rpc(nodeMethods.juryCases, [address])),
     /** Without those on which a verdict is on its way. */
     tempRemove: <T extends { id?: string }>(cases: readonly T[]): T[] => {
       const judged = this.#waiting("modVote").map(({ s2 }) => s2.v);

@@ -60,7 +60,7 @@ test("the account hears of coins, comments, ratings and followers, of each once,
   const comment = controls.publish(boris.address, "comment", { postid: post, msg });
   controls.mine();
   const payment = controls.giveCoins(alice.address, 2);
-  const txinfo = await app.api.rpc("getrawtransaction", [payment, 1]);
+  const txinfo = (await app.api.rpc("getrawtransaction", [payment, 1])) as { vin: { address?: string }[] };
   txinfo.vin[0].address = boris.address;
   const play = vi.fn();
   vi.stubGlobal("ion", { sound: { play } });

@@ -7,6 +7,7 @@ import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { legacyAppConfig } from "#entities/platform/instance";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { sendProfile } from "#entities/platform/profileEdit";
 import { profileRecord } from "#entities/platform/profileRecord";
 import { Actions, type Action } from "#entities/platform/queue/index";
@@ -46,8 +47,7 @@ const newState = (person = alice) =>
 async function published() {
   controls.calm();
   controls.mine();
-  const [profile] = await service.api.rpc("getuserprofile", [[alice.address]]);
-  return profile as { n: string; a: string; k: string };
+  return firstRecord(await service.api.rpc("getuserprofile", [[alice.address]])) as { n: string; a: string; k: string };
 }
 /** Each goes to both proxies; the second may hear of it in the next test. */
 const transactions = () =>
@@ -146,7 +146,7 @@ it.each([0, 11])("who has %i chat keys gets all though one proxy is dead, and no
   await checkPublishedKeys(auth);
   controls.mine();
   await controls.startProxy(1);
-  const [profile] = await service.api.rpc("getuserprofile", [[person.address]]);
+  const profile = firstRecord(await service.api.rpc("getuserprofile", [[person.address]]));
   expect(profile).toMatchObject({ ...before, k: person.chatKeys.join() });
 });
 

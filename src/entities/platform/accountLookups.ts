@@ -2,18 +2,19 @@
 import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./legacy";
 import { askAll, askAny } from "#entities/platform/node/quorum";
+import { readAddress } from "./nodeFields";
 
 const PINNED_MS = 5000;
 const NO_COINS = Symbol("no coins");
 
-const ownerIn = (owners: unknown): string | null =>
-  (Array.isArray(owners) && (owners[0] as { address?: string } | undefined)?.address) || null;
-
 /** Nobody has the name once any proxy says so: if that is wrong, the chain refuses it. */
 export const ownerOfName = (api: Api, name: string): Promise<string | null> =>
   new Promise((resolve, reject) => {
-    const hear = (owners: unknown) => ownerIn(owners) || resolve(null);
-    askAll(api, "getuseraddress", [name], null, hear).then(([owners]) => resolve(ownerIn(owners)), reject);
+    const onAnswer = (owners: unknown) => readAddress(owners) || resolve(null);
+    askAll(api, "getuseraddress", [name], null, onAnswer).then(
+      ([owners]) => resolve(readAddress(owners) || null),
+      reject,
+    );
   });
 
 /** What the node says, which may have heard of it before all others; nothing when it can't tell. */
@@ -37,6 +38,5 @@ export async function hasCoins(api: Api, address: string, node?: string | null):
 }
 
 export async function isRegistered(api: Api, address: string, node: string): Promise<boolean> {
-  const state = await askNode(api, node, "getuserstate", [address]);
-  return ([state].flat()[0] as { address?: string } | undefined)?.address === address;
+  return readAddress(await askNode(api, node, "getuserstate", [address])) === address;
 }

@@ -12,6 +12,7 @@ import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { chainClockOffset } from "#entities/platform/node/chainTime";
+import { readNodeInfo } from "#entities/platform/node/nodeInfo";
 import { askAll } from "#entities/platform/node/quorum";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -53,7 +54,7 @@ export class AppInitializer {
 
   async syncNodeTime(): Promise<void> {
     const asked = Date.now();
-    const { time }: { time: number } = await this.api.rpc("getnodeinfo");
+    const { time } = readNodeInfo(await this.api.rpc("getnodeinfo"));
     const known = legacyAppConfig.platform.timeDifference;
     LegacyInstanceBridge.setTimeDifference(await chainClockOffset(this.api, time, asked, known));
     await this.actions.prepare();

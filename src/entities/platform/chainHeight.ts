@@ -1,5 +1,5 @@
-import { heightIn, type NodeInfo } from "#entities/platform/node/laggingNodes";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
+import { readNodeInfo } from "#entities/platform/node/nodeInfo";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 /** After a fetch that found nothing, nodes are left alone for so long. */
@@ -29,7 +29,7 @@ export class ChainHeight extends BlockHeight {
 
   private async fromClient(): Promise<number> {
     try {
-      const height = heightIn(await this.api.rpc("getnodeinfo"));
+      const { height } = readNodeInfo(await this.api.rpc("getnodeinfo"));
       if (!height) console.warn("[appInit] getBlockHeight via SDK returned 0 — falling back to direct node failover");
       return height;
     } catch (error) {
@@ -40,7 +40,7 @@ export class ChainHeight extends BlockHeight {
 
   private async fromNodes(): Promise<number> {
     try {
-      return heightIn(unwrapRpcResult(await callNodeWithFailover({ method: "getnodeinfo" })) as NodeInfo);
+      return readNodeInfo(unwrapRpcResult(await callNodeWithFailover({ method: "getnodeinfo" }))).height;
     } catch (error) {
       console.warn("[appInit] getBlockHeight error (all nodes failed):", error);
       return 0;

@@ -4,6 +4,17 @@ export type NodeRecord = Record<string, unknown>;
 export const asRecord = (value: unknown): NodeRecord =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as NodeRecord) : {};
 
+export const asRecords = (value: unknown): NodeRecord[] => (Array.isArray(value) ? value.map(asRecord) : []);
+
+/** The first record of an answer that is one record or a list of them. */
+export const firstRecord = (answer: unknown): NodeRecord => asRecord([answer].flat()[0]);
+
+/** The address in the first record, or an empty text. */
+export function readAddress(answer: unknown): string {
+  const { address } = firstRecord(answer);
+  return typeof address === "string" ? address : "";
+}
+
 /** Texts travel percent-encoded; one that is not valid so stays as it is. */
 export function readText(value: unknown, decode = decodeURIComponent): string {
   if (typeof value !== "string") return "";

@@ -1,5 +1,6 @@
 /** Collections of posts: loading them, and marking on the page what belongs to the one that is being edited. */
 import type { Collection } from "#entities/platform/records/index";
+import { asRecord } from "#entities/platform/nodeFields";
 import type { hCollection } from "../../../display/index";
 import { elementsOf, type Elements } from "../../../toolkit/selection";
 import { callBack, type Done } from "../../callbacks";
@@ -121,7 +122,7 @@ export class Collections {
     const parameters = [currentBlock, "", count, "", [], [], [], [], [], "", address];
     const load = async (): Promise<{ contents?: { txid: string }[] }> => {
       const answer = await app.api.rpc(method, parameters, { rpc });
-      return Array.isArray(answer) ? { contents: answer } : answer;
+      return Array.isArray(answer) ? { contents: answer } : asRecord(answer);
     };
     const answer = await collection.request(load, { method, parameters });
     const waiting = collection.tempAdd([], ({ actor }) => actor === address);

@@ -1,5 +1,6 @@
 /** The account's main address, and the keys and addresses of its wallet, which are numbered. */
 import { bitcoin, type KeyPair } from "#entities/platform/chain/index";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 
@@ -41,7 +42,7 @@ export class Address {
   registration = (address: string, done?: Done<boolean>): void => {
     const asking = this.#platform.app.api.rpc("getaddressregistration", [[address]]);
     callBack(
-      asking.then((found: { date?: number }[]) => Number(found?.[0]?.date) > 0),
+      asking.then((found) => Number(firstRecord(found).date) > 0),
       done,
     );
   };

@@ -1,4 +1,5 @@
 /** Feeds of posts. Each remembers what it has loaded, so that the next page goes on from there. */
+import { asRecord } from "#entities/platform/nodeFields";
 import { parseVideo } from "../../../lib/index";
 import { randomizerarray } from "../../../lib/random";
 import type { hShare } from "../../../display/index";
@@ -69,7 +70,7 @@ export class Feeds {
     const { share } = this.platform.app.hsdk;
     const ask = async (): Promise<FeedAnswer> => {
       const answer = await this.platform.app.api.rpc(method, parameters, { rpc: options });
-      return Array.isArray(answer) ? { contents: answer } : answer;
+      return Array.isArray(answer) ? { contents: answer } : asRecord(answer);
     };
     const answer = await share.request(ask, { method, parameters });
     const contents = share.gets((answer.contents ?? []).map(({ txid }) => txid)).filter((post) => !!post);

@@ -1,5 +1,6 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
-import { heightIn, type NodeInfo } from "#entities/platform/node/laggingNodes";
+import { asRecord } from "#entities/platform/nodeFields";
+import { readNodeInfo } from "#entities/platform/node/nodeInfo";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
 import { chainClockOffset } from "#entities/platform/node/chainTime";
 import { pretry } from "#entities/platform/lib/waiting";
@@ -25,7 +26,7 @@ export class NodeTime {
     });
   }
 
-  info = (done?: Done<object>): void => callBack(this.#platform.app.api.rpc("getnodeinfo"), done);
+  info = (done?: Done<object>): void => callBack(this.#platform.app.api.rpc("getnodeinfo").then(asRecord), done);
 
   time = (done?: Done): void => callBack(this.timepr(), done);
 
@@ -52,9 +53,8 @@ export class NodeTime {
   async #read(): Promise<void> {
     const platform = this.#platform;
     const asked = Date.now();
-    const info: NodeInfo = await platform.app.api.rpc("getnodeinfo");
-    const { time = 0 } = info;
-    platform.currentBlock = (await this.checked(heightIn(info))) || Number(readText(KEY)) || 0;
+    const { time, height } = readNodeInfo(await platform.app.api.rpc("getnodeinfo"));
+    platform.currentBlock = (await this.checked(height)) || Number(readText(KEY)) || 0;
     writeText(KEY, String(platform.currentBlock));
     if (!time) return void (platform.timeDifference = 0);
     const ahead = await chainClockOffset(platform.app.api, time, asked, platform.timeDifference);

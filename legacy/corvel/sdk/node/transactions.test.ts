@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { bitcoin, type TransactionBuilder } from "#entities/platform/chain/index";
+import type { UnspentOutput } from "#entities/platform/queue/index";
 import { Transaction } from "#entities/platform/records/index";
 import { dialog, sitemessage } from "../../../toolkit/index";
 import { alice, answerOf, boris, openHost } from "../../testHost";
@@ -33,9 +34,11 @@ afterEach(async () => {
 });
 
 const transactions = () => host.app.platform.sdk.node.transactions;
-const listed = (address: string): Promise<any[]> => host.app.api.rpc("txunspent", [[address], 0, 9_999_999]);
+const listed = (address: string) =>
+  host.app.api.rpc("txunspent", [[address], 0, 9_999_999]) as Promise<UnspentOutput[]>;
 const held = async (address: string) => (await listed(address)).reduce((sum, { amount }) => sum + amount, 0);
-const send = (builder: TransactionBuilder) => host.app.api.rpc("sendrawtransaction", [builder.build().toHex()]);
+const send = async (builder: TransactionBuilder) =>
+  String(await host.app.api.rpc("sendrawtransaction", [builder.build().toHex()]));
 
 async function lockCoins(amount: number) {
   const inputs = await listed(alice.address);

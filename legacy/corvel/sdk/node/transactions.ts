@@ -64,7 +64,7 @@ const sum = (payments: PaidAmount[]) => payments.reduce((total, { amount }) => t
 /** The node that knows of most payments counts, so that nobody pays twice. */
 async function fullestList(api: Proxies, parameters: unknown[]): Promise<PaidAmount[]> {
   const method = "getfromtotransactions";
-  const answers = await askAll<unknown>(api, method, parameters);
+  const answers = await askAll(api, method, parameters);
   if (!answers.length) answers.push(await api.rpc(method, parameters)); // tells why
   const lists = answers.filter((answer): answer is PaidAmount[] => Array.isArray(answer));
   return lists.toSorted((a, b) => sum(b) - sum(a))[0] ?? [];

@@ -1,6 +1,7 @@
 /** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { Share, Transaction, type ChainRecord } from "#entities/platform/records/index";
 import { postActions } from "../../api/postActions";
 import { alice, boris, openHost } from "../../testHost";
@@ -50,8 +51,8 @@ test("made-up account settings are not published with the next change", async ()
   await change();
   await controls.startProxy(1);
   controls.mine();
-  const { d } = await app.api.rpc("getaccountsetting", [alice.address]);
-  expect(JSON.parse(d)).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });
+  const { d } = firstRecord(await app.api.rpc("getaccountsetting", [alice.address]));
+  expect(JSON.parse(String(d))).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });
 });
 
 test("settings can be changed with one proxy left, also when the last change is too long ago to be found", async () => {

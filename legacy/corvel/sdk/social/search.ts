@@ -1,4 +1,5 @@
 /** Searches of posts, videos, tags and people. What was found stays, page by page, for whoever pages back. */
+import { asRecord } from "#entities/platform/nodeFields";
 import type { hUserInfo } from "../../../display/index";
 import type { Platform } from "../../platform";
 
@@ -74,7 +75,7 @@ export class Search {
 
   async #contents(type: string, parameters: unknown[], keep: (kind: string, found: Found) => unknown): Promise<object> {
     const { api, hsdk } = this.#platform.app;
-    const ask = (): Promise<Answer> => api.rpc("search", parameters, {});
+    const ask = async () => asRecord(await api.rpc("search", parameters, {})) as Answer;
     const answer = await hsdk.search.request(ask, parameters);
     if (type === "fs") return answer;
     if (type === "all") {

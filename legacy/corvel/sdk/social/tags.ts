@@ -50,7 +50,7 @@ export class Tags {
   /** An answer counts for every height. */
   #ask([address, count, block, language]: string[], update?: boolean): Promise<CloudTag[]> {
     const { api, hsdk } = this.#platform.app;
-    const load = () => api.rpcwt("gettags", [address, count, block, language]);
+    const load = async () => listOf(await api.rpcwt("gettags", [address, count, block, language]));
     return hsdk.tag.request(load, [address, count, "", language], { update });
   }
 

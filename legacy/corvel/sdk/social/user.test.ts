@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { Subscribe, Unsubscribe } from "#entities/platform/records/index";
 import { dialog } from "../../../toolkit/index";
 import { alice, boris, openHost } from "../../testHost";
@@ -12,7 +13,7 @@ const SEND = "sendrawtransactionwithmessage";
 let host: Awaited<ReturnType<typeof openHost>>;
 const user = () => host.app.platform.sdk.user;
 const settingsOnChain = async () =>
-  JSON.parse((await host.app.api.rpc("getaccountsetting", [alice.address])).d ?? "{}");
+  JSON.parse(String(firstRecord(await host.app.api.rpc("getaccountsetting", [alice.address])).d ?? "{}"));
 const change = (settings: object) =>
   new Promise<unknown>((done) => user().accSetMy(settings, (error, record) => done(error ?? record)));
 
@@ -184,7 +185,7 @@ test("guests register before they act; a deleted account doesn't act any more", 
 test.each([1999, 2000])("somebody with %i relations is known with whom he follows and blocks", async (count) => {
   host.controls.publish(alice.address, "blocking", { address: boris.address });
   host.controls.mine();
-  const [profile] = await host.app.api.rpc("getuserprofile", [[alice.address]]);
+  const profile = firstRecord(await host.app.api.rpc("getuserprofile", [[alice.address]]));
   host.controls.answer("getuserprofile", [{ ...profile, subscribers_count: count - 1 }], Infinity);
   const own = await new Promise<any>((done) => void user().get(done, true));
   expect(own.relation(boris.address, "blocking")).toBeTruthy();

@@ -5,6 +5,7 @@ import { afterAll, describe, expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { hexEncodeName } from "#entities/platform/hexName";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { carryKeysOver } from "./carryKeysOver";
 import { loadMemberKeys } from "./memberKeys";
 
@@ -110,7 +111,7 @@ it("of a deleted account the name and keys stay, but none that only one proxy ha
 it("whom an earlier version has loaded is no stranger", async () => {
   const dora = platform.controls.createAccount({ name: "Dora" });
   const cache = new ResoursesDB("hsdk_production", 5, ["userInfoFull"]);
-  const [profile] = await (await loadPlatform()).api.rpc("getuserprofile", [[dora.address]]);
+  const profile = firstRecord(await (await loadPlatform()).api.rpc("getuserprofile", [[dora.address]]));
   await cache.set("userInfoFull", 3600, dora.address, profile);
   platform.controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, n: "Mallory", k: "" }]);
   platform.controls.lie(1, "getuserprofile", ([named]: object[]) => [{ ...named, n: "Eve", k: "" }]);

@@ -5,6 +5,7 @@ import { watch } from "vue";
 import { sleep } from "#shared/lib/async/timeout";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
 import { loadPlatform } from "#entities/platform/appInitializer";
+import { asRecords } from "#entities/platform/nodeFields";
 import { setChannelStorage, useChannelStore } from "./index";
 
 type Storage = NonNullable<Parameters<typeof setChannelStorage>[0]>;
@@ -175,7 +176,8 @@ test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a li
   controls.writeMany(address, 34);
   controls.publish(address, "share", { c: "Just now", m: "", u: "", t: [], i: [] });
   controls.mine();
-  const old = (await api.rpc("getprofilefeed", [0, "", 40, "", [], [], [], [], [], "", address])).slice(3, 14);
+  const newest = await api.rpc("getprofilefeed", [0, "", 40, "", [], [], [], [], [], "", address]);
+  const old = asRecords(newest).slice(3, 14);
   controls.lie(liar, "getsubscribeschannels", ({ height, channels: all }: any) => ({
     height,
     channels: all.slice(1, 9).map((one: object) => ({ ...one, lastContent: { ...old[0], time: 9e9 } })),
@@ -183,7 +185,7 @@ test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a li
   const madeUp = { ...old[0], txid: "f".repeat(64), time: 9e9 };
   controls.lie(liar, "getprofilefeed", (page: any[]) => [
     madeUp,
-    ...page.filter(({ txid }) => old.some((one: any) => one.txid === txid)),
+    ...page.filter(({ txid }) => old.some((one) => one.txid === txid)),
   ]);
   await channels.fetchChannels(true);
   const isNewest = () => channels.channels.find((one) => one.address === address)?.lastContent?.caption;
@@ -196,7 +198,7 @@ test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a li
   const all = await api.rpc("getprofilefeed", [0, "", 90, "", [], [], [], [], [], "", address], {
     proxy: api.get.proxies()[1 - liar].id,
   });
-  await expect.poll(() => channels.activePosts.map(({ txid }) => txid)).toEqual(all.map(({ txid }: any) => txid));
+  await expect.poll(() => channels.activePosts.map(({ txid }) => txid)).toEqual(asRecords(all).map(({ txid }) => txid));
 });
 
 test("a feed comes at once, page by page, while a server is silent", async () => {

@@ -3,6 +3,7 @@ import { accountFromKey, signRequest } from "../../../../devnet/accounts";
 import { startPlatform, type Platform } from "../../../../devnet/platform/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { Api, ProxyRequest, txidnodestorage } from "./index";
+import { readNodeInfo } from "./nodeInfo";
 
 const alice = accountFromKey("a1".repeat(32));
 let platform: Platform;
@@ -29,7 +30,7 @@ test("node calls go on through the other proxy when one stops, and back when tha
   const first = currentProxy();
   const second = 1 - first;
   await controls.stopProxy(first);
-  expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
+  expect(readNodeInfo(await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   await expect.poll(currentProxy).toBe(second);
 
   expect(localStorage.getItem("currentproxy")).toBe(api.get.current()!.id);
@@ -37,7 +38,7 @@ test("node calls go on through the other proxy when one stops, and back when tha
   await controls.startProxy(first);
   await controls.stopProxy(second);
   vi.setSystemTime(Date.now() + 121_000); // what the client knows of the proxies has aged
-  expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
+  expect(readNodeInfo(await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   await expect.poll(currentProxy).toBe(first);
 
   await controls.stopProxy(first);
@@ -58,7 +59,7 @@ test("starts with a proxy that answers", async () => {
 
 test("a call that comes before the list of proxies builds it", async () => {
   const early = new Api({ options: { listofproxies: platform.proxies }, user: {} });
-  expect((await early.rpc("getnodeinfo")).height).toBeGreaterThan(0);
+  expect(readNodeInfo(await early.rpc("getnodeinfo")).height).toBeGreaterThan(0);
 });
 
 test("a node in trouble is changed for another one; a pinned node is not", async () => {
@@ -74,7 +75,7 @@ test("what one proxy refuses to tell, another does", async () => {
   const { controls } = platform;
   const current = currentProxy();
   controls.lie(current, "getnodeinfo", () => Promise.reject({ code: -32000 }));
-  expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
+  expect(readNodeInfo(await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   await expect(api.rpc("getnodeinfo", [], { proxy: api.get.current()!.id })).rejects.toBeTruthy();
   expect(currentProxy()).toBe(current);
 });
@@ -145,7 +146,7 @@ test("keeps added proxies and the chosen one for the next start", async () => {
   await after.init();
   expect(after.get.currentstring()).toBe(id);
   expect((await after.get.currentwss()).url).toBe(`ws://127.0.0.1:${added.wss}`);
-  expect((await after.rpc("getnodeinfo")).height).toBeGreaterThan(0);
+  expect(readNodeInfo(await after.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   const asked = platform.controls.calls.findLast(({ call }) => call === "getnodeinfo");
   expect(asked!.body.options).toEqual({ node: "node-b" });
 

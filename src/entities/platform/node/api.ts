@@ -45,7 +45,7 @@ export class Api {
   #translator?: Proxy16;
   #isInitialised = false;
   #initialising?: Promise<void>;
-  readonly #sharedCalls = new Map<string, Promise<any>>();
+  readonly #sharedCalls = new Map<string, Promise<unknown>>();
 
   constructor(app: PlatformApp) {
     this.#app = app;
@@ -82,14 +82,19 @@ export class Api {
   }
 
   /** The parameters are a list for most methods, and a table for a few. */
-  async rpc(method: string, parameters?: object, options: NodeCallOptions = {}, tried: unknown[] = []): Promise<any> {
+  async rpc(
+    method: string,
+    parameters?: object,
+    options: NodeCallOptions = {},
+    tried: unknown[] = [],
+  ): Promise<unknown> {
     if (!method) throw "method";
     await this.initIf();
     const isForAny = !options.proxy && !options.rpc?.fnode;
     const untried = isForAny ? this.#inOrder().filter((one) => !tried.includes(one)) : [];
     const proxy = untried[0] ?? options.proxy ?? this.#inOrder()[0];
     const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // that needs its time
-    let asked: Promise<any> | undefined;
+    let asked: Promise<unknown> | undefined;
     try {
       asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
       const data = await (asksOthers ? withTimeout(asked, PATIENCE_MS, method) : asked);
@@ -112,7 +117,7 @@ export class Api {
   }
 
   /** As `rpc`, but equal calls made meanwhile share one request. */
-  rpcwt(method: string, parameters?: unknown[], options?: NodeCallOptions): Promise<any> {
+  rpcwt(method: string, parameters?: unknown[], options?: NodeCallOptions): Promise<unknown> {
     const key = JSON.stringify([method, parameters, options]);
     let call = this.#sharedCalls.get(key);
     if (!call) {

@@ -2,7 +2,7 @@
  * The chain's height, which no proxy can make up alone: messages are sealed with it, coins locked, and news asked for since it. The
  * highest one counts that another is near, so a node that catches up holds nobody back.
  */
-import { heightIn, type NodeInfo } from "./laggingNodes";
+import { readNodeInfo } from "./nodeInfo";
 import { askAll, type Proxies } from "./quorum";
 
 /** A week of blocks: a node that catches up. */
@@ -13,8 +13,8 @@ const BLOCKS_A_MINUTE = 2;
 
 /** What all proxies that answer tell together. The lowest where each is far from the others. */
 export async function agreedHeight(api: Proxies): Promise<number | undefined> {
-  const answers = await askAll<NodeInfo | null>(api, "getnodeinfo", []);
-  const heights = answers.flatMap((answer) => heightIn(answer) || []).toSorted((a, b) => b - a);
+  const answers = await askAll(api, "getnodeinfo", []);
+  const heights = answers.flatMap((answer) => readNodeInfo(answer).height || []).toSorted((a, b) => b - a);
   return heights.find((height, i) => height - heights[i + 1] <= MAX_BEHIND) ?? heights.at(-1);
 }
 

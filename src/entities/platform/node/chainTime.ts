@@ -1,4 +1,5 @@
 /** The chain's clock stands in what is signed, so one proxy must not set it alone. The device's own clock is a witness too. */
+import { readNodeInfo } from "./nodeInfo";
 import { askAll, type Proxies } from "./quorum";
 
 /** Seconds that change nothing for anybody. */
@@ -16,8 +17,11 @@ const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now 
 export async function chainClockOffset(api: Proxies, time: number, asked: number, known = 0): Promise<number> {
   const ahead = aheadOfDevice(time);
   if (Math.abs(ahead) <= CLOSE) return Math.max(ahead, Math.min(known, aheadOfDevice(time, asked)));
-  const answers = await askAll<{ time?: number }>(api, "getnodeinfo", []);
-  const told = answers.flatMap(({ time }) => (Number.isFinite(time) ? aheadOfDevice(time!) : []));
+  const answers = await askAll(api, "getnodeinfo", []);
+  const told = answers.flatMap((answer) => {
+    const { time } = readNodeInfo(answer);
+    return time ? aheadOfDevice(time) : [];
+  });
   if (told.length === 1 && told[0] <= MAX_ALONE) return told[0];
   return [0, ...told].toSorted((a, b) => a - b)[Math.floor(told.length / 2)];
 }

@@ -1,25 +1,17 @@
 /** A proxy whose node catches up with the chain denies what it can't know yet. Only its own word tells that it does. */
 import { withTimeout } from "#shared/lib/async/timeout";
+import { asRecords } from "#entities/platform/nodeFields";
+import { readNodeInfo } from "./nodeInfo";
 import { PATIENCE_MS } from "./proxyRequest";
 import type { Proxies } from "./quorum";
-
-export interface NodeInfo {
-  /** Seconds, by the node's clock. */
-  time?: number;
-  height?: number;
-  lastblock?: { height?: number };
-}
-
-export const heightIn = (info?: NodeInfo | null): number =>
-  Number(info?.lastblock?.height) || Number(info?.height) || 0;
 
 /** Seconds. Blocks come about once a minute. */
 const OLD = 10 * 60;
 
 async function isBehind(api: Pick<Proxies, "rpc">, proxy: string, address: string): Promise<boolean> {
-  const info: NodeInfo = await api.rpc("getnodeinfo", [], { proxy });
-  const [newest]: { time?: number }[] = await api.rpc("getmissedinfo", [address, heightIn(info) - 1, 1], { proxy });
-  return Number(info.time) - Number(newest?.time) > OLD;
+  const { time, height } = readNodeInfo(await api.rpc("getnodeinfo", [], { proxy }));
+  const [newest] = asRecords(await api.rpc("getmissedinfo", [address, height - 1, 1], { proxy }));
+  return time - Number(newest?.time) > OLD;
 }
 
 /** Leaves out what such proxies say, unless there is nothing else. The address is the asker's. */

@@ -147,7 +147,7 @@ export class Proxy16 {
   };
 
   /** A node call; asks the proxy for another node when one fails for reasons of its own. */
-  async rpc(method: string, parameters?: object, options: RpcOptions = {}, attempt = 0): Promise<any> {
+  async rpc(method: string, parameters?: object, options: RpcOptions = {}, attempt = 0): Promise<unknown> {
     const { fnode } = options;
     const node = fnode ?? this.current?.key ?? options.node;
     const all = node ? { ...options, node } : options;

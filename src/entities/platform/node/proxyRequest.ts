@@ -64,7 +64,7 @@ export class ProxyRequest {
     return answeredAt > this.#owesSince && Date.now() - this.#owesSince > PATIENCE_MS;
   }
 
-  async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<any> {
+  async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<unknown> {
     if (!method) throw "method";
     const list = parameters ?? [];
     const body: Body = { parameters: list, method, cachehash: MD5(JSON.stringify(list)), options, ...this.#state() };

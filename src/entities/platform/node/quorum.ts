@@ -1,6 +1,6 @@
 /**
  * Decides which answer to trust when the platform's proxies disagree: one of them may lie, hang, be offline or lag behind the
- * chain. Data that its author has signed needs none of this, see `queue/provenOutputs.ts`. Anything else is trusted once two
+ * chain. Data that its author has signed needs none of this, see `queue/verifiedTransactions.ts`. Anything else is trusted once two
  * proxies agree, or while only one answers, and then until two agree on something else.
  */
 import { withTimeout } from "#shared/lib/async/timeout";
@@ -20,7 +20,7 @@ const SHORT_GRACE_MS = 300;
 const TIMEOUT_MS = 20_000;
 
 /** `proxy` is its id. */
-type ProxyResult<T> = { proxy: string; answer: T } | { proxy: string; error: unknown };
+type ProxyResult = { proxy: string; answer: unknown } | { proxy: string; error: unknown };
 
 const isUnanswered = (error: unknown): boolean => [undefined, 0, TIMED_OUT].includes(codeOf(error) as number);
 
@@ -36,7 +36,7 @@ export async function askAny<T>(
   api: Proxies,
   method: string,
   parameters: unknown[],
-  read: (answer: any) => T = (answer) => answer,
+  read: (answer: unknown) => T,
 ): Promise<T> {
   const ask = (options?: { proxy: string }) => api.rpc(method, parameters, options).then(read);
   const first = ask();
@@ -45,18 +45,18 @@ export async function askAny<T>(
 }
 
 /** The answer or error of each proxy that responds in time, in the order of the proxies. */
-export async function askEach<T>(
+export async function askEach(
   api: Proxies,
   method: string,
   parameters: unknown[],
-  onAnswer?: (answer: T) => void,
-): Promise<ProxyResult<T>[]> {
+  onAnswer?: (answer: unknown) => void,
+): Promise<ProxyResult[]> {
   const startedAt = Date.now();
-  const results = new Map<string, ProxyResult<T>>();
+  const results = new Map<string, ProxyResult>();
   const proxies = api.get.proxies();
   const requests = proxies.map(async ({ id: proxy }) => {
     try {
-      const answer: T = await api.rpc(method, parameters, { proxy });
+      const answer = await api.rpc(method, parameters, { proxy });
       results.set(proxy, { proxy, answer });
       onAnswer?.(answer);
     } catch (error) {
@@ -74,14 +74,14 @@ export async function askEach<T>(
  * All answers that arrive in time. With the `asker`, the address of the account that asks, proxies that lag behind the chain
  * are left out when the answers differ.
  */
-export async function askAll<T>(
+export async function askAll(
   api: Proxies,
   method: string,
   parameters: unknown[],
   asker?: string | null,
-  onAnswer?: (answer: T) => void,
-): Promise<T[]> {
-  const results = await askEach<T>(api, method, parameters, onAnswer);
+  onAnswer?: (answer: unknown) => void,
+): Promise<unknown[]> {
+  const results = await askEach(api, method, parameters, onAnswer);
   const answers = results.filter((one) => "answer" in one);
   const isDisputed = new Set(answers.map(({ answer }) => JSON.stringify(answer))).size > 1;
   const upToDate = asker && isDisputed ? await withoutLagging(api, asker, answers) : answers;
@@ -100,8 +100,8 @@ export const trustedAnswer = <T>(answers: T[], trustedBefore?: T, print?: (answe
   quorumOf(answers, print) ?? trustedBefore ?? (answers.length === 1 ? answers[0] : undefined);
 
 /** Throws `PROXIES_DISAGREE` when no answer can be trusted. Good enough to show, not to sign. */
-export async function askTrusted<T>(api: Proxies, method: string, parameters: unknown[]): Promise<T> {
-  const answers = await askAll<T>(api, method, parameters);
+export async function askTrusted(api: Proxies, method: string, parameters: unknown[]): Promise<unknown> {
+  const answers = await askAll(api, method, parameters);
   if (!answers.length) return api.rpc(method, parameters); // throws the reason
   const answer = trustedAnswer(answers);
   if (answer === undefined) throw PROXIES_DISAGREE;

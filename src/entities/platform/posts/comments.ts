@@ -88,7 +88,7 @@ async function findTrueOnes(
   shown: NodeRecord[],
 ): Promise<NodeRecord[] | undefined> {
   if (api.get.proxies().length < 2) return undefined;
-  const answers = await askAll<unknown>(api, "getcomments", question, signedInAddress());
+  const answers = await askAll(api, "getcomments", question, signedInAddress());
   const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedParts(txid, record)]);
   const byPrint = (records: NodeRecord[]) => new Map(records.map((record) => [print(record), record]));
   const lists = answers.map((answer) => byPrint(readRecords(answer)));

@@ -73,7 +73,7 @@ async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askFo
 }
 
 async function askForAll(api: Api, txids: string[]) {
-  const answers = await askAll<unknown>(api, POSTS_BY_ID, [txids], signedInAddress());
+  const answers = await askAll(api, POSTS_BY_ID, [txids], signedInAddress());
   return answers.map((answer) => readAnswer(answer, txids));
 }
 

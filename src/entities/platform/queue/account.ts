@@ -1,6 +1,7 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
 import { withTimeout } from "#shared/lib/async/timeout";
 import { askAny } from "#entities/platform/node/quorum";
+import { readAddress } from "#entities/platform/nodeFields";
 import type { ChainRecord } from "#entities/platform/records/index";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action";
 import { errorCodesAndActions, type Code } from "./failures";
@@ -8,8 +9,6 @@ import type { Interaction } from "./page";
 import { handleRejection, requestUnspents } from "./rejections";
 import { inFuture, isAhead, MINUTE, readTime, SECOND, type Time } from "./times";
 import { Unspents, type UnspentState } from "./unspents";
-
-type UserState = { address?: string } | null | undefined;
 
 interface UserWaitRecord {
   /** Id of the action that the user is asked about. */
@@ -77,8 +76,8 @@ export class Account extends Unspents {
   }
 
   async #askStatus(): Promise<void> {
-    await askAny(this.parent.api, "getuserstate", [this.address], (state: UserState | UserState[]) => {
-      if ([state].flat()[0]?.address !== this.address) throw "actions_waitUserStatus";
+    await askAny(this.parent.api, "getuserstate", [this.address], (state) => {
+      if (readAddress(state) !== this.address) throw "actions_waitUserStatus";
     });
     this.setStatus(true);
     this.save();

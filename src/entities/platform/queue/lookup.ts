@@ -1,6 +1,7 @@
 /** Looks a transaction up at all nodes. */
 import { withoutLagging } from "#entities/platform/node/laggingNodes";
 import { askEach, type Proxies } from "#entities/platform/node/quorum";
+import { asRecord } from "#entities/platform/nodeFields";
 import { codeOf } from "./failures";
 
 export interface FullTransaction {
@@ -22,15 +23,16 @@ const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(
  * account that asks, a node that is far behind the chain counts as silent when it doesn't know what another has.
  */
 export async function lookUpWide(api: Proxies, txid: string, address?: string | null) {
-  const heard = await askEach<{ txid?: string; confirmations?: number }>(api, "getrawtransaction", [txid, 1]);
-  const known = heard.flatMap((one) => ("answer" in one && one.answer?.txid === txid ? one : []));
-  const isDenied = (one: (typeof heard)[number]) => "error" in one && isUnknownTransaction(one.error);
-  const isDisputed = known.length > 0 && heard.some(isDenied);
-  const countable = address && isDisputed ? await withoutLagging(api, address, heard) : heard;
+  const results = await askEach(api, "getrawtransaction", [txid, 1]);
+  const answers = results.map((one) => asRecord("answer" in one && one.answer));
+  const known = answers.filter((answer) => answer.txid === txid);
+  const isDenied = (one: (typeof results)[number]) => "error" in one && isUnknownTransaction(one.error);
+  const isDisputed = known.length > 0 && results.some(isDenied);
+  const countable = address && isDisputed ? await withoutLagging(api, address, results) : results;
   const unknown = countable.filter(isDenied).length;
   return {
     known: known.length,
-    confirmed: known.filter(({ answer }) => Number(answer.confirmations) > 0).length,
+    confirmed: known.filter(({ confirmations }) => Number(confirmations) > 0).length,
     unknown,
     silent: api.get.proxies().length - known.length - unknown,
   };

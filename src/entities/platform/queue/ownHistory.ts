@@ -48,7 +48,7 @@ export async function transactionsSince(
   since = 0,
   confirmations = 9_999_999,
 ) {
-  const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, confirmations]);
+  const answers = await askAll(proven.api, "txunspent", [[address], 0, confirmations]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
   return traceInputs(proven, address, lists, since);
 }
@@ -59,23 +59,23 @@ export async function transactionsSince(
  * believed. `isSigned` gets the account's recent transactions, the newest first, and gives nothing when they don't
  * decide it.
  */
-export async function loadVerified<T>(
+export async function loadVerified(
   proven: VerifiedTransactions,
   address: string,
   [method, parameters]: [method: string, parameters: unknown[]],
-  isSigned: (answer: T, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
-  print?: (answer: T) => unknown,
-): Promise<Verified<T>> {
+  isSigned: (answer: unknown, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
+  print?: (answer: unknown) => unknown,
+): Promise<Verified<unknown>> {
   const { api } = proven;
-  const answers = await askAll<T>(api, method, parameters, address);
+  const answers = await askAll(api, method, parameters, address);
   if (!answers.length) await api.rpc(method, parameters); // throws the reason
   const agreed = api.get.proxies().length > 1 ? quorumOf(answers, print) : answers[0];
-  if (agreed) return agreed as Verified<T>;
+  if (agreed) return agreed as Verified<unknown>;
   const { own, isWhole } = await transactionsSince(proven, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
   const isDecided = isWhole && !areSigned.includes(undefined);
   const believed = signed.length || isDecided ? signed : answers;
   if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover every field
-  return believed[0] as Verified<T>;
+  return believed[0] as Verified<unknown>;
 }

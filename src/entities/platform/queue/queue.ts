@@ -4,6 +4,7 @@
  */
 import { storeFreeingSpace } from "#shared/lib/storage/storageQuota";
 import { askAll } from "#entities/platform/node/quorum";
+import { asRecord, readNumber } from "#entities/platform/nodeFields";
 import type { ChainRecord } from "#entities/platform/records/index";
 import { Account, type AccountExport } from "./account";
 import type { Action, ActionExport, ActionSettings, ActionStatus } from "./action";
@@ -267,8 +268,8 @@ export class Actions {
   async estimateFee(): Promise<number> {
     if (this.#feeRate) return this.#feeRate;
     this.#feeRate = MIN_FEE_RATE;
-    const answers = await askAll<{ feerate?: number } | null>(this.api, "estimateSmartFee", [1]);
-    const rates = answers.map((answer) => Number(answer?.feerate) || 0);
+    const answers = await askAll(this.api, "estimateSmartFee", [1]);
+    const rates = answers.map((answer) => readNumber(asRecord(answer).feerate));
     return (this.#feeRate = rates.length ? Math.max(MIN_FEE_RATE, Math.min(...rates)) : MIN_FEE_RATE);
   }
 

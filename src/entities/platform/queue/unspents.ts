@@ -137,7 +137,7 @@ export abstract class Unspents {
   /** The list of unspent outputs leaves out the mempool. Of the change there, only what all nodes list counts. */
   async #findMempoolChange(): Promise<void> {
     const { api, provenOutputs } = this.parent;
-    const answers = await askAll<unknown>(api, "txunspent", [[this.address], 0, 0], this.address);
+    const answers = await askAll(api, "txunspent", [[this.address], 0, 0], this.address);
     const [first = [], ...others] = answers.map((answer) => (Array.isArray(answer) ? (answer as UnspentOutput[]) : []));
     const common = first.filter((output) =>
       others.every((list) => list.some((other) => keyOf(other) === keyOf(output))),

@@ -5,6 +5,7 @@
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny, type Proxies } from "#entities/platform/node/quorum";
+import { asRecord } from "#entities/platform/nodeFields";
 import { bitcoin, type Transaction } from "#entities/platform/chain/index";
 import { isP2wpkh } from "#entities/platform/chain/outputForms";
 import type { TransactionInput } from "#entities/platform/chain/transaction";
@@ -123,8 +124,10 @@ export class VerifiedTransactions {
 
   /** One node is enough: the hash of what it gives has to be the id. */
   #ask(txid: string): Promise<Transaction> {
-    return askAny(this.api, "getrawtransaction", [txid, 0], (answer: string | { hex: string }) => {
-      const transaction = bitcoin.Transaction.fromHex(typeof answer === "string" ? answer : answer.hex);
+    return askAny(this.api, "getrawtransaction", [txid, 0], (answer) => {
+      const transaction = bitcoin.Transaction.fromHex(
+        String(typeof answer === "string" ? answer : asRecord(answer).hex),
+      );
       if (transaction.getId() !== txid) throw "actions_inputs_not_updated";
       return transaction;
     });

@@ -48,7 +48,7 @@ export async function listOutputs(
   addresses: string[],
 ): Promise<{ outputs: UnspentOutput[]; isAlone: boolean } | undefined> {
   const { api, provenOutputs } = account.parent;
-  const answers = await askAll<unknown>(api, "txunspent", [addresses, 1, 9_999_999], account.address);
+  const answers = await askAll(api, "txunspent", [addresses, 1, 9_999_999], account.address);
   if (!answers.length) return undefined;
   const isAlone = answers.length < 2;
   const lists = answers.map((answer) =>

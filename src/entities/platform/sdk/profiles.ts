@@ -9,6 +9,7 @@ import {
   type Verified,
   type Proxies,
 } from "#entities/platform/node/quorum";
+import { readAddress } from "#entities/platform/nodeFields";
 import type { Action, Actions } from "#entities/platform/queue/index";
 import { lookUpWide } from "#entities/platform/queue/lookup";
 import { transactionsSince } from "#entities/platform/queue/ownHistory";
@@ -250,7 +251,7 @@ export class Profiles {
 
   /** Gives what each proxy says. */
   async #hear(cache: ProfileCache, addresses: string[]): Promise<List[]> {
-    const answers = await askAll<unknown>(this.#api, METHOD, [addresses], cache.owner);
+    const answers = await askAll(this.#api, METHOD, [addresses], cache.owner);
     if (!answers.length) answers.push(await this.#api.rpc(METHOD, [addresses])); // tells why
     const lists = answers.flatMap((answer) => (Array.isArray(answer) ? readProfiles(answer, addresses) : []));
     if (!lists.length) throw new Error("[hsdk] no list of profiles");
@@ -278,8 +279,8 @@ export class Profiles {
   }
 
   async #isOthersName({ address, n }: RawProfile): Promise<boolean> {
-    const owners = await askAll<{ address?: string }[] | null>(this.#api, "getuseraddress", [n.trim()]);
-    return owners.some((list) => list?.[0]?.address && list[0].address !== address);
+    const owners = await askAll(this.#api, "getuseraddress", [n.trim()]);
+    return owners.some((owner) => readAddress(owner) && readAddress(owner) !== address);
   }
 
   async #newestSigned(known: RawProfile | undefined, said: (RawProfile | null)[], isOwn: boolean) {

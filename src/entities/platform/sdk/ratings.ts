@@ -26,7 +26,7 @@ export async function ownRatings(
   const parameters = [address, postIds, commentIds];
   const first = await askAny(api, "getownscores", parameters, readList);
   const isEnough = !first.length || api.get.proxies().length < 2;
-  const lists = isEnough ? [first] : await askAll<unknown>(api, "getownscores", parameters);
+  const lists = isEnough ? [first] : await askAll(api, "getownscores", parameters);
   const valueIn = (list: unknown, id: string) =>
     Array.isArray(list) ? (list as OwnRating[]).find((one) => idOf(one) === id)?.value : undefined;
   const ratings = first.map(idOf).map((id) => [id, trustedAnswer(lists.map((list) => valueIn(list, id)))] as const);

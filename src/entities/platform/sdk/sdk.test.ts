@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startPlatform, type Platform } from "../../../../devnet/platform/index";
 import { Api } from "#entities/platform/node/index";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { hSDK } from "./index";
 
 let platform: Platform;
@@ -111,7 +112,7 @@ test.each([
   ["only the second proxy, since the first leaves it out,", ([one]: object[]) => [{ ...one, id: undefined }]],
 ])("who has just registered has a number as soon as %s can tell it", async (_case, answer) => {
   const [own] = people;
-  const [{ id, ...published }] = await api.rpc("getuserprofile", [[own]]);
+  const { id, ...published } = firstRecord(await api.rpc("getuserprofile", [[own]]));
   await api.set.current(api.get.proxies()[0].id);
   if (answer) platform.controls.lie(0, "getuserprofile", answer);
   platform.controls.lie(0, "getmissedinfo", [{ time: 1 }]);

@@ -2,6 +2,7 @@
 import type { Transaction } from "#entities/platform/chain/index";
 import type { Action } from "#entities/platform/queue/index";
 import { runExclusive } from "#entities/platform/queue/tabLocks";
+import { firstRecord } from "#entities/platform/nodeFields";
 import { loadVerified } from "#entities/platform/queue/ownHistory";
 import { carries, isOfKind } from "#entities/platform/queue/verifiedTransactions";
 import { Settings } from "#entities/platform/records/index";
@@ -9,9 +10,6 @@ import { readSettings } from "#entities/platform/records/settings";
 import type { ErrorFirst } from "../../../callbacks";
 import { nodeMethods } from "../../../../sdk/nodeMethods";
 import type { Platform } from "../../../platform";
-
-/** The settings travel as one text. */
-type Answer = { d?: string } | { d?: string }[];
 
 export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monetization" | "cover", unknown>>;
 
@@ -22,13 +20,12 @@ async function newest({ app: { Actions } }: Platform, address: string): Promise<
     .getActions("accSet", ({ isOnItsWay }) => isOnItsWay)
     .at(-1);
   if (waiting) return JSON.parse(waiting.object.serialize!());
-  const textOf = (answer: Answer) => [answer].flat()[0]?.d;
-  const isSigned = (answer: Answer, own: Transaction[]) => {
+  const isSigned = (answer: unknown, own: Transaction[]) => {
     const last = own.find((made) => isOfKind(made, "accSet"));
-    return last && carries(last, textOf(answer) ?? "");
+    return last && carries(last, String(firstRecord(answer).d ?? ""));
   };
   const question: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
-  return readSettings({ d: textOf(await loadVerified<Answer>(Actions.provenOutputs, address, question, isSigned)) });
+  return readSettings(firstRecord(await loadVerified(Actions.provenOutputs, address, question, isSigned)));
 }
 
 /** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */
