@@ -295,7 +295,7 @@ test("an opened post shows what it reposts, and gives way to the choice of a cha
   await open();
   await opened.last().getByRole("button", { name: "Share" }).click();
   await expect.element(opened).not.toBeInTheDocument();
-  useChatStore().forwardingSomewhere = null;
+  useChatStore().pendingForwarding = null;
 
   await open();
   const asked = new Promise((resolve) => {

@@ -113,7 +113,7 @@ export function useContacts() {
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     const former = chat.activeRoomId;
-    const open = chat.wishForRoom();
+    const open = chat.createRoomOpener();
     const mayCreate = async () => {
       const exists = !!users.getUser(address) || (await accountExists(address));
       // a text typed meanwhile must not go to whoever was there before

@@ -2,7 +2,7 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
-import { loadUnstored } from "./conversation/loadHistory";
+import { reloadUnstored } from "./conversation/loadHistory";
 import { loadInvitations } from "./members/groupInvitations";
 import { checkPeerKeys } from "./members/peerKeys";
 import { startInitialSyncWatch } from "./readiness";
@@ -12,7 +12,7 @@ import type { ChatState } from "./state";
 export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   kit.eventWriter.enableBatching();
   kit.eventWriter.onUnstored = (roomId) => {
-    loadUnstored(state, roomId);
+    reloadUnstored(state, roomId);
     const room = state.service.getRoom(roomId);
     if (room) retryMissedMessages(state, [room]);
   };

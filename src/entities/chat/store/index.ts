@@ -34,16 +34,22 @@ import * as leaving from "./members/leavingRooms";
 import * as forwarding from "./conversation/forwarding";
 import { readMessage } from "./events/eventMessage";
 import { listenToClient } from "./events/listenToClient";
-import { watchTabInFront } from "./events/tabInFront";
+import { watchTabFocus } from "./events/focusedTab";
 import * as memberNames from "./people/memberProfiles";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
-import { forwardInto, getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
+import {
+  forwardInto,
+  getPreOpenUnreadCount,
+  openAtMessage,
+  setActiveRoom,
+  createRoomOpener,
+} from "./conversation/openRoom";
 import { setRecipientConsent } from "./members/recipientConsent";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
-import { readPast } from "./conversation/pastMessages";
+import { readOlderMessages } from "./conversation/readOlderMessages";
 import * as pins from "./conversation/pinnedMessages";
 import * as reading from "./reading/readMarkers";
 import { watchPageUse } from "./reading/tellServer";
@@ -90,7 +96,7 @@ export const useChatStore = defineStore("chat", () => {
   readiness.watchEmptyList(state);
   watchAppResume(state);
   marked.watchPinnedAndMutedRooms(state);
-  watchTabInFront(state);
+  watchTabFocus(state);
   watchPageUse(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListConfirmedEmpty(state));
@@ -213,7 +219,7 @@ export const useChatStore = defineStore("chat", () => {
     activeRoomId: state.activeRoomId,
     activeRoom: computed(() => (state.activeRoomId.value ? shownRoom(state, state.activeRoomId.value) : undefined)),
     setActiveRoom: op(setActiveRoom),
-    wishForRoom: op(wishForRoom),
+    createRoomOpener: op(createRoomOpener),
     wantedMessage: state.conversation.wantedMessage,
     openAtMessage: op(openAtMessage),
     getPreOpenUnreadCount: op(getPreOpenUnreadCount),
@@ -224,7 +230,7 @@ export const useChatStore = defineStore("chat", () => {
     isUpToDate: op(history.isUpToDate),
     loadRoomMessages: op(history.loadRoomMessages),
     loadAllMessages: op(history.loadAllMessages),
-    readPast: op(readPast),
+    readOlderMessages: op(readOlderMessages),
     clearHistory: op(cleared.clearHistory),
 
     // reading
@@ -258,9 +264,9 @@ export const useChatStore = defineStore("chat", () => {
     enterSelectionMode: op(selection.enterSelectionMode),
     exitSelectionMode: op(selection.exitSelectionMode),
     toggleSelection: op(selection.toggleSelection),
-    forwarding: computed(() => state.conversation.forwards.value.get(state.activeRoomId.value ?? "")),
+    forwarding: computed(() => state.conversation.forwardingByRoom.value.get(state.activeRoomId.value ?? "")),
     setForwarding: op(forwarding.setForwarding),
-    forwardingSomewhere: state.conversation.forwardingSomewhere,
+    pendingForwarding: state.conversation.pendingForwarding,
     startForwarding: op(forwarding.startForwarding),
     forwardSharedContent: op(forwarding.forwardSharedContent),
     forwardPost: op(forwarding.forwardPost),

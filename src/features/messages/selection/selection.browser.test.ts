@@ -70,7 +70,7 @@ test("what is forwarded waits in the composer of the room that was chosen, also 
   await button("Forward").click();
   await expect.element(page.getByPlaceholder("Search chats...")).toHaveFocus();
   await userEvent.keyboard("{Escape}");
-  expect(chat.forwardingSomewhere).toBeNull();
+  expect(chat.pendingForwarding).toBeNull();
 
   await button("Forward").click();
   await page.getByRole("tab", { name: "Personal" }).click();

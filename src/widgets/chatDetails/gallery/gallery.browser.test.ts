@@ -147,7 +147,7 @@ test("what the server still has is asked for while the gallery is open, and agai
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.poll(() => fetchHistory.mock.calls.length).toBeGreaterThan(4);
   app.unmount();
-  const readOn = () => chat.readPast(ROOM, START); // takes its turn after what the gallery still loads
+  const readOn = () => chat.readOlderMessages(ROOM, START); // takes its turn after what the gallery still loads
   await readOn();
   const { length } = fetchHistory.mock.calls;
   await readOn();

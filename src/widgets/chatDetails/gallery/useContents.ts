@@ -39,7 +39,7 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
     Object.assign(walk, { isRunning: true, hasFailed: false });
     try {
       while (!isOver && !walk.isAtBeginning && counts[tab.value] < wanted[tab.value]) {
-        const page = await chat.readPast(roomId, before);
+        const page = await chat.readOlderMessages(roomId, before);
         if (page) take(page.rows);
         else {
           walk.isAtBeginning = true;

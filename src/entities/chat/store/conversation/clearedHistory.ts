@@ -29,19 +29,19 @@ export async function clearHistory(state: ChatState, roomId: string, upTo?: numb
   const clearedAt = clampToNow(upTo ?? (await newestKnownTime(state, roomId)));
   if (!clearedAt) return; // there was nothing
   await applyClearedAt(state, roomId, clearedAt);
-  await tellClearedAt(state, roomId);
+  await sendClearedAt(state, roomId);
 }
 
 /**
  * Tries until the server knows; after a restart the first refresh of the rooms goes on with it. Another device may have cleared
  * more by then.
  */
-export async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
+export async function sendClearedAt(state: ChatState, roomId: string): Promise<void> {
   try {
     await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId) });
   } catch (error) {
     console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
-    state.timers.start(`tell cleared ${roomId}`, TELL_AGAIN_MS, () => void tellClearedAt(state, roomId));
+    state.timers.start(`tell cleared ${roomId}`, TELL_AGAIN_MS, () => void sendClearedAt(state, roomId));
   }
 }
 
@@ -49,7 +49,7 @@ export async function tellClearedAt(state: ChatState, roomId: string): Promise<v
  * The user's other devices are to keep nothing of a chat that is being deleted. They hear of that only as long as the account is in it,
  * and do it once it has left: the server may refuse.
  */
-export function tellDeleted(state: ChatState, roomId: string, upTo: number): void {
+export function sendDeletion(state: ChatState, roomId: string, upTo: number): void {
   state.service
     .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId), deleted_up_to: upTo })
     .catch((error: unknown) => console.warn("[chat-store] other devices not told of the deletion:", error));
@@ -116,7 +116,7 @@ const clearLikeOthers = (state: ChatState, roomId: string, clearedAt: number): P
   );
 
 /** Another device has left the room. If it was deleting the chat, it has told so before. Never fails. */
-export async function clearDeletedElsewhere(state: ChatState, roomId: string): Promise<void> {
+export async function clearIfDeletedElsewhere(state: ChatState, roomId: string): Promise<void> {
   const told = state.service.getRoom(roomId)?.getAccountData(CLEAR_TYPE)?.getContent().deleted_up_to;
   if (typeof told === "number") await clearLikeOthers(state, roomId, clampToNow(told));
 }
@@ -130,6 +130,6 @@ export async function syncClearedFromMatrix(state: ChatState, rooms: Room[]): Pr
     const cleared = room.getAccountData(CLEAR_TYPE);
     if (cleared) await handleRoomAccountData(state, cleared, room);
     if (clearedAtOf(state, room.roomId) > (Number(cleared?.getContent().cleared_at_ts) || 0))
-      void tellClearedAt(state, room.roomId);
+      void sendClearedAt(state, room.roomId);
   }
 }

@@ -20,7 +20,7 @@ export async function gapsOf(kit: ChatDbKit, roomId: string): Promise<HistoryGap
   return gaps.filter(({ before }) => before > clearedAt);
 }
 
-export interface WholeStretch {
+export interface ContiguousRange {
   /** Exclusive. */
   after: number;
   /** Inclusive; Infinity where it goes on with what arrives. */
@@ -34,23 +34,23 @@ export interface WholeStretch {
 }
 
 /** A time within a gap belongs to what follows it. */
-export const isBefore = (gap: HistoryGap, time: number) => gap.after < time;
+export const isGapBefore = (gap: HistoryGap, time: number) => gap.after < time;
 
 /**
  * The longest time range without a gap around `time`, by default around the newest message. With `isBelieved`, it
  * extends over gaps in which hardly any message is missing (see `HistoryGap.believedAfter`).
  */
-export async function wholeAround(
+export async function rangeAround(
   kit: ChatDbKit,
   roomId: string,
   time = Infinity,
   isBelieved = false,
-): Promise<WholeStretch> {
+): Promise<ContiguousRange> {
   const gaps = await gapsOf(kit, roomId);
   const begun = gaps.filter(({ token, believedAfter }) => token || believedAfter);
   const spans = ({ believedAfter = Infinity, token }: HistoryGap) => (isBelieved || !token) && believedAfter < time;
-  const older = begun.find((gap) => isBefore(gap, time));
-  const newer = begun.findLast((gap) => !isBefore(gap, time) && !spans(gap));
+  const older = begun.find((gap) => isGapBefore(gap, time));
+  const newer = begun.findLast((gap) => !isGapBefore(gap, time) && !spans(gap));
   const olderEnd = older && Math.min(older.before - 1, spans(older) ? older.believedAfter! : Infinity);
   return {
     after: Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, olderEnd ?? 0),
@@ -67,7 +67,7 @@ export const isWholeBetween = async (kit: ChatDbKit, roomId: string, after: numb
   !(await gapsOf(kit, roomId)).some((gap) => gap.after < before && gap.before > after);
 
 /** Messages up to this time are not among the newest: they lie behind a gap, and seem to follow what they do not. */
-export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
+export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await rangeAround(kit, roomId)).after;
 
 /** The gaps with one from a time up to the newest event of all: there, the next load begins. */
 export const withGap = (gaps: HistoryGap[], after: number, believedAfter?: number): HistoryGap[] =>
@@ -76,7 +76,7 @@ export const withGap = (gaps: HistoryGap[], after: number, believedAfter?: numbe
     : [{ after, before: Infinity, believedAfter }, ...gaps.filter((gap) => gap.after < after)];
 
 /** A client that starts, also one that takes over from another, may pass over events. */
-export function noteClientStart(state: ChatState): void {
+export function handleNewClient(state: ChatState): void {
   const { client } = state.service;
   const kit = state.chatDbKitRef.value;
   if (!kit || client === state.conversation.startedClient.value) return;
@@ -86,18 +86,18 @@ export function noteClientStart(state: ChatState): void {
 }
 
 /** Something may have been passed over in a room, or could not be stored: it is compared once more. */
-export function doubtRoom(state: ChatState, roomId: string): void {
+export function recheckRoom(state: ChatState, roomId: string): void {
   const room = state.service.getRoom(roomId);
-  if (room) state.conversation.comparedRooms.delete(room);
+  if (room) state.conversation.checkedRooms.delete(room);
   state.chatDbKitRef.value?.eventWriter.gaplessRooms.invalidate(roomId);
 }
 
 /** Messages may be missing anywhere in the room, since the server had kept some to itself: it is asked for all once more. */
-export const rereadHistory = (state: ChatState, roomId: string): Promise<void> =>
+export const refetchHistory = (state: ChatState, roomId: string): Promise<void> =>
   runExclusive(state, roomId, async () => {
     const kit = state.chatDbKitRef.value;
     if (!kit) return;
-    const { after } = await wholeAround(kit, roomId, Infinity, true);
+    const { after } = await rangeAround(kit, roomId, Infinity, true);
     await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, 0, after));
   });
 
@@ -107,17 +107,17 @@ const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
  * Once for each room of a client: whether all that the client has of it is stored, too, and follows on what was there before.
  * False as long as that cannot be told: before the first room list, live events are not taken yet.
  */
-export async function compareWithClient(state: ChatState, room: Room): Promise<boolean> {
+export async function checkForGaps(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   if (!kit || !state.roomsInitialized.value) return false;
-  const { comparedRooms } = state.conversation;
-  let comparing = comparedRooms.get(room);
+  const { checkedRooms } = state.conversation;
+  let comparing = checkedRooms.get(room);
   if (!comparing) {
     // something may be passed over once more meanwhile
-    const isValid = () => comparedRooms.get(room) === comparing && state.service.getRoom(room.roomId) === room;
+    const isValid = () => checkedRooms.get(room) === comparing && state.service.getRoom(room.roomId) === room;
     comparing = runExclusive(state, room.roomId, () => compare(state, kit, room, isValid));
-    comparedRooms.set(room, comparing);
-    comparing.catch(() => comparedRooms.delete(room));
+    checkedRooms.set(room, comparing);
+    comparing.catch(() => checkedRooms.delete(room));
   }
   await comparing;
   return true;
@@ -171,7 +171,7 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
     const lastTime = await kit.messages.getLastSentTime(roomId, range);
     const isBelieved = !isTraced || first <= Math.min(joinedUpTo, lastTime);
     const believedAfter = isBelieved
-      ? (await wholeAround(kit, roomId, isTraced ? joined : Infinity, true)).after
+      ? (await rangeAround(kit, roomId, isTraced ? joined : Infinity, true)).after
       : undefined;
     // the first load of a room begins at its newest event anyway
     await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, joined, believedAfter));

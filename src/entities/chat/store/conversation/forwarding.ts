@@ -17,7 +17,7 @@ export interface Forwarding {
 }
 
 export function startForwarding(state: ChatState, messages: readonly DisplayMessage[]): void {
-  if (messages.length) state.conversation.forwardingSomewhere.value = { messages: [...messages], withSender: true };
+  if (messages.length) state.conversation.pendingForwarding.value = { messages: [...messages], withSender: true };
 }
 
 /** Something that another application shared. */
@@ -33,20 +33,20 @@ export function forwardSharedContent(state: ChatState, { text, fileName, fileUri
   const fileType = messageTypeFromMime(file?.type);
   const type = !file ? "text" : fileType === "audio" ? "file" : fileType;
   const message = { senderId: "", content: text || fileName || "", type, ...(file && { fileInfo: file }) };
-  state.conversation.forwardingSomewhere.value = { messages: [message], withSender: false, isShared: true };
+  state.conversation.pendingForwarding.value = { messages: [message], withSender: false, isShared: true };
 }
 
 /** A post of the social network. */
 export function forwardPost(state: ChatState, content: string, senderName: string): void {
   const message = { senderId: "", forwardedFrom: { senderId: "", senderName }, content, type: "text" } as const;
-  state.conversation.forwardingSomewhere.value = { messages: [message], withSender: false };
+  state.conversation.pendingForwarding.value = { messages: [message], withSender: false };
 }
 
 /** What waits in a room's composer from now on, if anything. With `before`, only while that is still there. */
 export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding, before?: Forwarding): void {
-  if (before && state.conversation.forwards.value.get(roomId) !== before) return;
-  const forwards = new Map(state.conversation.forwards.value);
-  if (forwarding) forwards.set(roomId, forwarding);
-  else forwards.delete(roomId);
-  state.conversation.forwards.value = forwards;
+  if (before && state.conversation.forwardingByRoom.value.get(roomId) !== before) return;
+  const forwardingByRoom = new Map(state.conversation.forwardingByRoom.value);
+  if (forwarding) forwardingByRoom.set(roomId, forwarding);
+  else forwardingByRoom.delete(roomId);
+  state.conversation.forwardingByRoom.value = forwardingByRoom;
 }

@@ -5,7 +5,7 @@ import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { gapsOf, isBefore, withGap } from "./findGaps";
+import { gapsOf, isGapBefore, withGap } from "./findGaps";
 import { runExclusive } from "./runExclusive";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
@@ -81,7 +81,7 @@ interface FillOptions {
 }
 
 /** Asks for the next page while the last one is being stored. Only for who goes on at once: it may be outdated later. */
-export function fetchAhead({ service }: ChatState): FetchPage {
+export function prefetchPages({ service }: ChatState): FetchPage {
   let next: { token: string; page: ReturnType<FetchPage> } | undefined;
   return async (roomId, token, ...options) => {
     const page = await (next && next.token === token ? next.page : service.fetchHistory(roomId, token, ...options));
@@ -154,7 +154,7 @@ export const loadOlder = (
 ): Promise<boolean> =>
   runExclusive(state, roomId, async () => {
     if (!(await isWanted())) return false;
-    const gap = (await knownGaps(state, roomId)).find((one) => !one.token || isBefore(one, time));
+    const gap = (await knownGaps(state, roomId)).find((one) => !one.token || isGapBefore(one, time));
     if (gap) await fillGap(state, roomId, gap, limit, { fetchPage });
     return !!gap;
   });
@@ -162,7 +162,7 @@ export const loadOlder = (
 /** The same for what follows a time. */
 export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
   runExclusive(state, roomId, async () => {
-    const gap = (await knownGaps(state, roomId)).findLast((one) => !isBefore(one, time));
+    const gap = (await knownGaps(state, roomId)).findLast((one) => !isGapBefore(one, time));
     if (gap) await fillGap(state, roomId, gap, limit, { forwards: !!gap.next });
     return !!gap;
   });

@@ -2,9 +2,9 @@
 import type { Room } from "matrix-js-sdk";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { sleep } from "#shared/lib/async/timeout";
-import { fetchAhead, loadAround, loadOlder } from "./historyPages";
+import { prefetchPages, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
-import { compareWithClient, doubtRoom, gapsOf, shownAfter } from "./findGaps";
+import { checkForGaps, recheckRoom, gapsOf, shownAfter } from "./findGaps";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
@@ -39,8 +39,8 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 /** Nothing was missed, as far as the client knows. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
   const room = state.service.getRoom(roomId);
-  await (room && state.conversation.comparedRooms.get(room)?.catch(() => {})); // before, no gap is noted
-  return !!room && state.conversation.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
+  await (room && state.conversation.checkedRooms.get(room)?.catch(() => {})); // before, no gap is noted
+  return !!room && state.conversation.checkedRooms.has(room) && !(await isIncomplete(state, roomId));
 }
 
 /** Of the open room, what was unread when it was opened, or has been missed since. */
@@ -94,7 +94,7 @@ export async function fetchRecentMessages(
   const isWanted = () => !wasOpen || roomId === state.activeRoomId.value;
   const room = await findRoom(state, roomId, waitForSdk);
   if (!room) return false;
-  const isCompared = await compareWithClient(state, room);
+  const isCompared = await checkForGaps(state, room);
   if (await loadFirstUnread(state, room)) onFirstUnread();
   const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, room) + FIRST_SCREEN), MAX_CONCURRENT) : PAGE;
   const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
@@ -136,21 +136,21 @@ function loadSoon(state: ChatState, roomId: string): void {
 }
 
 /** Something that arrived in the room was not stored: the client still has it, and is compared once more. */
-export function loadUnstored(state: ChatState, roomId: string): void {
-  doubtRoom(state, roomId);
+export function reloadUnstored(state: ChatState, roomId: string): void {
+  recheckRoom(state, roomId);
   loadSoon(state, roomId);
 }
 
 /** For the open room: a new client, or one that has only now come to know the room, may have passed over events. */
-export function completeOpenRoom(state: ChatState): void {
+export function checkOpenRoom(state: ChatState): void {
   const room = state.service.getRoom(state.activeRoomId.value ?? "");
-  if (room && !state.conversation.comparedRooms.has(room)) void loadRoomMessages(state, room.roomId);
+  if (room && !state.conversation.checkedRooms.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
 /** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
   forgetPushed(state, room.roomId);
-  doubtRoom(state, room.roomId);
+  recheckRoom(state, room.roomId);
   await yieldToEventLoop(); // the new events are added meanwhile
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
@@ -161,7 +161,7 @@ export async function handleTimelineReset(state: ChatState, room: Room): Promise
  */
 export async function loadAllMessages(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
   const isWanted = async () => !signal.aborted;
-  const fetchPage = fetchAhead(state);
+  const fetchPage = prefetchPages(state);
   for (let size = LARGE_PAGE; await loadOlder(state, roomId, size, Infinity, isWanted, fetchPage);)
     size = Math.min(2 * size, LARGEST_PAGE);
 }

@@ -22,7 +22,7 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
   void state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   state.activeRoomId.value = roomId;
   if (roomId) {
-    state.conversation.wishes.value++;
+    state.conversation.openRequests.value++;
     prepareRoom(state, roomId);
   }
   perfMark("setActiveRoom-end");
@@ -33,10 +33,10 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
  * For a room that must be made or joined first: gives what opens it then, unless the user has asked for another conversation
  * since. Else the rest of what is being typed there would go to the wrong people.
  */
-export function wishForRoom(state: ChatState): (roomId: string) => void {
-  const wish = ++state.conversation.wishes.value;
+export function createRoomOpener(state: ChatState): (roomId: string) => void {
+  const wish = ++state.conversation.openRequests.value;
   return (roomId) => {
-    if (wish === state.conversation.wishes.value) setActiveRoom(state, roomId);
+    if (wish === state.conversation.openRequests.value) setActiveRoom(state, roomId);
   };
 }
 
@@ -47,9 +47,9 @@ export function openAtMessage(state: ChatState, roomId: string, id: string): voi
 
 /** The user has said where to forward what they have chosen. */
 export function forwardInto(state: ChatState, roomId: string): void {
-  const { forwardingSomewhere } = state.conversation;
-  if (forwardingSomewhere.value) setForwarding(state, roomId, forwardingSomewhere.value);
-  forwardingSomewhere.value = null;
+  const { pendingForwarding } = state.conversation;
+  if (pendingForwarding.value) setForwarding(state, roomId, pendingForwarding.value);
+  pendingForwarding.value = null;
   exitSelectionMode(state); // the composer comes back, also where this room is open already
   setActiveRoom(state, roomId);
 }

@@ -7,7 +7,7 @@ import type { PinChange } from "./pinnedMessages";
 
 export const createConversationState = () => ({
   /** How often the user has asked for a conversation so far. */
-  wishes: ref(0),
+  openRequests: ref(0),
   /** What somebody has chosen among search results: its room opens there. */
   wantedMessage: shallowRef<{ roomId: string; id: string } | null>(null),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
@@ -16,8 +16,8 @@ export const createConversationState = () => ({
   selectionMode: ref(false),
   selectedMessages: shallowRef<ReadonlyMap<string, DisplayMessage>>(new Map()),
   /** What the user forwards: while the room is being chosen, and then, by room id, until it is sent. */
-  forwardingSomewhere: shallowRef<Forwarding | null>(null),
-  forwards: shallowRef<ReadonlyMap<string, Forwarding>>(new Map()),
+  pendingForwarding: shallowRef<Forwarding | null>(null),
+  forwardingByRoom: shallowRef<ReadonlyMap<string, Forwarding>>(new Map()),
   pinnedMessages: shallowRef<DisplayMessage[]>([]),
   pinnedMessageIndex: ref(0),
   pinChanges: new Set<PinChange>(),
@@ -26,7 +26,7 @@ export const createConversationState = () => ({
   /** The last work of each name. See `runExclusive.ts`. */
   exclusiveWork: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history, or are being. */
-  comparedRooms: new WeakMap<Room, Promise<void>>(),
+  checkedRooms: new WeakMap<Room, Promise<void>>(),
   /** Room id to the time since when the server answers, but gives none of its history. */
   historyRefusedSince: new Map<string, number>(),
   /** The client in use. */

@@ -10,7 +10,7 @@ import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import { sleep } from "#shared/lib/async/timeout";
 import { clearedAtOf } from "./clearedHistory";
-import { wholeAround, type WholeStretch } from "./findGaps";
+import { rangeAround, type ContiguousRange } from "./findGaps";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -50,7 +50,7 @@ async function ownBeyond(
   { accountAddress }: ChatState,
   { messages }: ChatDbKit,
   { roomId, to }: Stretch,
-  { after, upTo, gapAfter = after }: WholeStretch,
+  { after, upTo, gapAfter = after }: ContiguousRange,
 ): Promise<LocalMessage[]> {
   if (to < Infinity) return [];
   if (upTo < Infinity) return messages.getMessagesOf(accountAddress.value ?? "", roomId, upTo);
@@ -65,7 +65,7 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
   if (!stretch || !kit) return { ...nothing, stretch };
   const { roomId, from } = stretch;
   const { messages } = kit;
-  const whole = await wholeAround(kit, roomId, from, true);
+  const whole = await rangeAround(kit, roomId, from, true);
   if (from === undefined) {
     const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, whole.after);
     const isFull = rows.length === FIRST_SHOWN;
@@ -179,7 +179,7 @@ export function createTimeline(state: ChatState) {
   async function completeShown(kit: ChatDbKit, roomId: string): Promise<void> {
     const isWanted = async () => {
       const { roomId: shownId, from = Infinity, to } = stretch.value ?? {};
-      return shownId === roomId && to === Infinity && (await wholeAround(kit, roomId)).after >= from;
+      return shownId === roomId && to === Infinity && (await rangeAround(kit, roomId)).after >= from;
     };
     while (await loadOlder(state, roomId, SERVER_PAGE, Infinity, isWanted));
   }
@@ -191,7 +191,7 @@ export function createTimeline(state: ChatState) {
     if (!kit || !roomId) return;
     await page(
       async (shown, isBelieved) => {
-        const { after } = await wholeAround(kit, roomId, shown.from, isBelieved);
+        const { after } = await rangeAround(kit, roomId, shown.from, isBelieved);
         const rows = await kit.messages.getMessages(roomId, STEP, shown.from, after);
         return rows.length ? { ...shown, from: rows[0].timestamp } : undefined;
       },
@@ -210,7 +210,7 @@ export function createTimeline(state: ChatState) {
     const newest = () => reading.value.rows.at(-1)?.timestamp ?? 0;
     await page(
       async (shown, isBelieved) => {
-        const { upTo } = await wholeAround(kit, roomId, shown.from, isBelieved);
+        const { upTo } = await rangeAround(kit, roomId, shown.from, isBelieved);
         const rows = await kit.messages.getMessagesBetween(roomId, newest() + 1, upTo, STEP);
         const all = [...reading.value.rows, ...rows];
         const from = all.at(-MAX_SHOWN)?.timestamp ?? shown.from;
@@ -236,7 +236,7 @@ export function createTimeline(state: ChatState) {
       const row = (await kit.messages.getByEventId(id)) ?? (await kit.messages.getByClientId(id));
       eventId = row?.eventId ?? id;
       if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
-      const whole = await wholeAround(kit, roomId, row.timestamp, isBelieved);
+      const whole = await rangeAround(kit, roomId, row.timestamp, isBelieved);
       return row.timestamp > whole.after ? { row, ...whole } : undefined;
     };
     let found = await find();

@@ -7,7 +7,7 @@ import {
 } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
-import { rereadHistory } from "../conversation/findGaps";
+import { refetchHistory } from "../conversation/findGaps";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/removedRooms";
 import { expireConsent } from "../members/recipientConsent";
@@ -44,7 +44,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
     // on a new device, all that was ever said would be news
     if (!state.roomsInitialized.value) return isBehind && state.rooms.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
-    const isCompared = !!room && state.conversation.comparedRooms.has(room);
+    const isCompared = !!room && state.conversation.checkedRooms.has(room);
     return hasStarted || !state.service.isStarting() || isBehind || isCompared;
   };
   const roomsWithNewRules = new Set<string>();
@@ -86,7 +86,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
         handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
       // of what was said between two changes of the own membership, the client may hear nothing
       if (previous && membership === "join")
-        rereadHistory(state, roomId).catch((error) => console.warn("[chat-store] history not doubted:", error));
+        refetchHistory(state, roomId).catch((error) => console.warn("[chat-store] history not doubted:", error));
       if (membership === "invite" && previous !== "invite" && state.roomsInitialized.value)
         void announceInvitation(state, room);
       refreshRooms(state);

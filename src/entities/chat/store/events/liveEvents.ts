@@ -9,14 +9,14 @@ import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessage
 import { rawEventOf, type RawEvent } from "../clientRoom";
 import { awaitDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
-import { notifyNewMessage, takeBackDeleted } from "./notifyNewMessage";
-import { isAnyTabInFront } from "./tabInFront";
+import { notifyNewMessage, closeNotificationOfDeleted } from "./notifyNewMessage";
+import { isAnyTabFocused } from "./focusedTab";
 import { reinvitePeer } from "../members/peerWhoLeft";
 import { isBlocked } from "../members/blockedPeople";
 import { inviterOf } from "../members/joiningRooms";
-import { loadUnstored } from "../conversation/loadHistory";
+import { reloadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
-import { redact, redactedIdOf } from "./redactions";
+import { applyRedaction, redactedIdOf } from "./redactions";
 import { resolveQuotes } from "./replyQuotes";
 import { formatPreview } from "../rooms/roomPreview";
 import { roomOf } from "../rooms/roomMirror";
@@ -79,7 +79,7 @@ async function untilTaken(
     console.warn("[chat-store] event not taken:", event.event_id, error);
     const again = () => void untilTaken(state, event, roomId, take, tries - 1);
     if (tries > 1) state.timers.start(`event ${event.event_id}`, AGAIN_MS, again);
-    else loadUnstored(state, roomId);
+    else reloadUnstored(state, roomId);
   }
 }
 
@@ -91,9 +91,9 @@ export async function handleRedactionEvent(
   const redaction = rawEventOf(event);
   const redactedId = redactedIdOf(redaction);
   if (!redactedId) return;
-  takeBackDeleted(roomId, redactedId);
+  closeNotificationOfDeleted(roomId, redactedId);
   await untilTaken(state, redaction, roomId, async () => {
-    await redact(state, roomId, redactedId, redaction);
+    await applyRedaction(state, roomId, redactedId, redaction);
     state.chatDbKitRef.value?.eventWriter.gaplessRooms.confirmStored(roomId, [redaction.event_id!]);
   });
 }
@@ -147,7 +147,7 @@ async function announce(
   title = "",
   { id: eventId, timestamp = Infinity }: Partial<DisplayMessage> = {},
 ): Promise<void> {
-  if (isNative || state.rooms.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
+  if (isNative || state.rooms.mutedRoomIds.value.has(roomId) || (await isAnyTabFocused(state))) return;
   const shownTitle = title || (await awaitDisplayName(state, personId));
   const room = state.service.getRoom(roomId);
   if (room && timestamp <= receiptTimeOf(state, room)) return;

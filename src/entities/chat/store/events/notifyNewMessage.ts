@@ -5,7 +5,7 @@ import { cancelRoomNotification } from "#shared/native/pushData";
 
 const SOUND_PAUSE_MS = 1500;
 
-export interface NewMessageNotice {
+export interface NewMessageNotification {
   roomId: string;
   body: string;
   title?: string;
@@ -29,15 +29,15 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
 const notices = new Map<string, Notification>();
 
 /** The room's messages were read, here or on another device. */
-export function takeBackNotice(roomId: string): void {
+export function closeNotification(roomId: string): void {
   notices.get(roomId)?.close();
   notices.delete(roomId);
   void cancelRoomNotification(roomId);
 }
 
 /** The message was deleted: its words may not stay on the screen. */
-export function takeBackDeleted(roomId: string, eventId: string): void {
-  if (notices.get(roomId)?.data === eventId) takeBackNotice(roomId);
+export function closeNotificationOfDeleted(roomId: string, eventId: string): void {
+  if (notices.get(roomId)?.data === eventId) closeNotification(roomId);
 }
 
 /** The notice, where one is shown. */
@@ -47,7 +47,7 @@ export function notifyNewMessage({
   title,
   fallbackTitle,
   eventId,
-}: NewMessageNotice): Notification | undefined {
+}: NewMessageNotification): Notification | undefined {
   if (typeof document === "undefined" || !areNotificationsWanted()) return undefined;
   if (document.visibilityState === "visible" && document.hasFocus()) return undefined;
   try {

@@ -7,7 +7,7 @@ import type { ChatState } from "../state";
 
 export const redactedIdOf = ({ redacts, content }: RawEvent): string | undefined => redacts ?? content?.redacts;
 
-export async function redact(
+export async function applyRedaction(
   state: ChatState,
   roomId: string,
   redactedEventId: string,

@@ -3,7 +3,7 @@ import type { IncomingMessage } from "#entities/chat/db/index";
 import type { RawEvent } from "../clientRoom";
 import type { ChatState } from "../state";
 import { applyChanges, changesAnotherMessage, reactionOf } from "./changedMessages";
-import { redact, redactedIdOf } from "./redactions";
+import { applyRedaction, redactedIdOf } from "./redactions";
 
 /**
  * `messages`: those among the events. Their reactions are stored together with them, since a page that closes half-way would take
@@ -25,6 +25,6 @@ export async function storeEvents(
   await applyChanges(state, changes, roomId);
   for (const event of isAmidStored ? events : []) {
     const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
-    if (redactedId) await redact(state, roomId, redactedId, event);
+    if (redactedId) await applyRedaction(state, roomId, redactedId, event);
   }
 }

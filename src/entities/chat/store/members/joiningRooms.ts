@@ -4,7 +4,7 @@ import { addressFromMatrixId, isValidRoomId } from "#entities/chat/messages/inde
 import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { useToast } from "#shared/lib/page/toast";
-import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
+import { setActiveRoom, createRoomOpener } from "../conversation/openRoom";
 import { clearProfileCache } from "../people/memberProfiles";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
 import { declineInvite } from "./leavingRooms";
@@ -58,7 +58,7 @@ const amBanned = (state: ChatState, roomId: string) => isBannedFromRoom(state, r
 export async function joinRoomById(state: ChatState, roomId: string): Promise<JoinRoomResult> {
   if (!isValidRoomId(roomId)) return failed("invalid_id");
   if (amBanned(state, roomId)) return failed("banned");
-  const open = wishForRoom(state);
+  const open = createRoomOpener(state);
   await state.members.leavingRooms.get(roomId); // the client would take us for a member still
   const isNew = state.service.getRoom(roomId)?.getMyMembership() !== "join";
   // the user has just read what the room says of itself

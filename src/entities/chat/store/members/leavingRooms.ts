@@ -4,7 +4,7 @@ import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 import { newestTimeIn } from "../clientRoom";
-import { tellClearedAt, tellDeleted } from "../conversation/clearedHistory";
+import { sendClearedAt, sendDeletion } from "../conversation/clearedHistory";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -65,7 +65,7 @@ async function leave(
     const leaveAfter = (others: number) =>
       service.runExclusive(`leaving ${others}`, async () => {
         await beforeLeaving?.();
-        if (deletedUpTo) tellDeleted(state, roomId, deletedUpTo); // not waited for: the page may close
+        if (deletedUpTo) sendDeletion(state, roomId, deletedUpTo); // not waited for: the page may close
         await service.leaveRoom(roomId);
       });
     await leaveAfter(Math.min(state.members.leavingRooms.size, AT_ONCE)).catch((error: unknown) => {
@@ -77,7 +77,7 @@ async function leave(
     return true;
   } catch (error) {
     console.warn("[chat-store] leaveGroup error:", error);
-    if (deletedUpTo) void tellClearedAt(state, roomId); // in place of the deletion
+    if (deletedUpTo) void sendClearedAt(state, roomId); // in place of the deletion
     if (room) await putBack(state, room);
     useToast().toast(translate("chat.leaveFailed"), "error");
     return false;

@@ -1,7 +1,7 @@
 import { serverNow, whenConnected } from "#entities/chat/matrix/index";
 import { resizeAvatarImage } from "#shared/lib/media/avatarImage";
 import { matrixIdLocalPart } from "#entities/chat/identifiers";
-import { wishForRoom } from "../conversation/openRoom";
+import { createRoomOpener } from "../conversation/openRoom";
 import { addRoom } from "../rooms/writeRooms";
 import { refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
@@ -59,7 +59,7 @@ async function leaveTwins(state: ChatState, mark: string, id: string): Promise<v
 export async function createGroup(state: ChatState, group: NewGroup): Promise<string> {
   const { name, picture, people, mark, isRepeated } = group;
   const { service } = state;
-  const open = wishForRoom(state);
+  const open = createRoomOpener(state);
   await whenConnected(service, state.closeSignal);
   const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
   const ownId = service.getUserId() ?? "";

@@ -5,8 +5,8 @@ import type { DeleteReason } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 import { isListed } from "../clientRoom";
-import { clearDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
-import { doubtRoom } from "../conversation/findGaps";
+import { clearIfDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
+import { recheckRoom } from "../conversation/findGaps";
 import { setForwarding } from "../conversation/forwarding";
 import { hideRow, roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -46,7 +46,7 @@ export function tombstoneAndRedirect(
  * those of a chat that the user has deleted.
  */
 export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: number): void {
-  doubtRoom(state, roomId);
+  recheckRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
   setForwarding(state, roomId);
   state.chatDbKitRef.value?.db.onMessagesDeleted?.(roomId);
@@ -74,5 +74,5 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
   }
   tombstoneAndRedirect(state, roomId, reason);
   forgetRoom(state, roomId);
-  if (isOwnDoing) void clearDeletedElsewhere(state, roomId);
+  if (isOwnDoing) void clearIfDeletedElsewhere(state, roomId);
 }

@@ -3,7 +3,7 @@
  * asked for their invitations, and what is said in shared rooms is read anew. Also when another device has ended that.
  */
 import { retryWhileUnavailable } from "#entities/chat/matrix/index";
-import { rereadHistory } from "../conversation/findGaps";
+import { refetchHistory } from "../conversation/findGaps";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import type { ChatState } from "../state";
 
@@ -41,7 +41,7 @@ async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
       .getRooms()
       .filter((room) => room.getMyMembership() === "join" && released.some((userId) => room.getMember(userId)))
       .map(({ roomId }) => roomId);
-    for (const roomId of shared) await rereadHistory(state, roomId);
+    for (const roomId of shared) await refetchHistory(state, roomId);
     void loadNewest(state, shared);
   }
   if (released.length || ignored.length) await kit?.db.syncState.put({ key: UNHEARD, value: ignored });

@@ -2,7 +2,7 @@
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { clampToNow } from "#entities/chat/matrix/index";
 import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
-import { takeBackNotice } from "../events/notifyNewMessage";
+import { closeNotification } from "../events/notifyNewMessage";
 import type { ChatState } from "../state";
 import { roomOf } from "../rooms/roomMirror";
 import { recountUnread } from "./countingTurns";
@@ -105,7 +105,7 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
 async function takeOwnReceipt(state: ChatState, room: Room): Promise<void> {
   const newest = newestTimeIn(room);
   const unread = await recountUnread(state, room.roomId);
-  if (unread === 0) takeBackNotice(room.roomId);
+  if (unread === 0) closeNotification(room.roomId);
   if (unread === 0 && serverCountOf(room)) await commitInboundRead(state, room.roomId, newest);
 }
 

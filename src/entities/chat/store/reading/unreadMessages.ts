@@ -3,7 +3,7 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { compareWithClient, wholeAround } from "../conversation/findGaps";
+import { checkForGaps, rangeAround } from "../conversation/findGaps";
 import { readHereUntil, wasEverRead } from "./readUntil";
 import type { ChatState } from "../state";
 
@@ -48,7 +48,7 @@ const LOST_AFTER_MS = 30_000;
 
 /** Until when nothing is missing that was said after a time, as far as is known; that time itself where it begins with a gap. */
 async function wholeAfter(kit: ChatDbKit, roomId: string, time: number, clearedAt: number): Promise<number> {
-  const { after, upTo, newestGap } = await wholeAround(kit, roomId, time);
+  const { after, upTo, newestGap } = await rangeAround(kit, roomId, time);
   if (after > Math.max(time, clearedAt)) return time;
   return newestGap && !newestGap.token ? newestGap.after : upTo; // what an unbegun gap lacks is not known yet
 }
@@ -57,7 +57,7 @@ async function wholeAfter(kit: ChatDbKit, roomId: string, time: number, clearedA
 export async function findWhole(state: ChatState, roomId: string): Promise<Record<"readUntil" | "wholeUntil", number>> {
   const kit = state.chatDbKitRef.value!;
   const room = state.service.getRoom(roomId);
-  const isCompared = !!room && (await compareWithClient(state, room)); // before, no gap is noted
+  const isCompared = !!room && (await checkForGaps(state, room)); // before, no gap is noted
   const row = await kit.rooms.getRoom(roomId);
   const readUntil = readHereUntil(state, row);
   const isLost = Date.now() - (state.conversation.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;

@@ -15,7 +15,7 @@ import { fetchRecentMessages } from "../conversation/loadHistory";
 import { isInvitationTo } from "../events/callInvitation";
 import { applyChange } from "../events/changedMessages";
 import { editTargetOf, isRedacted, readMessage, toIncoming } from "../events/eventMessage";
-import { redact, redactedIdOf } from "../events/redactions";
+import { applyRedaction, redactedIdOf } from "../events/redactions";
 import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
 import { showChangedRows } from "./sortedRooms";
@@ -81,7 +81,7 @@ async function takeChangesOfLast(
     const redaction: RawEvent | undefined =
       event.event_id === lastId && isRedacted(event) ? event.unsigned?.redacted_because : event;
     if (redaction?.type === "m.room.redaction" && (redaction !== event || redactedIdOf(event) === lastId))
-      return await redact(state, roomId, lastId, redaction);
+      return await applyRedaction(state, roomId, lastId, redaction);
     const isChange = event.content?.["m.relates_to"]?.event_id === lastId;
     if (isChange && (isDecrypted || !editTargetOf(event))) await applyChange(state, event, roomId);
   }

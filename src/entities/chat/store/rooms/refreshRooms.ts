@@ -15,8 +15,8 @@ import { fetchMissedOfUnignored, updateIgnoredUsers } from "../members/unignored
 import { syncAliasesFromMatrix } from "../people/contactAliases";
 import { trackMembers, loadProfilesForRoomIds } from "../people/memberProfiles";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
-import { completeOpenRoom } from "../conversation/loadHistory";
-import { noteClientStart } from "../conversation/findGaps";
+import { checkOpenRoom } from "../conversation/loadHistory";
+import { handleNewClient } from "../conversation/findGaps";
 import { flushDeferredReceipts, tellEarlierReads } from "../reading/tellServer";
 import { markRoomsReady, setSyncState } from "../readiness";
 import { writePeers } from "./peerRecord";
@@ -40,7 +40,7 @@ export const markRoomChanged = (state: ChatState, roomId: string): void => void 
 /** Asks for a refresh; many requests in a row give one. */
 export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
-    noteClientStart(state);
+    handleNewClient(state);
     setSyncState(state, syncState);
     state.rooms.isRefreshDue.value ||= syncState === "PREPARED";
   }
@@ -110,7 +110,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
 function showRefreshed(state: ChatState, rooms: Room[]): void {
   trackMembers(state, rooms);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
-  completeOpenRoom(state);
+  checkOpenRoom(state);
 }
 
 /** One time after the other: the next one finds what the last one has stored. */

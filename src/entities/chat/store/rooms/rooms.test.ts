@@ -439,12 +439,12 @@ it("a deleted chat comes back without what was written in it, on any device", as
   const old = await ben.client.sendText(roomId, "old");
   for (const { kit } of [anna, phone]) await until(() => kit.messages.getByEventId(old));
   await until(() => shownRoom(anna.state, roomId)?.lastMessage);
-  anna.state.conversation.forwards.value = new Map([[roomId, { messages: [], withSender: true }]]);
+  anna.state.conversation.forwardingByRoom.value = new Map([[roomId, { messages: [], withSender: true }]]);
   server.controls.delay("/leave", 1000);
   const leaving = anna.run(() => deleteChat(anna.state, roomId));
   const meanwhile = await ben.client.sendText(roomId, "Still there?");
   expect(await leaving).toBe(true);
-  expect(anna.state.conversation.forwards.value.size).toBe(0);
+  expect(anna.state.conversation.forwardingByRoom.value.size).toBe(0);
   await until(async () => !(await anna.kit.messages.getByEventId(old))); // that she left may still come
 
   await ben.client.invite(roomId, anna.userId);

@@ -1,6 +1,6 @@
 /** The way back through a room's whole history, for views that look for something in it. */
 import type { LocalMessage } from "#entities/chat/types";
-import { wholeAround } from "./findGaps";
+import { rangeAround } from "./findGaps";
 import { loadOlder } from "./historyPages";
 import type { ChatState } from "../state";
 
@@ -11,14 +11,14 @@ const SERVER_PAGE = 100;
  * One step back from a time: what is stored, and at its end what the home server still has. Gives where the next step goes on
  * (there may be no rows in this one), and nothing at the room's beginning. Throws when the server can't be asked.
  */
-export async function readPast(
+export async function readOlderMessages(
   state: ChatState,
   roomId: string,
   before = Infinity,
 ): Promise<{ rows: LocalMessage[]; before: number } | undefined> {
   const kit = state.chatDbKitRef.value;
   if (!kit) return undefined;
-  const { after } = await wholeAround(kit, roomId, before);
+  const { after } = await rangeAround(kit, roomId, before);
   const rows = await kit.messages.getMessages(roomId, STORED_PAGE, before, after);
   if (!rows.length) return (await loadOlder(state, roomId, SERVER_PAGE, before)) ? { rows, before } : undefined;
   const oldest = rows[0].timestamp;

@@ -5,7 +5,7 @@ import type { ChatState } from "../state";
 const lockOf = ({ accountAddress }: ChatState) => `in-front:${accountAddress.value}`;
 
 /** The tab in front holds a lock that the others can see. */
-export function watchTabInFront(state: ChatState): void {
+export function watchTabFocus(state: ChatState): void {
   if (!globalThis.navigator?.locks || typeof document === "undefined") return;
   let release: (() => void) | undefined;
   const leave = () => {
@@ -36,7 +36,7 @@ export function watchTabInFront(state: ChatState): void {
   });
 }
 
-export async function isAnyTabInFront(state: ChatState): Promise<boolean> {
+export async function isAnyTabFocused(state: ChatState): Promise<boolean> {
   const { held = [] } = (await globalThis.navigator?.locks?.query()) ?? {};
   return held.some(({ name }) => name === lockOf(state));
 }
