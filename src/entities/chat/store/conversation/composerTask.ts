@@ -10,7 +10,7 @@ export type MessageTask = { kind: "edit"; message: DisplayMessage } | { kind: "r
 export type ComposerTask = MessageTask | { kind: "forward"; forwarding: Forwarding };
 
 export function currentTask({ conversation, activeRoomId }: ChatState): ComposerTask | undefined {
-  const forwarding = conversation.forwards.value.get(activeRoomId.value ?? "");
+  const forwarding = conversation.forwardingByRoom.value.get(activeRoomId.value ?? "");
   return conversation.messageTasks.value.at(-1) ?? (forwarding && { kind: "forward", forwarding });
 }
 
