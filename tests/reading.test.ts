@@ -82,12 +82,13 @@ async function run(reader: Reader, seed: number): Promise<void> {
       await (await rowOf(page, chat)).click(quick);
       open = chat;
     });
-  /** Also what is still to be loaded. */
+  /** From above the unread messages, it only leads to them; else also past what is still to be loaded. */
   async function goToNewest(): Promise<void> {
     const countReceived = () => 1 + open.texts.findLastIndex(reader.isReceived);
     const received = countReceived();
     await button(page, /Return to latest/).click({ timeout: 1000 });
-    await sleep(300); // what arrives on the way is passed, too
+    await sleep(700); // what arrives on the way is passed, too
+    if (!reader.inSight().includes(open.texts[received - 1])) return;
     reader.noteShown(open.texts.slice(0, countReceived()));
     open.seen = Math.max(open.seen, received);
   }
@@ -138,7 +139,6 @@ async function run(reader: Reader, seed: number): Promise<void> {
     wheel,
     () => act("presses a key", pressKey),
     () => act("goes to the newest messages", goToNewest),
-    () => act("goes to the unread messages", () => button(page, /^\d+ unread/).click({ timeout: 300 })),
     () => act("answers", answer),
     () => act("answers without a line", answerWithoutLine),
     () => act("leaves the chat", () => page.keyboard.press("Escape")),
@@ -179,7 +179,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     else homeserver.fail(request, 502, "M_UNKNOWN", times);
   }
 
-  /** What the writer and the list of chats are told, where it doesn't fit what was on the screen, and what nobody is led to. */
+  /** What the writer and the list of chats are told, where it doesn't fit what was on the screen. */
   async function findWrong(): Promise<string> {
     const wrong: string[] = [];
     for (const chat of chats) {
@@ -192,10 +192,6 @@ async function run(reader: Reader, seed: number): Promise<void> {
           `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; the writer is told ${toldWriter}, the list ${toldList}`,
         );
     }
-    const [top] = reader.inSight();
-    const shown = chats.find(({ texts }) => texts.includes(top));
-    if (shown && shown.texts.indexOf(top) > mostRead(shown) && !(await button(page, /^\d+ unread/).isVisible()))
-      wrong.push(`${shown.name}: nothing leads up from ${shown.texts.indexOf(top) + 1} to ${mostRead(shown) + 1}`);
     return wrong.join("; ");
   }
 

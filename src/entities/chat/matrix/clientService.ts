@@ -1,4 +1,4 @@
-import type { MatrixClient, MatrixEvent, Room } from "matrix-js-sdk";
+import type { MatrixClient, Room } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#entities/chat/identifiers";
 import type { MatrixCredentials } from "#entities/chat/types";
@@ -17,11 +17,6 @@ import type { SyncStore } from "./syncStore";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 import * as media from "./uploadMedia";
 import { getUrlPreview } from "./urlPreview";
-
-/** News are here sooner, unless the device has slept. */
-const LATE_MS = 10_000;
-/** After a break the answer itself may take long, so that its events seem to be younger. Only what is new is told at once. */
-const LATE_AFTER_BREAK_MS = 200;
 
 /**
  * The connection of the active account to its home server: signs in, keeps one client in sync, passes its events on, and sends the
@@ -90,13 +85,6 @@ export class MatrixClientService {
     const fetching = this.syncRequests.fetchInvitations();
     this.longPoll.renew();
     await fetching;
-  }
-
-  /** Whether an arriving event was sent while this device could not hear of it. */
-  wasMissed(event: MatrixEvent): boolean {
-    const age = event.getAge() ?? 0;
-    const { deafUntil, hasRecovered } = this.longPoll;
-    return this.isStarting() || age > (hasRecovered ? LATE_AFTER_BREAK_MS : LATE_MS) || Date.now() - age < deafUntil;
   }
 
   isReady(): boolean {

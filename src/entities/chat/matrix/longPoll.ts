@@ -10,11 +10,6 @@ const CUT_MS = 25_000;
  */
 export class LongPoll {
   private waiting?: AbortController;
-  private isUnanswered = false;
-  /** After a request that never got its answer: when the next one began. What was sent before was missed. */
-  deafUntil = 0;
-  /** The last answer is the first after such a break. */
-  hasRecovered = false;
 
   /** Ends what waits as if there were no news; the library then asks again. */
   renew(): void {
@@ -27,8 +22,7 @@ export class LongPoll {
     if (!since || !pathname.endsWith("/sync") || init?.signal?.aborted) return fetch(input, init);
     const waiting = (this.waiting = new AbortController());
     init?.signal?.addEventListener("abort", () => waiting.abort());
-    const [begun, isRepeated] = [Date.now(), this.isUnanswered];
-    this.isUnanswered = true;
+    const begun = Date.now();
     const patience = Number(searchParams.get("timeout"));
     const giveUp = () => waiting.abort(new TypeError("The home server does not answer"));
     const silence = patience ? setTimeout(giveUp, patience + LATENESS_MS) : undefined;
@@ -40,13 +34,9 @@ export class LongPoll {
       clearTimeout(silence);
       const answer = new Response(await response.text(), response); // whole: what ends it midway is no error of the sync
       if (response.status === 504 && isCutByProxy()) throw new TypeError("The proxy waits no longer");
-      this.isUnanswered = !response.ok;
-      this.hasRecovered = isRepeated && response.ok;
-      if (this.hasRecovered) this.deafUntil = begun;
       return answer;
     } catch (error) {
-      if (isCutByProxy()) this.isUnanswered = false;
-      else if (waiting.signal.reason !== MOVED) throw error;
+      if (!isCutByProxy() && waiting.signal.reason !== MOVED) throw error;
       return noNews();
     } finally {
       clearTimeout(silence);

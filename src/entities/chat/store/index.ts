@@ -72,7 +72,7 @@ import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { addRoom } from "./rooms/writeRooms";
 import { countPushedMessage, isPassedOver } from "./reading/countingTurns";
 import { countUnread } from "./reading/unreadCount";
-import { wasEverRead } from "./reading/readUntil";
+import { getReadMarker, wasEverRead } from "./reading/readUntil";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
@@ -234,7 +234,7 @@ export const useChatStore = defineStore("chat", () => {
     clearHistory: op(cleared.clearHistory),
 
     // reading
-    missedNews: state.events.missedNews,
+    getReadMarker: op(getReadMarker),
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
     wasEverRead: op(wasEverRead),
     findFirstUnread: op(findFirstUnread),

@@ -229,27 +229,50 @@ test("who follows the newest messages goes on with it when a burst leaves a gap 
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
-test("who looks on at the newest messages stays there, and has read them, though a burst left a gap that is filled later", async () => {
+test("what a burst has left at the server is shown once it has come, and nothing behind it counts as read before", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
-  const timeOf = (n: number) => Date.now() + n * MINUTE; // surely later than the list opened
-  const burst = Array.from({ length: 30 }, (_, n) =>
-    incoming({ senderId: PEER, eventId: `$burst${n}`, content: `Burst ${n}`, timestamp: timeOf(n + 1) }),
-  );
+  const burst = Array.from({ length: 30 }, (_, n) => incoming({ content: `Burst ${n}.` }));
   await opened.kit.historyGaps.change(ROOM, () => [
     { after: burst[5].timestamp, before: burst[26].timestamp, token: "gap" },
   ]);
   await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
-  await expect.element(message("Burst 29")).toBeInViewport();
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await expect.element(message("Burst 5.")).toBeInViewport();
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs!;
+  await expect.poll(readUntil).toBe(burst[5].timestamp);
   await opened.kit.eventWriter.writeMessages(burst.slice(6, 26));
   await opened.kit.historyGaps.change(ROOM, () => []);
-  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
-  await expect.poll(readUntil).toBe(burst[29].timestamp);
-  await expect.element(message("Burst 29")).toBeInViewport();
+  await expect.element(message("Burst 6.")).toBeInViewport();
+  await expect.poll(readUntil).toBeGreaterThan(burst[6].timestamp);
+  expect(await readUntil()).toBeLessThan(burst[29].timestamp);
+});
+
+test("a burst that doesn't fit into the view begins at its top", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  for (let n = 1; n <= 60; n++) await say(`Burst ${n}.`);
+  await expect.element(message("Burst 60.")).toBeInTheDocument();
+  await expect.element(message("Burst 1.")).toBeInViewport();
+  expect(message("Burst 60.").element().getBoundingClientRect().top).toBeGreaterThan(600);
+});
+
+test("the first unread message stays at the top while pictures below it load late", async () => {
+  await fillPartlyRead(200, 100);
+  openList();
+  await expect.element(unreadLine(60)).toBeInViewport();
+  const topOf = () => unreadLine(60).element().getBoundingClientRect().top;
+  const top = topOf();
+  for (const n of [102, 103, 98]) {
+    const height = scroller().scrollHeight;
+    await edit(idOf(n), "Grown. ".repeat(100));
+    await expect.poll(() => scroller().scrollHeight).toBeGreaterThan(height);
+    expect(Math.abs(topOf() - top)).toBeLessThanOrEqual(1);
+  }
 });
 
 test("after an absence what is shown stays until something newer is stored", async () => {
@@ -385,7 +408,7 @@ test("who comes back to a text that still waits to be sent is led to what was sa
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("who comes back from what they looked for has not read what was unread; who goes on from there has", async () => {
+test("the button to the newest message first leads back to the unread ones", async () => {
   await fillPartlyRead(500, 300);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(200);
@@ -395,13 +418,12 @@ test("who comes back from what they looked for has not read what was unread; who
   await opened.list.value!.jumpTo(idOf(20));
   const newest = page.getByRole("button", { name: /Return to latest/ });
   await newest.click();
-  const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
-  await expect.element(wayUp).toBeVisible();
-  expect(inView().at(-1)).toBe(500);
+  await expect.poll(() => inView()[0]).toBeGreaterThan(300);
+  expect(inView()[0]).toBeLessThan(320);
   expect(unread()).toBe(100); // no more are counted
-  await wayUp.click();
   await newest.click();
   await expect.poll(unread).toBe(0);
+  await expect.poll(() => inView().at(-1)).toBe(500);
 });
 
 test("who has looked up a quote and read on passes the rest by the round button", async () => {
@@ -419,7 +441,7 @@ test("who has looked up a quote and read on passes the rest by the round button"
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.unreadCount).toBe(0);
 });
 
-test("who looks up a quote where all is read passes what comes meanwhile by the round button", async () => {
+test("who looks up a quote is led to what has come meanwhile, and then past it", async () => {
   await fillPartlyRead(400, 400);
   opened.kit.eventWriter.gaplessRooms.add(ROOM);
   openList();
@@ -427,7 +449,10 @@ test("who looks up a quote where all is read passes what comes meanwhile by the 
   await opened.list.value!.jumpTo(idOf(300));
   const news = Array.from({ length: 40 }, () => incoming());
   await opened.kit.eventWriter.writeMessages(news);
-  await page.getByRole("button", { name: /Return to latest/ }).click();
+  const newest = page.getByRole("button", { name: /Return to latest/ });
+  await newest.click();
+  await expect.element(unreadLine(40)).toBeInViewport();
+  await newest.click();
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.lastReadInboundTs).toBe(news[39].timestamp);
 });
 
@@ -471,7 +496,7 @@ test("opens at the first unread message, and only what was on a visible screen i
   visibility.mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
   for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
-  await expect.element(message("Meanwhile 20.")).toBeInViewport();
+  await expect.element(message("Meanwhile 20.")).toBeInTheDocument();
   visibility.mockReturnValue("visible");
   document.dispatchEvent(new Event("visibilitychange"));
   await expect.element(unreadLine(20)).toBeInViewport();
@@ -484,8 +509,6 @@ test("who comes back as the keyboard goes away is led to what was missed, too", 
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const missed = Array.from({ length: 20 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
-  const coming = Promise.withResolvers<void>();
-  opened.chat.missedNews = coming.promise;
   await opened.kit.eventWriter.writeMessages(missed);
   main().style.height = "600px";
   scroller().getBoundingClientRect(); // a page that measures anything has the browser scroll at once
@@ -493,7 +516,6 @@ test("who comes back as the keyboard goes away is led to what was missed, too", 
     () => {},
     () => {},
   );
-  coming.resolve();
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
@@ -561,7 +583,7 @@ test("who waits at the end for what was missed is led to where it begins, and th
   expect(unread()).toBeGreaterThan(10);
 });
 
-test("who writes stays at the newest message when a gap before it is filled; who asks for that has read it all", async () => {
+test("who writes below a gap has not read what is in it; who asks for the newest message has", async () => {
   await fillPartlyRead(160, 60);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(100);
@@ -571,19 +593,16 @@ test("who writes stays at the newest message when a gap before it is filled; who
   vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
-  await expect.element(page.getByRole("button", { name: /Return to latest/ })).toBeVisible();
+  const newest = page.getByRole("button", { name: /Return to latest/ });
+  await expect.element(newest).toBeVisible();
   await opened.list.value!.showNewest(); // as after sending
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
   await expect.poll(readUntil).toBe(after);
   await opened.kit.historyGaps.change(ROOM, () => []);
-  await opened.list.value!.showNewest(); // the next text is no answer to what has just come in above
-  const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
-  await expect.element(wayUp).toBeVisible();
-  await expect.element(message(/^Message 160\./)).toBeInViewport();
+  await expect.element(message(/^Message 101\./)).toBeInViewport();
 
-  await wayUp.click();
   await opened.kit.historyGaps.change(ROOM, () => [{ ...gap, after: START + 120 * MINUTE }]);
-  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await newest.click();
   await expect.poll(unread).toBe(0);
   await opened.kit.historyGaps.change(ROOM, () => []);
   await expect.element(message(/^Message 160\./)).toBeInViewport();
@@ -609,20 +628,13 @@ test("what is said above an old text that could not be sent counts as read once 
   await expect.poll(readUntil).toBe(news.timestamp);
 });
 
-test("who writes before the chat has opened finds it at its end, and a button leads up to what is unread until that is read elsewhere", async () => {
+test("who writes before the chat has opened finds it at the first unread message", async () => {
   await fillPartlyRead(100, 60);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   openList();
   await nextTick();
   await opened.list.value!.showNewest();
-  const wayUp = page.getByRole("button", { name: /^\d+ unread/ });
-  await expect.element(wayUp).toBeVisible();
-  await expect.element(message(/^Message 100\./)).toBeInViewport();
-  expect((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs).toBe(START + 60 * MINUTE);
-
-  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE);
-  await say("One more");
-  await expect.element(wayUp).not.toBeInTheDocument();
+  await expect.element(unreadLine(24)).toBeInViewport();
 });
 
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {
@@ -631,7 +643,7 @@ test("what was missed in the open conversation is found, though the line broke a
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
-  opened.chat.missedNews = say("The newest one");
+  void say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
   await new Promise((resolve) => setTimeout(resolve, 3000));
   const missed = Array.from({ length: 30 }, (_, n) =>
@@ -651,31 +663,21 @@ test("who went on to the newest message while the line was down is led to what w
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
-  opened.chat.missedNews = opened.kit.eventWriter.writeMessages(missed);
+  void opened.kit.eventWriter.writeMessages(missed);
   await expect.element(unreadLine(30)).toBeInViewport();
 });
 
-test("who has written before the missed messages came stays with that, and a button leads to them", async () => {
+test("who has written while the line was down is led to what was missed", async () => {
   await fillPartlyRead(100, 100);
   openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await say("My answer", ME);
+  await opened.list.value!.showNewest();
   await expect.element(message("My answer")).toBeInViewport();
-  await opened.kit.historyGaps.change(ROOM, () => []);
-  const missed = Array.from({ length: 40 }, (_, n) =>
-    incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
-  );
-  opened.chat.missedNews = Promise.all(missed.map((one) => opened.kit.eventWriter.writeMessage(one)));
-  const wayUp = (count: number) => page.getByRole("button", { name: `${count} unread` });
-  await expect.element(wayUp(40)).toBeVisible();
-  await expect.element(message("My answer")).toBeInViewport();
-  await say("An answer to that", PEER);
-  await expect.element(message("An answer to that")).toBeInViewport();
-  opened.list.value!.showNewest(); // they have written once more
-  await expect.element(wayUp(41)).toBeVisible();
-  expect((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs).toBe(START + 100 * MINUTE);
-  await wayUp(41).click();
-  await expect.element(unreadLine(41)).toBeInViewport();
+  const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
+  await opened.kit.eventWriter.writeMessages(missed);
+  await expect.element(unreadLine(40)).toBeInViewport();
 });
 
 test("a change of the group, made on another device, is no answer: the missed messages before it are shown", async () => {
@@ -685,7 +687,7 @@ test("a change of the group, made on another device, is no answer: the missed me
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   const change = incoming({ senderId: ME, type: "system", timestamp: START + 141 * MINUTE });
-  opened.chat.missedNews = Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
+  void Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
   await expect.element(unreadLine(40)).toBeInViewport();
 });
 
@@ -705,8 +707,8 @@ test("what was missed is found, though the list was shorter for a while", async 
     for (let n = 1; n <= 40; n++) await say(`Missed ${n}.`);
     await opened.kit.historyGaps.change(ROOM, () => []);
   };
-  opened.chat.missedNews = miss();
-  await expect.element(unreadLine(40)).toBeInViewport();
+  void miss();
+  await expect.element(message("Missed 1.")).toBeInViewport();
 });
 
 test("a chat that was cleared opens at the first message since, and is read once they were seen", async () => {

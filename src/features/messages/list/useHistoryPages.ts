@@ -2,7 +2,7 @@
 import { onScopeDispose, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/async/timeout";
-import type { Place } from "./holdPlace";
+import type { ScrollAnchor } from "./scrollAnchor";
 
 const AHEAD = 2000;
 const RETRY_MS = 3000;
@@ -15,7 +15,7 @@ interface Ends {
 /** `drawn` resolves when the list shows what was loaded. The result is for every move and growth. */
 export function useHistoryPages(
   scroller: () => HTMLElement,
-  place: () => Place,
+  anchor: () => ScrollAnchor,
   drawn: () => Promise<unknown>,
   { hasOlder, hasNewer }: Ends,
 ) {
@@ -33,7 +33,7 @@ export function useHistoryPages(
         await load();
         await drawn();
         if (isEnded) return;
-        place().settle();
+        anchor().settle();
         if (shown === timeline.messages && !isEnded && isWanted()) await sleep(RETRY_MS); // the server can't be asked now
       }
       isLoading = false;
@@ -46,8 +46,8 @@ export function useHistoryPages(
   );
   // who follows the newest messages wants no gap filled first; who jumps away from them wants to stay there
   const newer = pager(
-    () => hasNewer.value && place().fromEnd() < AHEAD,
-    () => (place().isAtEnd.value && timeline.isOpenEnded ? timeline.showNewest() : timeline.loadNewer()),
+    () => hasNewer.value && anchor().fromEnd() < AHEAD,
+    () => (anchor().isAtEnd.value && timeline.isOpenEnded ? timeline.showNewest() : timeline.loadNewer()),
   );
   return () => {
     void older();

@@ -5,7 +5,6 @@ import {
   PUSH_RULES_TYPE,
   type SyncStateName,
 } from "#entities/chat/matrix/index";
-import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { refetchHistory } from "../conversation/findGaps";
 import { handleTimelineReset } from "../conversation/loadHistory";
@@ -70,8 +69,6 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onTimeline(event, roomId) {
       markRoomChanged(state, roomId);
       if (isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
-      else if (state.service.isStarting() && roomId === state.activeRoomId.value)
-        state.events.missedNews.value = yieldToEventLoop(); // the comparison takes it in
     },
     onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);

@@ -35,20 +35,6 @@ const lastTold = new Map<string, number>();
 
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
-  const taken = takeEvent(state, event, roomId);
-  const { missedNews, takesMissedNews } = state.events;
-  // what comes right behind it was missed as well, though on a slow way it seems to be younger
-  if (roomId === state.activeRoomId.value && (takesMissedNews.value || state.service.wasMissed(event))) {
-    takesMissedNews.value = true;
-    const news = Promise.all([missedNews.value, taken])
-      .then(() => state.chatDbKitRef.value?.eventWriter.flushWriteBuffer())
-      .finally(() => (takesMissedNews.value = missedNews.value !== news));
-    missedNews.value = news;
-  }
-  await taken;
-}
-
-async function takeEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
   const raw = rawEventOf(event);
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
   noteRoomState(state, raw, roomId);

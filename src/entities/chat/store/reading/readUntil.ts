@@ -38,6 +38,8 @@ export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined
   return isGroup ? Math.max(noted, joinedAt) : noted;
 }
 
+export const getReadMarker = (state: ChatState, roomId: string): number => readHereUntil(state, roomOf(state, roomId));
+
 /** What the server was told of. */
 export function receiptTimeOf(state: ChatState, room: Room): number {
   const id = ownReceipt(state, room)?.eventId ?? "";

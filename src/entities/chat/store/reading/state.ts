@@ -1,6 +1,5 @@
-import { ref, shallowRef } from "vue";
+import { ref } from "vue";
 import type { RoomReceipts } from "./peerReceipts";
-import type { Seen } from "./readMarkers";
 
 export const createReadingState = () => ({
   /** By room id, what others and the account itself have read, collected for a moment. */
@@ -10,8 +9,6 @@ export const createReadingState = () => ({
   isCountingUnread: ref(false),
   /** Room id to the events that only pushes have told of. */
   pushedAhead: new Map<string, Set<string>>(),
-  /** What the user has just seen, collected for a moment. */
-  pendingInboundRead: shallowRef<{ roomId: string; seen: Seen[]; isRead: PromiseWithResolvers<boolean> } | null>(null),
   /** Room id to the time up to which it is read, as long as the server does not know. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),

@@ -196,19 +196,3 @@ it("nothing behind a gap in the history counts as read, unless the server goes o
   expect(await see()).toBe(true);
   await until(() => unread() === 0);
 });
-
-it("who sees the newest messages alone has not read those before them, however late they come", async () => {
-  const { anna, roomId, say } = await group();
-  await say(1);
-  await open(anna, roomId);
-  await anna.run(() => markRoomAsRead(anna.state, roomId));
-  const [first] = await say(20);
-  await until(() => texts(anna).length === 21);
-  const [from, to] = [anna.shown().at(-3)!.timestamp, anna.shown().at(-1)!.timestamp];
-  const see = (after: number) =>
-    anna.run(() => advanceInboundWatermark(anna.state, roomId, to, ({ timestamp }) => timestamp > after));
-  expect(await see(from)).toBe(false);
-  const { id } = (await anna.run(() => findFirstUnread(anna.state, roomId))) ?? {};
-  expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);
-  expect(await see(anna.shown().find(({ content }) => content === first)!.timestamp - 1)).toBe(true);
-});

@@ -10,13 +10,13 @@ import type { ChatState } from "../state";
 const LOOKED_THROUGH = 100;
 
 /** There is something in it to be read. */
-export const isToRead = (message: LocalMessage, ownAddress: string): boolean =>
+const isToRead = (message: LocalMessage, ownAddress: string): boolean =>
   message.senderId !== ownAddress &&
   !isDeletedMessage(message) &&
   (message.type !== "system" || !!message.callInfo?.missed);
 
 /** The stored messages, the oldest first. There may be many before one to be read: who joined and left, and what the user has written. */
-export async function* pagesAfter(state: ChatState, roomId: string, time: number): AsyncGenerator<LocalMessage[]> {
+async function* pagesAfter(state: ChatState, roomId: string, time: number): AsyncGenerator<LocalMessage[]> {
   let page: LocalMessage[];
   do {
     const clearedAt = clearedAtOf(state, roomId);
@@ -54,16 +54,18 @@ async function wholeAfter(kit: ChatDbKit, roomId: string, time: number, clearedA
 }
 
 /** Up to when everything is read, and until when nothing that follows is missing. */
-export async function findWhole(state: ChatState, roomId: string): Promise<Record<"readUntil" | "wholeUntil", number>> {
+export async function findWhole(state: ChatState, roomId: string) {
   const kit = state.chatDbKitRef.value!;
   const room = state.service.getRoom(roomId);
   const isCompared = !!room && (await checkForGaps(state, room)); // before, no gap is noted
   const row = await kit.rooms.getRoom(roomId);
   const readUntil = readHereUntil(state, row);
   const isLost = Date.now() - (state.conversation.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
-  if (isLost || !(readUntil || wasEverRead(state, roomId))) return { readUntil, wholeUntil: Infinity };
+  if (isLost || !(readUntil || wasEverRead(state, roomId)))
+    return { readUntil, wholeUntil: Infinity, isCompared: false };
   const wholeUntil = await wholeAfter(kit, roomId, readUntil || Infinity, clearedAtOf(state, roomId));
-  return { readUntil, wholeUntil: isCompared ? wholeUntil : Math.min(wholeUntil, row?.joinedUpTo ?? Infinity) };
+  const upTo = isCompared ? wholeUntil : Math.min(wholeUntil, row?.joinedUpTo ?? Infinity);
+  return { readUntil, wholeUntil: upTo, isCompared };
 }
 
 /** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */

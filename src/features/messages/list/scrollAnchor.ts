@@ -1,0 +1,158 @@
+/**
+ * Scroll anchoring: the row in the middle of the viewport stays where it is, whatever loads, arrives or grows around it. At the newest
+ * message, the list follows what arrives instead, down to the first unread message. The scroller needs `overflow-anchor: none`, else
+ * the browser corrects the position as well.
+ */
+import { readonly, ref, type Ref } from "vue";
+
+export interface ScrollAnchor {
+  /** The list follows the newest messages. */
+  isAtEnd: Readonly<Ref<boolean>>;
+  /** Pixels below the viewport. */
+  fromEnd(): number;
+  /** Index of the first row that ends below a height, counted from the top of the viewport. */
+  rowAt(height: number): number;
+  lastVisibleRow(): number;
+  /** Scrolls a row to the middle of the viewport. */
+  show(row: Element): void;
+  /** Scrolls to the newest message, or to the first unread one if that would leave the viewport. */
+  follow(isSmooth?: boolean): void;
+  /** What grows next is this row: its upper edge stays, and the newest messages are followed no longer. */
+  keep(row: Element): void;
+  /** Right after rows were added or removed, for callers that need the final position before the browser reports the new size. */
+  settle(): void;
+  stop(): void;
+}
+
+interface Options {
+  /** Its children are the rows; one with `data-mark` comes and goes, and can't be the anchor. */
+  list: HTMLElement;
+  isNewestShown(): boolean;
+  firstUnreadRow(): Element | undefined;
+  /** Called after every move and growth, with the distance that the user has scrolled. */
+  onChange(scrolledBy: number): void;
+}
+
+/** So close to it counts as the end. */
+const END = 30;
+/** The first unread message stops so far below the upper edge. */
+const UNREAD_TOP = 40;
+/** So much of a row, or of the viewport, has to be visible. */
+const VISIBLE_PART = 0.3;
+
+export function createScrollAnchor(
+  scroller: HTMLElement,
+  { list, isNewestShown, firstUnreadRow, onChange }: Options,
+): ScrollAnchor {
+  let anchor: { row: Element; top: number } | undefined;
+  /** Chosen by `show`, `follow` or `keep`: the anchor until the user scrolls. */
+  let chosenRow: Element | null = null;
+  /** The newest message was visible, but some pixels short of the end: the list follows the next one. */
+  let stoppedAt: Element | null = null;
+  let scrollTop = 0;
+  let height = 0;
+  const isAtEnd = ref(true);
+  const fromEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
+  const fromTop = (row: Element) => row.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+  /** Measured from the lower edge, which stays when a keyboard or the composer takes some of the height. */
+  const fromBottom = (row: Element) => row.getBoundingClientRect().top - scroller.getBoundingClientRect().bottom;
+
+  function rowAt(height: number): number {
+    const y = scroller.getBoundingClientRect().top + height;
+    let [low, high] = [0, list.children.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (list.children[middle].getBoundingClientRect().bottom <= y) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  function middleRow(): Element | null {
+    let row: Element | null = list.children[rowAt(scroller.clientHeight / 2)] ?? list.lastElementChild;
+    while (row?.hasAttribute("data-mark")) row = row.nextElementSibling;
+    return row;
+  }
+
+  function lastVisibleRow(): number {
+    const area = scroller.getBoundingClientRect();
+    const last = Math.min(rowAt(area.height), list.children.length - 1);
+    if (last < 1) return last;
+    const { top, height } = list.children[last].getBoundingClientRect();
+    return area.bottom - top >= VISIBLE_PART * Math.min(height, area.height) ? last : last - 1;
+  }
+
+  function setAnchor(): void {
+    const row = chosenRow?.isConnected ? chosenRow : middleRow();
+    anchor = row ? { row, top: fromBottom(row) } : undefined;
+    scrollTop = scroller.scrollTop;
+    height = scroller.clientHeight;
+  }
+
+  /** What lies below the first unread message is left for the user to scroll to: the list follows no longer. */
+  function scrollToNewest(behavior: ScrollBehavior = "instant"): void {
+    const unread = firstUnreadRow();
+    const [toEnd, toUnread] = [fromEnd(), unread ? fromTop(unread) - UNREAD_TOP : Infinity];
+    scroller.scrollBy({ top: Math.min(toEnd, toUnread), behavior });
+    if (toUnread >= toEnd - END) return;
+    isAtEnd.value = false;
+    chosenRow = unread!;
+    const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
+    stoppedAt = isNewestVisible ? list.lastElementChild : null;
+  }
+
+  function settle(isScrolling: boolean): void {
+    const isResized = scroller.clientHeight !== height; // when the keyboard goes, the browser scrolls by itself
+    const scrolledBy = isScrolling && !isResized ? scroller.scrollTop - scrollTop : 0; // by the user
+    if (scrolledBy) chosenRow = stoppedAt = null;
+    if (stoppedAt?.isConnected && stoppedAt !== list.lastElementChild) isAtEnd.value = true;
+    if (isAtEnd.value && !isScrolling) scrollToNewest();
+    else if (!isAtEnd.value && anchor?.row.isConnected) {
+      const moved = fromBottom(anchor.row) - anchor.top + scroller.scrollTop - scrollTop; // by anything but scrolling
+      if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
+    }
+    // while a gap keeps the newest messages out of the list, it still follows them
+    if (isScrolling)
+      isAtEnd.value = isAtEnd.value
+        ? fromEnd() < END || scroller.scrollTop >= scrollTop
+        : isNewestShown() && fromEnd() < END;
+    setAnchor();
+    onChange(scrolledBy);
+  }
+
+  const onScroll = () => settle(true);
+  scroller.addEventListener("scroll", onScroll, { passive: true });
+  const sizes = new ResizeObserver(() => settle(false)); // after layout, before paint
+  sizes.observe(scroller);
+  sizes.observe(list.parentElement!, { box: "border-box" }); // its padding makes room for the emoji picker
+
+  return {
+    isAtEnd: readonly(isAtEnd),
+    fromEnd,
+    rowAt,
+    lastVisibleRow,
+    show(row) {
+      scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
+      isAtEnd.value = isNewestShown() && fromEnd() < END;
+      chosenRow = row;
+      stoppedAt = null;
+      setAnchor();
+      onChange(0);
+    },
+    follow(isSmooth = false) {
+      isAtEnd.value = true; // also on the way: what grows now would end the movement, and then leads there at once
+      if (isSmooth) scrollToNewest("smooth");
+      else settle(false);
+    },
+    keep(row) {
+      isAtEnd.value = false;
+      chosenRow = row;
+      setAnchor();
+    },
+    settle: () => settle(false),
+    stop() {
+      scroller.removeEventListener("scroll", onScroll);
+      sizes.disconnect();
+    },
+  };
+}

@@ -1,0 +1,211 @@
+/**
+ * Which messages of the open chat are read, and how far the list scrolls by itself.
+ *
+ * Everything up to the newest message that was in the viewport is read. That is one time for each chat, the read marker, and it only
+ * moves forward. While the list follows the newest messages, it stops at the first unread one: only the user goes past that, by
+ * scrolling, with the button to the newest message, or by sending one. So nothing has to be remembered about messages that the list
+ * has skipped.
+ */
+import { until, useDocumentVisibility, useThrottleFn, useTimeoutFn } from "@vueuse/core";
+import { nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
+import { serverNow } from "#entities/chat/matrix/index";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { sleep } from "#shared/lib/async/timeout";
+import { isSystemLine } from "../bubble/index";
+import type { ScrollAnchor } from "./scrollAnchor";
+import type { ListItem, Unread } from "./timelineItems";
+
+/** If the first unread message takes longer to load, the chat opens at the newest ones. */
+const FIRST_UNREAD_TIMEOUT_MS = 1000;
+/** In a burst, the list doesn't scroll past messages that nobody can have read yet. */
+const READING_MS = 500;
+/** A message that arrives so late was missed: while the page was suspended, or the connection broken. */
+const LATE_MS = 30_000;
+/** The viewport is read after this pause: the list may only be on its way to another position. */
+const SETTLE_MS = 50;
+const REPORT_INTERVAL_MS = 300;
+const RETRY_MS = 1000;
+
+interface List {
+  items(): readonly ListItem[];
+  anchor(): ScrollAnchor;
+}
+
+export function useReadTracking(roomId: string, { items, anchor }: List) {
+  const chat = useChatStore();
+  const { timeline } = chat;
+  const visibility = useDocumentVisibility();
+  /** The list has its first position, and can be shown. */
+  const isOpen = ref(false);
+  /** Stands above the messages that were unread before the user looked. */
+  const divider = shallowRef<Unread>();
+  /** The read marker, before the store has it. */
+  let seenUntil = 0;
+  /** Nothing up to here holds the list back: the chat was never read, or the user has gone past it. */
+  let skippedUntil = chat.wasEverRead(roomId) ? 0 : serverNow();
+  /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
+  let hasJumped = false;
+  let isEnded = false;
+
+  const readMarker = () => Math.max(seenUntil, chat.getReadMarker(roomId));
+  const unreadAfter = () => Math.max(readMarker(), skippedUntil);
+  /** Else unread messages may be missing before the first one in the list. */
+  const hasReadMarker = () => !timeline.hasOlder || timeline.messages[0]?.timestamp <= unreadAfter() + 1;
+  const isIncoming = (message: DisplayMessage) => message.senderId !== chat.accountAddress && !isSystemLine(message);
+  const isUnread = (time: number) => (message: DisplayMessage) =>
+    message.timestamp > time &&
+    isIncoming(message) &&
+    !message.deleted &&
+    (!message.callInfo || !!message.callInfo.missed);
+
+  /** Time of the newest message above the lower edge of the viewport. It need not be the last: an old unsent one may follow. */
+  function newestInView(): number {
+    const hasMarker = chat.wasEverRead(roomId); // else own messages count, too: what comes after them is unread
+    const above = items().slice(0, anchor().lastVisibleRow() + 1);
+    const messages = above.flatMap((item) => ("message" in item ? [item.message] : []));
+    return Math.max(0, ...messages.filter((one) => !hasMarker || isIncoming(one)).map(({ timestamp }) => timestamp));
+  }
+
+  async function report(): Promise<void> {
+    const time = seenUntil;
+    if (time <= chat.getReadMarker(roomId) || (await chat.advanceInboundWatermark(roomId, time)) || isEnded) return;
+    if (time <= chat.getReadMarker(roomId)) return;
+    seenUntil = skippedUntil = 0; // messages before it were missing
+    if (anchor().isAtEnd.value) anchor().follow();
+    retry.start();
+  }
+  const reportSoon = useThrottleFn(report, REPORT_INTERVAL_MS, true);
+
+  function updateMarker(): void {
+    if (!isOpen.value || isEnded || visibility.value === "hidden") return;
+    if (hasJumped && firstUnreadRow() < anchor().rowAt(0)) return;
+    if (anchor().isAtEnd.value && !hasReadMarker()) return void findMissed();
+    seenUntil = Math.max(seenUntil, newestInView());
+    void reportSoon();
+  }
+  const updateSoon = useTimeoutFn(updateMarker, SETTLE_MS, { immediate: false });
+  const retry = useTimeoutFn(updateMarker, RETRY_MS, { immediate: false });
+
+  /** To be called whenever the viewport may show other messages. */
+  function onViewChange(scrolledBy = 0): void {
+    if (scrolledBy) hasJumped = false;
+    if (!updateSoon.isPending.value) updateSoon.start();
+  }
+
+  /** The list stays at its end until it is known whether messages before it are unread. */
+  async function findMissed(): Promise<void> {
+    const isComplete = await chat.isUpToDate(roomId);
+    const first = await chat.findFirstUnread(roomId);
+    if (isEnded || !anchor().isAtEnd.value) return;
+    if (first) await scrollToNewest();
+    else if (!isComplete || chat.activeRoom?.unreadCount) retry.start();
+  }
+
+  /** Or to the first unread message, if that would leave the viewport. */
+  async function scrollToNewest(isSmooth = false): Promise<void> {
+    hasJumped = false;
+    const first = await chat.findFirstUnread(roomId);
+    await until(() => timeline.isReady || isEnded).toBe(true);
+    if (isEnded) return;
+    if (first) {
+      const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
+      divider.value = { timestamp: first.timestamp, count };
+      skippedUntil = first.timestamp - 1;
+    }
+    if (!first && timeline.hasNewer) await timeline.showNewest();
+    else if (first && !timeline.messages.some(({ id }) => id === first.id)) await timeline.showAround(first.id);
+    await nextTick();
+    if (!isEnded) anchor().follow(isSmooth);
+  }
+
+  /** The user goes past all unread messages. */
+  async function skipToNewest(isSmooth = false): Promise<void> {
+    if (!isOpen.value) return; // they have not seen any yet
+    hasJumped = false;
+    divider.value = undefined;
+    if (timeline.hasNewer) await timeline.showNewest();
+    // what changes the list's height would end a smooth movement
+    await (isSmooth ? new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))) : nextTick());
+    if (isEnded) return;
+    seenUntil = skippedUntil = Math.max(seenUntil, timeline.messages.findLast(isIncoming)?.timestamp ?? 0);
+    anchor().follow(isSmooth);
+  }
+
+  /** For the button to the newest message. If the user is elsewhere than where they have read to, it first leads back there. */
+  async function goToNewest(isSmooth: boolean): Promise<void> {
+    if (newestInView() !== readMarker()) return await scrollToNewest(isSmooth);
+    void chat.markRoomAsRead(roomId); // includes messages that are still being loaded
+    await skipToNewest(isSmooth);
+  }
+
+  /** There may be more of them by now. */
+  async function updateCount(): Promise<void> {
+    const line = divider.value;
+    const count = line && !isEnded && (await chat.countReceivedAfter(roomId, line.timestamp - 1));
+    if (count && line === divider.value) divider.value = { ...line, count };
+  }
+
+  /** `showWanted` jumps to the message that the user has chosen elsewhere, if there is one. */
+  async function open(showWanted: () => Promise<boolean>): Promise<void> {
+    const isEarly = chat.initialSyncStatus !== "ready";
+    const firstUnread = Promise.withResolvers<void>();
+    const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
+    if (!(await showWanted())) {
+      const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
+      if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(FIRST_UNREAD_TIMEOUT_MS)]);
+      await scrollToNewest();
+    }
+    if (isEnded) return;
+    isOpen.value = true;
+    updateMarker();
+    await loading;
+    await updateCount();
+    if (!isEarly || isEnded) return;
+    await until(() => chat.initialSyncStatus).toBe("ready"); // the first sync may bring more
+    if (isEnded) return;
+    await chat.loadRoomMessages(roomId);
+    await updateCount();
+  }
+
+  /** For messages that arrive while the list follows the newest ones. */
+  function updateDivider(): void {
+    if (!isOpen.value || timeline.hasNewer || !hasReadMarker()) return;
+    const unread = timeline.messages.filter(isUnread(unreadAfter()));
+    if (!unread.length) return;
+    const [{ timestamp }] = unread;
+    const isMissed = visibility.value === "hidden" || serverNow() - timestamp > LATE_MS;
+    if (timestamp === divider.value?.timestamp || (isMissed && anchor().isAtEnd.value))
+      divider.value = { timestamp, count: unread.length };
+  }
+  watch(
+    () => timeline.messages,
+    (messages, previous) => {
+      const known = new Set(previous.map(({ id }) => id));
+      const stored = chat.getReadMarker(roomId);
+      const isLate = ({ id, timestamp }: DisplayMessage) =>
+        timestamp > stored && timestamp < seenUntil && !known.has(id);
+      // between messages that were in the viewport and not reported yet: a gap was filled
+      if (messages.some((one) => isIncoming(one) && isLate(one))) seenUntil = skippedUntil = 0;
+      updateDivider();
+    },
+  );
+
+  /** Index of the first row with an unread message, or of the divider and day above it. */
+  function firstUnreadRow(): number {
+    if (!hasReadMarker()) return -1;
+    const isFirst = isUnread(Math.max(skippedUntil, Math.min(readMarker(), serverNow() - READING_MS)));
+    let row = items().findIndex((item) => "message" in item && isFirst(item.message));
+    while (["unread", "day"].includes(items()[row - 1]?.kind)) row--;
+    return row;
+  }
+
+  watch(visibility, () => (visibility.value === "hidden" ? void report() : onViewChange()), { flush: "sync" });
+  onScopeDispose(() => {
+    isEnded = true;
+    void report();
+  });
+
+  const onJump = () => void (hasJumped = true);
+  return { isOpen, open, divider, onViewChange, onJump, firstUnreadRow, skipToNewest, goToNewest };
+}
