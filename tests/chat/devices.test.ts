@@ -35,7 +35,7 @@ beforeEach(async () => {
 
 test("changes of messages made while the page was closed", async () => {
   for (const text of ["one", "two", "three"]) await act(ben, "sendText", roomId, text);
-  await act(ben, "ask", roomId, "Four?", ["Yes", "No"]);
+  await act(ben, "sendPoll", roomId, "Four?", ["Yes", "No"]);
   await messageOf(anna, roomId, "Four?");
   await anna.page.close();
 
@@ -62,7 +62,7 @@ test("what is done in the only tab just before it goes away", async () => {
       void engine.editText(messages[1], "Hi Ben");
       void engine.react(messages[0], "👍");
       void engine.removeMessages([messages[2]], true);
-      void engine.ask(messages[0].roomId, "Where?", ["Here", "There"]);
+      void engine.sendPoll(messages[0].roomId, "Where?", ["Here", "There"]);
       void engine.sendFile(messages[0].roomId, "map.txt", "Turn left");
       setTimeout(() => {
         while (true); // nothing that the page would still have to do is done

@@ -39,7 +39,7 @@ describe.each(servers)("$name", ({ matrix }) => {
     await act(anna, "react", await messageOf(anna, roomId, "Hi"), "👍");
     await act(ben, "editText", await messageOf(ben, roomId, "Hi"), "Hi Anna");
 
-    await act(anna, "ask", roomId, "Where?", ["Here", "There"]);
+    await act(anna, "sendPoll", roomId, "Where?", ["Here", "There"]);
     const poll = await messageOf(anna, roomId, "Where?");
     await messageOf(ben, roomId, "Where?");
     await act(ben, "vote", poll, "opt-1");

@@ -2,7 +2,7 @@ import { textOf } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** Also for a text that is still on its way. False: it was deleted meanwhile. */
+/** Also for a text that is not sent yet. Resolves to false if the message was deleted in the meantime. */
 export async function editText(message: DisplayMessage, text: string): Promise<boolean> {
   const { roomId, id } = message;
   const chat = useChatStore();
@@ -13,30 +13,30 @@ export async function editText(message: DisplayMessage, text: string): Promise<b
   return isStored ?? true;
 }
 
-/** Gives the reaction, or takes it back when it is there. Each person has one for a message: another one replaces it. */
+/** Adds the reaction, or removes it if it is there. Each person has one per message, so a new one replaces it. */
 export async function react({ id }: DisplayMessage, emoji: string): Promise<void> {
   await useChatStore().getDbKit().own.do("react", id, emoji);
 }
 
-/** Sends a failed message again, of whatever kind. False: nothing is left to send it with. */
+/** Sends a failed message again. Resolves to false if the data to send is no longer stored. */
 export async function retry({ _key, id }: DisplayMessage): Promise<boolean> {
   return await useChatStore()
     .getDbKit()
     .outbox.retryMessage(_key ?? id);
 }
 
-/** What the server does not have yet is not sent any more. */
+/** Messages that are not sent yet are also removed from the outbox. */
 export async function removeMessages(
   messages: readonly Pick<DisplayMessage, "roomId" | "id">[],
   forEveryone: boolean,
 ): Promise<void> {
   const chat = useChatStore();
-  const named = messages.map(({ roomId, id }) => ({ roomId, id }));
-  await chat.getDbKit().own.do("remove", named, forEveryone);
+  const ids = messages.map(({ roomId, id }) => ({ roomId, id }));
+  await chat.getDbKit().own.do("remove", ids, forEveryone);
   for (const { roomId, id } of messages) void chat.updatePinned(roomId, id);
 }
 
-/** Takes back a message that is on its way, together with its file. */
+/** Removes a message that is being sent, and stops the upload of its file. */
 export async function cancel(message: DisplayMessage): Promise<void> {
   const { outbox } = useChatStore().getDbKit();
   await removeMessages([message], true);

@@ -9,7 +9,7 @@ export interface Origin {
 export interface PictureOptions extends Origin, Pick<FileInfo, "w" | "h" | "caption" | "captionAbove"> {}
 export interface NoteOptions extends Origin, Pick<FileInfo, "duration" | "waveform"> {}
 
-/** How a kind of file is described: to the views of this device, and to the others in its event. */
+/** Describes a file: `type`, `content` and `details` are for this device's views, the other fields for the event. */
 export type Describe = (file: File) => {
   type: MessageType;
   content: string;
@@ -32,11 +32,11 @@ export function picture({ w = 0, h = 0, caption, captionAbove }: PictureOptions,
   });
 }
 
-/** In seconds; a recorder may not know it. */
+/** In seconds. Undefined where a recorder gives no valid duration. */
 const knownDuration = (duration = 0) => (Number.isFinite(duration) && duration > 0 ? duration : undefined);
 const milliseconds = (duration?: number) => duration && Math.round(duration * 1000);
 
-/** Pictures and videos are shown as such: their size keeps their place. */
+/** Pictures and videos have a size, so that the conversation can reserve space for them. */
 export function plainFile({ w, h, duration: given }: Pick<FileInfo, "w" | "h" | "duration">): Describe {
   const duration = knownDuration(given);
   return ({ name, type }) => {

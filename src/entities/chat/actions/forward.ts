@@ -9,7 +9,7 @@ import { forwardedFile, isMessage } from "./forwardedFile";
 import { textSubmission } from "./sendText";
 import { removeSharedCopy } from "#shared/native/sharedFile";
 
-/** In the order of time. */
+/** Sends the messages in their order of time. */
 export async function forward(
   messages: readonly Forwardable[],
   toRoomId: string,
@@ -29,17 +29,18 @@ export async function forward(
     return true;
   }
   for (const message of [...messages].sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
-    // it leaves in clear: the user's own name for the person stays here
+    // this name is sent unencrypted, so it must not be the user's own alias for the person
     const { senderId, forwardedFrom = { senderId, senderName: chat.getCanonicalDisplayName(senderId) } } = message;
     const origin = { batchId, ...(withSender && { forwardedFrom }) };
     const submission = await submissionOf(kit, message, toRoomId, origin).catch(fail);
-    if (submission) sending.push(store(submission, message, !isMessage(message)).catch(fail)); // the next waits for nothing
+    // not awaited, so that the next message is prepared at once
+    if (submission) sending.push(store(submission, message, !isMessage(message)).catch(fail));
   }
   const succeeded = (await Promise.all(sending)).filter(Boolean).length;
   return { succeeded, failed: messages.length - succeeded };
 }
 
-/** Nothing for what others could not read, or what is not to be had. */
+/** Undefined for a message that can't be forwarded: deleted, not decrypted, too long, or without its file. */
 async function submissionOf(
   kit: ChatDbKit,
   message: Forwardable,

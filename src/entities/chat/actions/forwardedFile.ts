@@ -13,16 +13,16 @@ const kinds: Partial<Record<string, (file: File, options: NoteOptions) => NewFil
   videoCircle: (file, options) => ({ ...options, file, describe: videoNote(options) }),
 };
 
-/** Rooms have keys of their own, so the file is read here and sent anew. Nothing when it is not to be had. */
+/** Downloads the file and sends it again, since each room has its own keys. Undefined if it can't be downloaded. */
 export async function forwardedFile(
   source: Forwardable,
   to: { roomId: string; senderId: string },
   origin: Origin,
 ): Promise<Submission | undefined> {
   const { name, type, url } = source.fileInfo!;
-  const address = isMessage(source) ? await fileIn(source).load() : url; // or another application has shared it
-  if (!address) return undefined;
-  const bytes = await sharedUriToBlob(address, type);
+  const fileUrl = isMessage(source) ? await fileIn(source).load() : url; // otherwise another application has shared the file
+  if (!fileUrl) return undefined;
+  const bytes = await sharedUriToBlob(fileUrl, type);
   const file = new File([bytes], name || "forwarded", { type: type || bytes.type });
   return fileSubmission(await (kinds[source.type] ?? fileOf)(file, { ...source.fileInfo, ...origin }), to);
 }

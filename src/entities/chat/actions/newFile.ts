@@ -1,4 +1,4 @@
-/** A file on its way into a conversation. */
+/** Prepares files to be sent as messages. */
 import { measurePicture, measureVideo } from "#entities/chat/files/index";
 import { messageTypeFromMime, mimeTypeOf, normalizeMimeType } from "#entities/chat/messages/index";
 import type { Submission } from "#entities/chat/outbox/index";
@@ -15,7 +15,7 @@ export async function pictureOf(file: File, options: PictureOptions = {}): Promi
   return { ...options, file, describe: picture({ ...options, ...size }) };
 }
 
-/** Of any kind; what can be shown is shown all the same. */
+/** For any kind of file. Pictures and videos are still shown in the conversation. */
 export const fileOf = async (file: File, origin: Origin = {}): Promise<NewFile> => ({
   ...origin,
   file,
@@ -31,19 +31,19 @@ async function measureFile(file: File): Promise<{ w?: number; h?: number; durati
   return size;
 }
 
-/** Some systems name none. */
+/** Some systems give files no type. */
 const typeOf = ({ name, type }: File) => normalizeMimeType(type || mimeTypeOf(name));
 
-/** The server needs a type to make small versions of pictures. */
+/** The server needs a type to create thumbnails. */
 function withType(file: File): File {
   const type = typeOf(file);
   return file.type === type ? file : new File([file], file.name, { type, lastModified: file.lastModified });
 }
 
-const steps = { "m.image": "image", "m.file": "file", "m.audio": "audio", "m.video": "videoCircle" };
+const LOG_NAMES = { "m.image": "image", "m.file": "file", "m.audio": "audio", "m.video": "videoCircle" };
 
-export function logSend({ msgtype }: { msgtype: keyof typeof steps }, step: string, data: object): void {
-  console.info(`[send][${isNative ? "native" : "web"}] ${steps[msgtype]}:${step}`, data);
+export function logSend({ msgtype }: { msgtype: keyof typeof LOG_NAMES }, step: string, data: object): void {
+  console.info(`[send][${isNative ? "native" : "web"}] ${LOG_NAMES[msgtype]}:${step}`, data);
 }
 
 export function fileSubmission(

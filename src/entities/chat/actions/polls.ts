@@ -1,7 +1,7 @@
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
-export async function ask(roomId: string, question: string, options: readonly string[]): Promise<void> {
+export async function sendPoll(roomId: string, question: string, options: readonly string[]): Promise<void> {
   const kit = useChatStore().getDbKit();
   const pollInfo = { question, options: options.map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
   const message = { roomId, senderId: kit.address, type: "poll", content: question, pollInfo } as const;

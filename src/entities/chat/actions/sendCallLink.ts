@@ -4,7 +4,10 @@ import { useChatStore } from "#entities/chat/store/index";
 import { useCallLinkAutoOpen } from "#entities/chat/messages/callLinkSetting";
 import { openExternalUrl } from "#shared/native/externalUrl";
 
-/** Invites the people of a room to a meeting at another service, and joins it if that is wished. False: nothing was stored. */
+/**
+ * Sends a link to a meeting at another service, and opens it if the user has chosen that in the settings. Resolves to false
+ * if the message was not stored.
+ */
 export async function sendCallLink(roomId: string, { urlTemplate: url, label }: CallProvider): Promise<boolean> {
   if (useCallLinkAutoOpen().autoOpenAfterSend.value) void openExternalUrl(url);
   const callLinkInfo = { url, label };

@@ -1,4 +1,4 @@
-/** Files that leave as messages. `true` when one is stored: it stands in the conversation then, and the outbox uploads it. */
+/** Sends files as messages. Resolves to true once they are stored: then the outbox uploads them. */
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { picture, videoNote, voiceNote, type NoteOptions, type PictureOptions } from "./describeFile";
@@ -12,13 +12,13 @@ export interface BatchFile extends PictureOptions {
   isPicture?: boolean;
 }
 
-/** What leaves together, in its order, and words that follow it: all is stored, or nothing. */
-export async function sendBatch(roomId: string, batch: readonly BatchFile[], words?: string): Promise<boolean> {
+/** Sends files in this order, with a text after them. Either all are stored, or nothing. */
+export async function sendBatch(roomId: string, batch: readonly BatchFile[], text?: string): Promise<boolean> {
   const kit = currentKit();
   const batchId = crypto.randomUUID();
   const describe = ({ file, isPicture, ...options }: BatchFile) =>
     (isPicture ? pictureOf : fileOf)(file, { ...options, batchId });
-  return await store(kit, roomId, await Promise.all(batch.map(describe)), words);
+  return await store(kit, roomId, await Promise.all(batch.map(describe)), text);
 }
 
 export const sendAudio = (roomId: string, file: File, options: NoteOptions = {}) =>
@@ -27,7 +27,7 @@ export const sendAudio = (roomId: string, file: File, options: NoteOptions = {})
 export const sendVideoCircle = (roomId: string, file: File, options: NoteOptions = {}) =>
   store(currentKit(), roomId, [{ file, describe: videoNote(options) }]);
 
-/** A picture from the web. It is sent as a copy, so that its server does not learn who looks at it. */
+/** Downloads a picture from the web. A copy is sent, so that its server doesn't learn who views it. */
 async function fetchPicture(kind: string, url: string, name: string, type?: string): Promise<File | undefined> {
   const response = await fetch(url, { referrerPolicy: "no-referrer" });
   if (!response.ok) {
@@ -55,12 +55,12 @@ export async function sendStickerFrom(roomId: string, url: string): Promise<bool
   return !!file && (await store(kit, roomId, [await pictureOf(file)]));
 }
 
-async function store(kit: ChatDbKit, roomId: string, newFiles: readonly NewFile[], words?: string): Promise<boolean> {
+async function store(kit: ChatDbKit, roomId: string, newFiles: readonly NewFile[], text?: string): Promise<boolean> {
   const to = { roomId, senderId: kit.address };
   const files = newFiles.map((file) => fileSubmission(file, to));
-  const text = words ? [textSubmission({ ...to, content: words, batchId: newFiles[0].batchId })] : [];
+  const texts = text ? [textSubmission({ ...to, content: text, batchId: newFiles[0].batchId })] : [];
   try {
-    const messages = await kit.send(...files, ...text);
+    const messages = await kit.send(...files, ...texts);
     for (const [i, { payload }] of files.entries()) logSend(payload, "enqueued", { clientId: messages[i].clientId });
     return true;
   } catch (error) {

@@ -4,7 +4,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, ForwardedFrom, LinkPreview, ReplyQuote } from "#entities/chat/types";
 import { fitsInOneEvent } from "./fitsInOneEvent";
 
-/** What is shown of the text's first link, where that is known already. */
+/** The preview of the first link in the text, if it is loaded already, or the user's choice to send none. */
 export interface PreviewChoice {
   linkPreview?: LinkPreview;
   noPreview?: boolean;
@@ -13,7 +13,7 @@ interface Options extends PreviewChoice {
   replyTo?: DisplayMessage;
 }
 
-/** False: nothing was stored, so the text stays where it was typed. */
+/** Resolves to false if nothing was stored: then the text stays in the input field. */
 export async function sendText(roomId: string, text: string, { replyTo, ...options }: Options = {}): Promise<boolean> {
   const kit = useChatStore().getDbKit();
   const content = text.trim();

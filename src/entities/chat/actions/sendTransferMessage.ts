@@ -3,7 +3,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import type { TransferInfo } from "#entities/chat/types";
 
 interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
-  /** Names the transfer: its message is written once, however often this is asked for. */
+  /** Identifies the transfer. Repeated calls store its message only once. */
   id: string;
   roomId: string;
   /** Coins that arrive. */
@@ -11,7 +11,7 @@ interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
   note?: string;
 }
 
-/** Shows both sides the coins that went out. Throws when it could not be stored. */
+/** Sends a message about coins that were transferred. Throws if it could not be stored. */
 export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTransferMessage): Promise<void> {
   const { address, messages, outbox } = useChatStore().getDbKit();
   async function sendOnce(): Promise<void> {
@@ -22,5 +22,5 @@ export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTran
     await outbox.submit(message, "send_transfer", transferInfo);
   }
   const { locks } = navigator;
-  await (locks ? locks.request(`transfer message ${id}`, sendOnce) : sendOnce()); // all tabs hear of it at once
+  await (locks ? locks.request(`transfer message ${id}`, sendOnce) : sendOnce()); // all tabs call this at the same time
 }
