@@ -1,4 +1,4 @@
-/** Whether anybody has an address: one letter typed wrongly would make a conversation with nobody. */
+/** Checks that an address belongs to an account: a mistyped one would create a conversation with nobody. */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { createBase58check } from "@scure/base";
 import { loadPlatform } from "#entities/platform/index";
@@ -14,6 +14,6 @@ function isChainAddress(text: string): boolean {
   }
 }
 
-/** Throws when no node can be asked. Nobody could read what is written to an account without a profile. */
+/** False for an account without a profile, since it has no encryption keys. Throws when no node can be reached. */
 export const accountExists = async (address: string): Promise<boolean> =>
   isChainAddress(address) && (await (await loadPlatform()).loadUsersInfoRaw([address])).length > 0;

@@ -19,7 +19,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("gives both sides one room, whoever comes first, and finds it again", async () => {
+it("creates one room when both people open the conversation at once, and finds it again", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const [byAnna, again, byBen] = await Promise.all([find(anna, ben), find(anna, ben), find(ben, anna)]);
   expect([again, byBen]).toEqual([byAnna, byAnna]);
@@ -34,14 +34,14 @@ it("gives both sides one room, whoever comes first, and finds it again", async (
   expect(await find(anna, anna)).toBeNull();
 });
 
-it("accepts the invitation to the room that the other side made", async () => {
+it("accepts the invitation to the room that the other person has created", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await find(anna, ben);
   await until(knows(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
 });
 
-it("keeps apart people whose addresses begin alike", async () => {
+it("creates different rooms for people whose addresses begin with the same letters", async () => {
   const [anna, ben, bea] = [
     await signIn(),
     await signIn({ address: newAddress("PBeeeeee") }),
@@ -56,7 +56,7 @@ it("keeps apart people whose addresses begin alike", async () => {
   expect(await find(ben, anna)).toBe(withBen);
 });
 
-it("does not take a room in which somebody else waits under the right name", async () => {
+it("ignores a stranger's room that has the expected alias and name", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const alias = directRoomAliasHash(hexEncodeName(anna.address), hexEncodeName(ben.address))!;
   const trap = { room_alias_name: alias, name: `#${alias}`, invite: [anna.userId] };
@@ -68,7 +68,7 @@ it("does not take a room in which somebody else waits under the right name", asy
   expect(anna.membershipOf(trapId)).not.toBe("join");
 });
 
-it("tells a stranger who holds the aliases of two people nothing, and lets them talk all the same", async () => {
+it("joins no room of a stranger who has taken all aliases of two people, and creates one without an alias", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const hex = [anna, ben].map(({ address }) => hexEncodeName(address));
   const traps: string[] = [];
@@ -83,7 +83,7 @@ it("tells a stranger who holds the aliases of two people nothing, and lets them 
   for (const trap of traps) expect((await eve.client.client!.members(trap)).chunk).toHaveLength(1);
 });
 
-it("makes a new room only when the old one is dead, not when the server fails", async () => {
+it("creates a new room only if the old one is inaccessible, not if a request fails", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await find(anna, ben))!;
   await find(ben, anna);
@@ -100,9 +100,9 @@ it("makes a new room only when the old one is dead, not when the server fails", 
 });
 
 it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
-  ["before anything is said", (anna, roomId) => anna.run(() => reinvitePeer(anna.state, roomId))],
-  ["after a text that went out before that was known", (anna, roomId) => anna.client.sendText(roomId, "Hello?")],
-])("brings back the other side who had left, %s", async (_when, write) => {
+  ["before a message is sent", (anna, roomId) => anna.run(() => reinvitePeer(anna.state, roomId))],
+  ["after a message that was sent before the client knew", (anna, roomId) => anna.client.sendText(roomId, "Hello?")],
+])("invites the other person again who has left, %s", async (_when, write) => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await find(anna, ben))!;
   await find(ben, anna);
@@ -116,7 +116,7 @@ it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
   expect(await find(ben, anna)).toBe(roomId);
 });
 
-it("who left and began anew is not asked back into the old room", async () => {
+it("doesn't invite a person back into the old room after they have created a new one", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await find(anna, ben))!;
   await find(ben, anna);
@@ -135,7 +135,7 @@ it("who left and began anew is not asked back into the old room", async () => {
   await until(() => roomRights(anna.state, next!).canWrite);
   expect(mayWrite.value).toBe(false);
 
-  // who has left that one too isn't waited for in a room that they were only asked back into
+  // after the person has left the new room as well, an unanswered invitation to the old one doesn't count as a newer chat
   await ben.client.leaveRoom(next!);
   await anna.client.invite(roomId, ben.userId);
   const invited = () => shownRoom(anna.state, roomId)?.invitedMembers?.length;
@@ -143,24 +143,24 @@ it("who left and began anew is not asked back into the old room", async () => {
   expect(roomRights(anna.state, next!).canWrite).toBe(true);
 });
 
-it("a conversation comes back that the server has called left by mistake, and no second one is made", async () => {
+it("restores a conversation that the server has wrongly reported as left, and creates no second one", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await find(anna, ben))!;
   await ben.client.joinRoom(roomId);
   await anna.say(roomId, "hello");
   const isListed = ({ state } = anna) => shownRoom(state, roomId)?.lastMessage?.content === "hello";
   await until(() => isListed());
-  const hearFalsely = async () => {
+  const receiveFalseLeave = async () => {
     const { store } = anna.client.client!;
     await store.setSyncData({ next_batch: store.getSyncToken()!, rooms: { leave: { [roomId]: {} } } } as never);
     await store.save(true);
     anna.client.getRoom(roomId)!.updateMyMembership("leave");
     await until(() => !isListed());
   };
-  await hearFalsely();
+  await receiveFalseLeave();
   expect(await find(anna, ben)).toBe(roomId);
   await until(() => isListed());
-  await hearFalsely();
+  await receiveFalseLeave();
   await anna.close();
   const later = await signIn({ address: anna.address });
   await until(() => isListed(later));

@@ -1,7 +1,7 @@
 /**
- * The one room of two people. Whoever makes it invites the other, and both sides compute the same alias from their two
- * ids, so that it isn't made twice. Alias and name prove nothing: a room counts only when the wanted person is the one
- * other member it ever had, and none is entered to find that out.
+ * Finds or creates the one-to-one room of two people. Both sides compute the same alias from their two ids, so that only one
+ * room is created. Strangers can use that alias or name, too: a room is accepted only if the other person is the only other
+ * member it ever had. No room is joined to find that out.
  */
 import type { Room, RoomMember } from "matrix-js-sdk";
 import { getJoinRule, getRoomCreator, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
@@ -10,17 +10,18 @@ import { directRoomAliasHash } from "#entities/chat/directRoomAlias";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { sleep } from "#shared/lib/async/timeout";
 
-/** With all of these taken, the room is made without an alias. */
+/** If the aliases of all versions are taken, the room is created without one. */
 const MAX_VERSION = 3;
-/** An invitation that was sent just now has come by then. */
-const INVITATION_MS = 2000;
-const CONNECTING_MS = 20_000;
-const CHECK_MS = 50;
+/** The sync returns a new invitation within this time. */
+const INVITATION_TIMEOUT_MS = 2000;
+const SYNC_TIMEOUT_MS = 20_000;
+const CHECK_INTERVAL_MS = 50;
 
-/** Forbidden, or not there: no later attempt changes that. A lost network, say, tells nothing about the room. */
-const isDead = (error: unknown) => [403, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
+/** Whether the room is forbidden or missing. A lost connection says nothing about it. */
+const isInaccessible = (error: unknown) =>
+  [403, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
 
-/** The peer as a member, when nobody else but the two ever was in the room. */
+/** The peer's membership, if nobody but the two has ever been in the room. */
 function onlyPeer(service: MatrixClientService, members: RoomMember[], peerId: string): RoomMember | undefined {
   const others = members.filter(({ userId }) => userId !== service.getUserId());
   return others.length === 1 && others[0].userId === peerId ? others[0] : undefined;
@@ -28,7 +29,7 @@ function onlyPeer(service: MatrixClientService, members: RoomMember[], peerId: s
 
 const isPresent = (member?: RoomMember) => member?.membership === "join" || member?.membership === "invite";
 
-/** Rooms with the peer that the client knows, the best first: the peer is there, we are there, the oldest. */
+/** The client's rooms with the peer, ordered by: the peer is in it, the account is in it, the age. */
 function knownRooms(service: MatrixClientService, peerId: string): Room[] {
   const matrixKit = new MatrixKit(service);
   const rank = (room: Room) => [
@@ -41,7 +42,7 @@ function knownRooms(service: MatrixClientService, peerId: string): Room[] {
     .filter(
       (room) =>
         matrixKit.canInteractWithRoom(room) &&
-        [service.getUserId(), peerId, null].includes(getRoomCreator(room)) && // an invitation doesn't tell of other members
+        [service.getUserId(), peerId, null].includes(getRoomCreator(room)) && // an invitation doesn't list the other members
         !!onlyPeer(service, matrixKit.getRoomMembers(room), peerId) &&
         matrixKit.isTetatetChat(room) &&
         getJoinRule(room) !== "public",
@@ -51,26 +52,27 @@ function knownRooms(service: MatrixClientService, peerId: string): Room[] {
     .map(({ room }) => room);
 }
 
-/** Nothing when the room is dead for us. */
-async function unlessDead<T>(request: Promise<T>): Promise<T | undefined> {
+/** Undefined when the account can't access the room. */
+async function unlessInaccessible<T>(request: Promise<T>): Promise<T | undefined> {
   try {
     return await request;
   } catch (error) {
-    if (isDead(error)) return undefined;
+    if (isInaccessible(error)) return undefined;
     throw error;
   }
 }
 
-/** The known room with the peer, entered if we were only invited. */
-async function enterKnownRoom(service: MatrixClientService, peerId: string): Promise<string | undefined> {
+/** The id of a known room with the peer. Joins it if the account was only invited. */
+async function joinKnownRoom(service: MatrixClientService, peerId: string): Promise<string | undefined> {
   for (const room of knownRooms(service, peerId)) {
-    if (room.getMyMembership() === "join" || (await unlessDead(service.joinRoom(room.roomId)))) return room.roomId;
+    if (room.getMyMembership() === "join" || (await unlessInaccessible(service.joinRoom(room.roomId))))
+      return room.roomId;
   }
   return undefined;
 }
 
-/** The id of the new room, or nothing when its alias is taken. */
-async function create(
+/** The id of the new room, or undefined when its alias is taken. */
+async function createRoom(
   service: MatrixClientService,
   peerId: string,
   aliasHash: string,
@@ -79,9 +81,9 @@ async function create(
   try {
     const { room_id: roomId } = await service.createRoom({
       ...(hasAlias && { room_alias_name: aliasHash }),
-      // enums that only a run-time import of the library would give
+      // the enums would need an import of the library at run time
       visibility: "private" as never,
-      preset: "trusted_private_chat" as never, // the peer gets our own rank
+      preset: "trusted_private_chat" as never, // the peer gets the account's own power level
       invite: [peerId],
       name: `#${aliasHash}`,
       initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }],
@@ -93,29 +95,33 @@ async function create(
   }
 }
 
-/** Whether we are in the room or invited to it, which the sync may be about to tell. */
-async function concernsUs(service: MatrixClientService, roomId: string): Promise<boolean> {
+/** Whether the account is in the room or invited to it. Waits for the sync, which may not have returned the room yet. */
+async function isInRoom(service: MatrixClientService, roomId: string): Promise<boolean> {
   const isListed = () => ["join", "invite"].includes(service.getRoom(roomId)?.getMyMembership() ?? "");
-  const isIn = (await service.client!.getJoinedRooms()).joined_rooms.includes(roomId);
-  if (isIn && !isListed()) service.requestFullSync(); // an earlier sync may have said that we left
-  for (let waited = 0, connected = 0; isIn || connected <= INVITATION_MS; waited += CHECK_MS) {
+  const hasJoined = (await service.client!.getJoinedRooms()).joined_rooms.includes(roomId);
+  if (hasJoined && !isListed()) service.requestFullSync(); // an earlier sync may have wrongly reported a leave
+  for (let waited = 0, connected = 0; hasJoined || connected <= INVITATION_TIMEOUT_MS; waited += CHECK_INTERVAL_MS) {
     if (isListed()) return true;
-    if (service.isUpToDate()) connected += CHECK_MS;
-    if (waited > CONNECTING_MS) throw new Error("the server does not tell of new rooms");
-    await sleep(CHECK_MS);
+    if (service.isUpToDate()) connected += CHECK_INTERVAL_MS;
+    if (waited > SYNC_TIMEOUT_MS) throw new Error("the sync does not return new rooms");
+    await sleep(CHECK_INTERVAL_MS);
   }
   return false;
 }
 
-/** The room of the two behind the alias, or a new one under that alias if it can be had. */
-async function takeAlias(service: MatrixClientService, peerId: string, aliasHash: string): Promise<string | undefined> {
-  const created = await create(service, peerId, aliasHash);
+/** The room of the two with this alias, or a new one. Undefined when the alias can't be used. */
+async function findOrCreateByAlias(
+  service: MatrixClientService,
+  peerId: string,
+  aliasHash: string,
+): Promise<string | undefined> {
+  const created = await createRoom(service, peerId, aliasHash);
   if (created) return created;
   const alias = `#${aliasHash}:${DEFAULT_MATRIX_HOST}`;
-  const taken = await unlessDead(service.client!.getRoomIdForAlias(alias));
-  // It may be the one with somebody else whose address begins alike.
-  if (taken && (await concernsUs(service, taken.room_id))) return await enterKnownRoom(service, peerId);
-  return (await service.deleteAlias(alias)) ? await create(service, peerId, aliasHash) : undefined;
+  const taken = await unlessInaccessible(service.client!.getRoomIdForAlias(alias));
+  // the alias may belong to the room with another person whose address begins with the same letters
+  if (taken && (await isInRoom(service, taken.room_id))) return await joinKnownRoom(service, peerId);
+  return (await service.deleteAlias(alias)) ? await createRoom(service, peerId, aliasHash) : undefined;
 }
 
 async function findOrCreate(
@@ -125,23 +131,23 @@ async function findOrCreate(
   mayCreate: () => Promise<boolean>,
 ): Promise<string> {
   const peerId = matrixId(peerHexId);
-  const known = await enterKnownRoom(service, peerId);
+  const known = await joinKnownRoom(service, peerId);
   if (known) return known;
   if (!(await mayCreate())) throw new Error("nobody has this address");
   const aliasHash = (version?: number) => directRoomAliasHash(ownId, peerHexId, version)!;
   for (let version = 1; version <= MAX_VERSION; version++) {
-    const roomId = await takeAlias(service, peerId, aliasHash(version > 1 ? version : undefined));
+    const roomId = await findOrCreateByAlias(service, peerId, aliasHash(version > 1 ? version : undefined));
     if (roomId) return roomId;
   }
-  return (await create(service, peerId, aliasHash(), false))!;
+  return (await createRoom(service, peerId, aliasHash(), false))!;
 }
 
 const running = new Map<string, Promise<string>>();
 
 /**
- * The id of the room with that person, made when there is none; null for oneself and before sign-in. Throws when the
- * server cannot be asked, and when `mayCreate` forbids a new room. Calls for one person share their work, so that a double
- * click makes one room.
+ * The id of the room with this person, which is created if there is none. Null for the account's own address, and before the
+ * sign-in. Throws when the server can't be reached, and when `mayCreate` forbids a new room. Simultaneous calls for one
+ * person share one request, so that a double click creates one room.
  */
 export async function findOrCreateDirectRoom(
   service: MatrixClientService,

@@ -1,3 +1,3 @@
-/** Finding people, and the conversation with each of them. */
+/** Finds people, and opens the conversation with one of them. */
 export { parseDirectoryUser } from "./userSearch";
 export { useContacts, type AddByNicknameResult } from "./useContacts";

@@ -6,17 +6,17 @@ import { searchServers } from "./userSearch";
 const { controls, close } = await openPlatform();
 afterAll(close);
 
-it.each([0, 1])("people are shown within a second though proxy %i never answers", async (silent) => {
-  for (const call of ["searchusers", "getuserprofile"]) controls.lie(silent, call, () => new Promise(() => {}));
+it.each([0, 1])("shows people within a second although proxy %i never answers", async (unresponsive) => {
+  for (const call of ["searchusers", "getuserprofile"]) controls.lie(unresponsive, call, () => new Promise(() => {}));
   const service = { isReady: () => false } as unknown as MatrixClientService;
   const search = async () => {
-    const begun = performance.now();
+    const startedAt = performance.now();
     const shown: unknown[] = [];
-    const all = searchServers(service, "Bor", (found) => performance.now() < begun + 1000 && shown.push(found));
+    const all = searchServers(service, "Bor", (found) => performance.now() < startedAt + 1000 && shown.push(found));
     return [await all, ...shown];
   };
   const found = [expect.objectContaining({ address: boris.address, name: "Boris" })];
-  // on a busy machine the other proxy may be late, too
+  // on a busy machine, the other proxy may be slow as well
   await expect.poll(search).toEqual([{ hits: found, isReachable: true }, found]);
   controls.calm();
 });

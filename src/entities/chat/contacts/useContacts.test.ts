@@ -18,7 +18,7 @@ afterAll(() => server.close());
 const knowByName = (address: string, name: string) =>
   useUserStore().setUser(address, { address, name, image: "", about: "", site: "", language: "" });
 
-it("finds people, opens the conversation with one, and lets no older search answer last", async () => {
+it("finds people, ignores late results of older searches, and opens a conversation", async () => {
   const [anna, ben, cara] = [await signIn(), await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
@@ -47,7 +47,7 @@ it("finds people, opens the conversation with one, and lets no older search answ
     );
     const added = await contacts.addByNickname("ben");
     expect(added.status).toBe("created");
-    expect(opened).toEqual([null, chat.activeRoomId]); // meanwhile nothing could be written to anybody else
+    expect(opened).toEqual([null, chat.activeRoomId]); // in between, no other room was open to write in
     expect(chat.activeRoom).toMatchObject({ name: "Ben", isGroup: false });
     await until(() => ben.listed().length === 1);
 
@@ -56,7 +56,7 @@ it("finds people, opens the conversation with one, and lets no older search answ
     await until(() => anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership === "leave");
     const invite = vi.spyOn(anna.client, "invite");
     expect(await contacts.getOrCreateRoom(ben.address)).toBe(roomId);
-    expect(invite).not.toHaveBeenCalled(); // only a message brings back who has left
+    expect(invite).not.toHaveBeenCalled(); // the person who has left is invited again only when a message is sent
 
     const goOn = watch(
       () => chat.activeRoomId,
@@ -66,10 +66,10 @@ it("finds people, opens the conversation with one, and lets no older search answ
     knowByName(cara.address, "Cara");
     const other = await contacts.getOrCreateRoom(cara.address);
     expect(other).not.toBeNull();
-    expect(chat.activeRoomId).toBe(roomId); // who has gone back to writing there meanwhile is not taken away
+    expect(chat.activeRoomId).toBe(roomId); // the user has returned to this room in the meantime
     goOn();
     await Promise.all([ben, cara].map(({ address }) => contacts.getOrCreateRoom(address)));
-    expect(chat.activeRoomId).toBe(other); // the last that was asked for
+    expect(chat.activeRoomId).toBe(other); // the last one that was requested
 
     platformSearch.mockRejectedValue(new Error("no network"));
     server.controls.fail("user_directory", 503, "M_UNKNOWN");
@@ -78,7 +78,7 @@ it("finds people, opens the conversation with one, and lets no older search answ
   });
 });
 
-it("a new conversation is one of two, although the sync has told of half its room before", async () => {
+it("a new conversation is shown as one of two, although the sync has returned an incomplete room before", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
@@ -95,7 +95,7 @@ it("a new conversation is one of two, although the sync has told of half its roo
   });
 });
 
-it("opens a conversation that was asked for while the page still connected", async () => {
+it("opens a conversation that was requested before the page was connected", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
@@ -110,7 +110,7 @@ it("opens a conversation that was asked for while the page still connected", asy
   });
 });
 
-it("opens a new conversation with somebody whose former one is just being deleted", async () => {
+it("opens a new conversation with a person while the former one is being deleted", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
@@ -131,7 +131,7 @@ it("opens a new conversation with somebody whose former one is just being delete
   });
 });
 
-it("accepts the invitation back when the former conversation is just being deleted, however late the sync tells", async () => {
+it("accepts a new invitation to a conversation that is being deleted, although the sync is late", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
@@ -140,7 +140,7 @@ it("accepts the invitation back when the former conversation is just being delet
     const former = (await getOrCreateRoom(ben.address))!;
     await until(() => anna.membershipOf(former) === "join" && ben.membershipOf(former) === "invite");
     await ben.client.joinRoom(former);
-    server.controls.delay("/joined_rooms", 1500, 2); // by which the sync makes sure that she has left
+    server.controls.delay("/joined_rooms", 1500, 2); // the client's check that she has left
     server.controls.delay("/forget", 1000);
     void useChatStore().deleteChat(former);
     const opening = getOrCreateRoom(ben.address);

@@ -26,7 +26,7 @@ const profileOf = ({ address, name, image }: SearchUserRecord): UserProfile => (
   unconfirmed: true,
 });
 
-/** Searching people and opening the conversation with one of them. Each caller has a search of its own. */
+/** Searches for people and opens the conversation with one of them. Each caller has its own search. */
 export function useContacts() {
   const users = useUserStore();
   const chat = useChatStore();
@@ -44,7 +44,7 @@ export function useContacts() {
 
   const withoutOneself = (hits: SearchUserRecord[]) => hits.filter(({ address }) => address !== ownAddress());
 
-  /** A search may tell of somebody new, but says nothing about those whose profile the chain has given. */
+  /** Stores the profiles of people who have none yet. Profiles from the chain are not replaced by search results. */
   function rememberNew(found: UserProfile[]): void {
     users.setUsers(found.filter(({ address, name }) => name !== address && !users.getUser(address)));
   }
@@ -74,12 +74,12 @@ export function useContacts() {
     const found = show(hits);
     if (!found.length) searchError.value = isReachable ? "search.userNotFound" : "search.serviceUnavailable";
     isSearching.value = false;
-    if (!isReachable) return; // the home server's names are not sure
+    if (!isReachable) return; // names from the home server alone are not reliable enough to be stored
     rememberNew(searchResults.value);
     await cacheResults(query, found);
   }
 
-  /** Searches once the person stops typing. What is shown until then fits what they have typed. */
+  /** Searches once the user stops typing. Until then, shows the earlier results that match. */
   function debouncedSearch(text: string): void {
     const query = text.trim();
     clearTimeout(debounce);
@@ -103,20 +103,20 @@ export function useContacts() {
         unreadCount: 0,
         updatedAt: serverNow(),
       });
-    // before the server can add anybody to it
+    // stored now, before the server could add another person
     await chat.chatDbKitRef?.rooms
       .bulkSyncRooms([{ id: roomId, peer }])
-      .catch((error: unknown) => console.warn("[useContacts] the other person is not kept:", error));
+      .catch((error: unknown) => console.warn("[useContacts] the other person is not stored:", error));
   }
 
-  /** Opens the conversation with a person, made when there is none. Null, with nothing changed, when that failed. */
+  /** Opens the conversation with a person, or creates one. On failure, resolves to null and changes nothing. */
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     const former = chat.activeRoomId;
     const open = chat.createRoomOpener();
     const mayCreate = async () => {
       const exists = !!users.getUser(address) || (await accountExists(address));
-      // a text typed meanwhile must not go to whoever was there before
+      // a text typed in the meantime must not be sent to the former room
       if (exists && chat.activeRoomId === former) chat.setActiveRoom(null);
       return exists;
     };
@@ -140,7 +140,7 @@ export function useContacts() {
     }
   }
 
-  async function createdOrNot(address: string): Promise<AddByNicknameResult> {
+  async function openRoomWith(address: string): Promise<AddByNicknameResult> {
     const roomId = await getOrCreateRoom(address);
     return roomId ? { status: "created", roomId } : { status: "not_found" };
   }
@@ -149,11 +149,11 @@ export function useContacts() {
   async function addByNickname(text: string): Promise<AddByNicknameResult> {
     const wanted = text.trim();
     if (!wanted || wanted === ownAddress()) return { status: "not_found" };
-    if (CHAIN_ADDRESS_PATTERN.test(wanted)) return createdOrNot(wanted);
+    if (CHAIN_ADDRESS_PATTERN.test(wanted)) return openRoomWith(wanted);
     await searchUsers(wanted);
     const candidates = searchResults.value;
     if (candidates.length > 1) return { status: "multiple", candidates };
-    return candidates.length ? createdOrNot(candidates[0].address) : { status: "not_found" };
+    return candidates.length ? openRoomWith(candidates[0].address) : { status: "not_found" };
   }
 
   if (getCurrentScope()) onScopeDispose(() => clearTimeout(debounce));

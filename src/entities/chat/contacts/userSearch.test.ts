@@ -22,14 +22,14 @@ it.each([
   [{ user_id: `@${hexEncodeName(address)}:elsewhere.example` }, undefined],
   [{ user_id: `@ben:${DEFAULT_MATRIX_HOST}` }, undefined],
   [{ user_id: `@${hexEncodeName("ben")}:${DEFAULT_MATRIX_HOST}` }, undefined],
-])("reads the directory's %o", (hit, person) => expect(parseDirectoryUser(hit)).toEqual(person));
+])("parses the directory entry %o", (hit, person) => expect(parseDirectoryUser(hit)).toEqual(person));
 
-it("lists each person once, in the first source's words", () => {
+it("lists each person once, with the name from the first source", () => {
   const hit = (name: string, who = address) => ({ address: who, name, image: "" });
   expect(mergeHits([hit("Ben")], [hit("ben", address.toLowerCase()), hit("", "")])).toEqual([hit("Ben")]);
 });
 
-it("gives what the home server finds when the platform stays silent, with names of a sensible length", async () => {
+it("returns the home server's results when the platform doesn't answer, with names cut to the maximum length", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const results = [{ user_id: id, display_name: "Ben".padEnd(60_000, "n") }];
@@ -40,7 +40,7 @@ it("gives what the home server finds when the platform stays silent, with names 
   vi.useRealTimers();
 });
 
-it("calls nobody by a name that is another's on the chain, though the home server or one proxy does", async () => {
+it("shows people by their names on the chain, not by those from the home server or from one proxy", async () => {
   const names = ["Benjamin", "Mallory", undefined];
   const people = names.map((name, i) => ({ name, address: address.slice(0, -1) + "abc"[i] }));
   const platform = {

@@ -1,4 +1,4 @@
-/** Searches people in four places: earlier answers, the platform, the home server's directory, and whom we know. */
+/** Searches for people in cached results, on the platform, in the home server's directory, and among known profiles. */
 import { loadPlatform, type SearchUserRecord } from "#entities/platform/index";
 import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
@@ -11,11 +11,11 @@ import { withTimeout } from "#shared/lib/async/timeout";
 
 const DIRECTORY_LIMIT = 20;
 const MAX_HEX_NAME = 80;
-/** The platform asks one silent node after another, which takes minutes. */
-const PATIENCE_MS = 20_000;
-const NAMES_MS = 5000;
-/** For what is shown first. */
-const FIRST_NAMES_MS = 300;
+/** The platform asks unresponsive nodes one after the other, which would take minutes. */
+const SEARCH_TIMEOUT_MS = 20_000;
+const NAMES_TIMEOUT_MS = 5000;
+/** For the first results, which should be shown at once. */
+const FIRST_NAMES_TIMEOUT_MS = 300;
 
 export interface DirectoryHit {
   user_id: string;
@@ -23,7 +23,7 @@ export interface DirectoryHit {
   avatar_url?: string;
 }
 
-/** Nothing for a user who is no account of the platform. */
+/** Undefined for a user who has no account of the platform. */
 export function parseDirectoryUser({ user_id, display_name, avatar_url }: DirectoryHit): SearchUserRecord | undefined {
   const hexName = accountHexId(user_id).toLowerCase();
   if (hexName.length > MAX_HEX_NAME || !/^([0-9a-f]{2})+$/.test(hexName)) return undefined;
@@ -32,13 +32,13 @@ export function parseDirectoryUser({ user_id, display_name, avatar_url }: Direct
   return { address, name: display_name && display_name !== user_id ? display_name : address, image: avatar_url ?? "" };
 }
 
-/** A source that fails or stays silent gives nothing, and the others still count. */
-async function tryToFind(
+/** Undefined when the source fails or doesn't answer in time, so that the other sources can still be used. */
+async function searchSource(
   source: string,
   search: () => Promise<SearchUserRecord[]>,
 ): Promise<SearchUserRecord[] | undefined> {
   try {
-    return await withTimeout(search(), PATIENCE_MS, source);
+    return await withTimeout(search(), SEARCH_TIMEOUT_MS, source);
   } catch (error) {
     console.warn(`[useContacts] ${source} failed:`, error);
     return undefined;
@@ -56,38 +56,39 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
 type Show = (found: SearchUserRecord[]) => void;
 
 const searchPlatform = (query: string, showFirst: Show, isWanted: () => boolean) =>
-  tryToFind("platform search", async () => {
+  searchSource("platform search", async () => {
     const platform = await loadPlatform();
-    const nameFirst = (hits: SearchUserRecord[]) => namedByChain(hits, isWanted, FIRST_NAMES_MS).then(showFirst);
-    return await namedByChain(await platform.searchUsers(query, (first) => void nameFirst(first)), isWanted);
+    const nameFirst = (hits: SearchUserRecord[]) =>
+      replaceNames(hits, isWanted, FIRST_NAMES_TIMEOUT_MS).then(showFirst);
+    return await replaceNames(await platform.searchUsers(query, (first) => void nameFirst(first)), isWanted);
   });
 
 const searchDirectory = (service: MatrixClientService, query: string, isWanted: () => boolean) =>
-  tryToFind("directory search", async () => {
+  searchSource("directory search", async () => {
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
     const hits = results.flatMap((hit) => parseDirectoryUser(hit) ?? []);
-    return filterPeople(await namedByChain(hits, isWanted), query);
+    return filterPeople(await replaceNames(hits, isWanted), query);
   });
 
 /**
- * As long as the chain can be asked, people are called as they are there, where a name belongs to one account, or by
- * their address.
+ * Replaces the names by those on the chain, where each belongs to one account, or by the address. If the chain doesn't
+ * answer in time, the names stay as they were found.
  */
-async function namedByChain(
+async function replaceNames(
   hits: SearchUserRecord[],
   isWanted: () => boolean,
-  patienceMs = NAMES_MS,
+  timeoutMs = NAMES_TIMEOUT_MS,
 ): Promise<SearchUserRecord[]> {
-  if (!hits.length || !isWanted()) return hits; // what is asked now is kept for the account that is active now
+  if (!hits.length || !isWanted()) return hits; // after a switch of accounts, the profiles would be stored for the wrong one
   const addresses = hits.map(({ address }) => address);
-  const askChain = async () => {
+  const loadNames = async () => {
     const platform = await loadPlatform();
     await platform.loadUsersInfo(addresses);
     return addresses.map((address) => platform.getUserData(address)?.name);
   };
-  const asFound = () => hits.map(({ name }) => name);
-  const names = await withTimeout(askChain(), patienceMs, "names of people found").catch(asFound);
+  const foundNames = () => hits.map(({ name }) => name);
+  const names = await withTimeout(loadNames(), timeoutMs, "names of people found").catch(foundNames);
   return hits.map((hit, i) => ({ ...hit, name: (names[i] || hit.address).slice(0, MAX_NAME_LENGTH) }));
 }
 
@@ -96,7 +97,7 @@ export function filterPeople<Person extends SearchUserRecord>(people: Iterable<P
   return [...people].filter(({ name, address }) => [name, address].some((text) => fold(text).includes(wanted)));
 }
 
-/** Each person once, in the form of the first source that has them. */
+/** Each person once, as the first source has them. */
 export function mergeHits(...sources: SearchUserRecord[][]): SearchUserRecord[] {
   const merged = new Map<string, SearchUserRecord>();
   for (const hit of sources.flat()) {
@@ -107,8 +108,8 @@ export function mergeHits(...sources: SearchUserRecord[][]): SearchUserRecord[] 
 }
 
 /**
- * `showFirst` gets what a silent server must not hold up. `isReachable`: the platform has answered. It alone knows everybody, so
- * without it nobody is called missing.
+ * `showFirst` receives the first results, which don't wait for an unresponsive server. `isReachable`: the platform has
+ * answered. Only the platform knows all accounts, so without its answer a person may exist though nobody was found.
  */
 export async function searchServers(
   service: MatrixClientService,
@@ -116,9 +117,9 @@ export async function searchServers(
   showFirst: Show,
   isWanted = () => true,
 ): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
-  const [people, neighbours] = await Promise.all([
+  const [platformHits, directoryHits] = await Promise.all([
     searchPlatform(query, showFirst, isWanted),
     searchDirectory(service, query, isWanted),
   ]);
-  return { hits: [...(people ?? []), ...(neighbours ?? [])], isReachable: !!people };
+  return { hits: [...(platformHits ?? []), ...(directoryHits ?? [])], isReachable: !!platformHits };
 }

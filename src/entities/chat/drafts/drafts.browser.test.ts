@@ -12,7 +12,7 @@ const reload = (address: string) => {
   useDraftsOf(address);
 };
 
-test("each account has drafts of its own, which outlast the page and not the account", () => {
+test("each account has its own drafts, which survive a reload until they are removed", () => {
   const shown = computed(() => drafts.get("!a"));
   expect(shown.value).toBe("");
   drafts.set("!a", "Anna's");
@@ -33,7 +33,7 @@ test("each account has drafts of its own, which outlast the page and not the acc
   expect(shown.value).toBe("Boris's");
 });
 
-test("a full storage takes no words away", () => {
+test("keeps a draft in memory when the storage is full", () => {
   const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new DOMException("full", "QuotaExceededError");
   });
@@ -42,7 +42,7 @@ test("a full storage takes no words away", () => {
   setItem.mockRestore();
 });
 
-test("drafts of earlier versions go to the account in use", () => {
+test("moves drafts of earlier versions to the active account", () => {
   localStorage.setItem("merelin-chat:drafts", JSON.stringify({ "!old:x": "oldest", "!both:x": "older" }));
   localStorage.setItem("merelin-chat:draft:!both:x", "newer");
   drafts.set("!own:x", "own");

@@ -1,6 +1,6 @@
 /**
- * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
- * before the page can crash. Where it is full, the text lasts as long as the page.
+ * Unsent input of each account, by room. Texts are in local storage: unlike a database, it writes at once, so that they
+ * survive a crash. If it is full, they last as long as the page, as does all other input.
  */
 import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { storeFreeingSpace } from "#shared/lib/storage/storageQuota";
@@ -8,7 +8,7 @@ import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
 const PREFIX = "merelin-chat:draft:";
-/** Once, all drafts stood in one record: room id to text. */
+/** Earlier versions stored all drafts in one record: room id to text. */
 const OLD_RECORD = "merelin-chat:drafts";
 
 const prefixOf = (address: string) => `${PREFIX}${address}:`;
@@ -30,28 +30,26 @@ export interface Recording {
 
 export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
-  /** Edits that were left for another room, by room, for as long as the page lasts. */
+  /** Edits that the user left for another room. */
   readonly edits = new Map<string, { message: DisplayMessage; text: string }>();
-  /** Polls that are being written, by room, for as long as the page lasts. */
   readonly polls = reactive(new Map<string, PollDraft>());
-  /** Descriptions of groups, likewise. */
+  /** Descriptions of groups. */
   readonly topics = shallowReactive(new Map<string, string>());
-  /** What was recorded and not sent, likewise. */
   readonly recordings = shallowReactive(new Map<string, Recording>());
 
   constructor(readonly address: string) {
-    for (const key of Object.keys(localStorage)) this.note(key, localStorage.getItem(key)); // others are passed over
+    for (const key of Object.keys(localStorage)) this.applyStored(key, localStorage.getItem(key));
   }
 
   get(roomId: string): string {
     return this.texts.get(prefixOf(this.address) + roomId) ?? "";
   }
 
-  /** A blank text is none. */
+  /** A blank text deletes the draft. */
   set(roomId: string, text: string): void {
     const key = prefixOf(this.address) + roomId;
     const isBlank = !text.trim();
-    this.note(key, isBlank ? null : text);
+    this.applyStored(key, isBlank ? null : text);
     try {
       if (isBlank) localStorage.removeItem(key);
       else storeFreeingSpace(key, text);
@@ -60,12 +58,12 @@ export class AccountDrafts {
     }
   }
 
-  /** Puts a text before what is typed there since. */
+  /** Inserts a text before the draft. */
   prepend(roomId: string, text: string): void {
     this.set(roomId, [text, this.get(roomId)].filter((part) => part.trim()).join("\n"));
   }
 
-  /** Whether something would go with the page. */
+  /** Whether closing the page would lose input. */
   hasUnsavedInput(): boolean {
     const isWritten = ({ question, options }: PollDraft) =>
       [question, ...options.map(({ text }) => text)].some(Boolean);
@@ -74,8 +72,8 @@ export class AccountDrafts {
     return [...this.polls.values()].some(isWritten) || [...this.edits.values()].some(isChanged);
   }
 
-  /** Takes over what was stored, here or by another tab. */
-  note(key: string, text: string | null): void {
+  /** Takes over a record from local storage, which another tab may have written. Ignores those of other accounts. */
+  applyStored(key: string, text: string | null): void {
     if (!key.startsWith(prefixOf(this.address))) return;
     if (text === null) this.texts.delete(key);
     else this.texts.set(key, text);
@@ -83,25 +81,25 @@ export class AccountDrafts {
 }
 
 const current = shallowRef<AccountDrafts>();
-/** Of all accounts that were in use in this page: who comes back goes on where they were. */
-const known = new Map<string, AccountDrafts>();
-if (globalThis.window) warnBeforeUnload(() => [...known.values()].some((drafts) => drafts.hasUnsavedInput()));
+/** The drafts of all accounts that were active in this page, so that a switch of accounts loses no input. */
+const draftsByAddress = new Map<string, AccountDrafts>();
+if (globalThis.window) warnBeforeUnload(() => [...draftsByAddress.values()].some((drafts) => drafts.hasUnsavedInput()));
 globalThis.addEventListener?.("storage", ({ key, newValue }) => {
-  if (key) for (const drafts of known.values()) drafts.note(key, newValue);
+  if (key) for (const drafts of draftsByAddress.values()) drafts.applyStored(key, newValue);
 });
 
-/** To be called whenever another account becomes the active one. */
+/** Called when another account becomes active. */
 export function useDraftsOf(address: string | null): void {
-  if (address && !known.has(address)) known.set(address, new AccountDrafts(address));
-  current.value = known.get(address ?? "");
+  if (address && !draftsByAddress.has(address)) draftsByAddress.set(address, new AccountDrafts(address));
+  current.value = draftsByAddress.get(address ?? "");
 }
 
-/** All others are signed out. What they have stored goes with their other records. */
+/** Called after a logout. Drafts in local storage are deleted with the account's other records. */
 export function keepOnlyDraftsOf(addresses: string[]): void {
-  for (const address of known.keys()) if (!addresses.includes(address)) known.delete(address);
+  for (const address of draftsByAddress.keys()) if (!addresses.includes(address)) draftsByAddress.delete(address);
 }
 
-/** For who may hold a text longer than its account is in use: they stay that account's. */
+/** For callers that may write after a switch of accounts: the object stays that of its account. */
 export const currentDrafts = () => current.value;
 
 export const drafts = {
@@ -109,16 +107,16 @@ export const drafts = {
   set: (roomId: string, text: string): void => current.value?.set(roomId, text),
 };
 
-/** With what else was begun there. */
+/** Removes all unsent input in the room. */
 export function removeDraft(address: string, roomId: string): void {
   const key = prefixOf(address) + roomId;
   localStorage.removeItem(key);
-  const begun = known.get(address);
-  begun?.note(key, null);
-  for (const kind of ["edits", "polls", "topics", "recordings"] as const) begun?.[kind].delete(roomId);
+  const accountDrafts = draftsByAddress.get(address);
+  accountDrafts?.applyStored(key, null);
+  for (const kind of ["edits", "polls", "topics", "recordings"] as const) accountDrafts?.[kind].delete(roomId);
 }
 
-/** Drafts once belonged to the device. Those that are left go to the account in use. */
+/** Earlier versions stored drafts without an account. They are moved to this one. */
 export function adoptOldDrafts(address: string): void {
   const old = new Map(readOldRecord());
   for (const key of Object.keys(localStorage))
@@ -126,7 +124,7 @@ export function adoptOldDrafts(address: string): void {
 
   const adopted = new AccountDrafts(address);
   for (const [roomId, text] of old) {
-    localStorage.removeItem(PREFIX + roomId); // first, so that there is room for the new one
+    localStorage.removeItem(PREFIX + roomId); // first, to free space for the new record
     if (!adopted.get(roomId)) adopted.set(roomId, text);
   }
   localStorage.removeItem(OLD_RECORD);
