@@ -57,8 +57,8 @@ test("a group is there once, although the connection ended while it was made", a
     const { page } = await newPerson(net, "Anna");
     net.controls.homeserver.dropAnswer("/createRoom");
     const made = await page.evaluate(async () => {
-      const group = { name: "Garden", people: [], mark: "1" };
-      return await engine.chat.createGroup(group).catch(() => engine.chat.createGroup({ ...group, isRepeated: true }));
+      const group = { name: "Garden", people: [], idempotencyKey: "1" };
+      return await engine.chat.createGroup(group).catch(() => engine.chat.createGroup({ ...group, isRetry: true }));
     });
     const joined = () => page.evaluate(async () => (await engine.service().client!.getJoinedRooms()).joined_rooms);
     await soon(async () => expect(await joined()).toEqual([made]));

@@ -16,7 +16,7 @@ export function useGroupCreation() {
   const groupAvatarFile = shallowRef<File>();
   const isCreating = ref(false);
   const error = ref<TextKey | null>(null);
-  const mark = crypto.randomUUID();
+  const idempotencyKey = crypto.randomUUID();
 
   function removeMember(address: string): void {
     selectedMembers.value = new Map([...selectedMembers.value].filter(([selected]) => selected !== address));
@@ -36,11 +36,11 @@ export function useGroupCreation() {
     const name = groupName.value.trim();
     if (!name || !selectedMembers.value.size || isCreating.value) return null;
     isCreating.value = true;
-    const isRepeated = error.value !== null;
+    const isRetry = error.value !== null;
     error.value = null;
     try {
       const people = [...selectedMembers.value.keys()];
-      return await chat.createGroup({ name, people, picture: groupAvatarFile.value, mark, isRepeated });
+      return await chat.createGroup({ name, people, picture: groupAvatarFile.value, idempotencyKey, isRetry });
     } catch (failure) {
       console.error("[useGroupCreation] createGroup error:", failure);
       error.value = failure instanceof ImageUploadError ? "group.pictureFailed" : "group.createFailed";

@@ -1,4 +1,4 @@
-/** Whom the account does not want to hear from: their invitations and messages no longer come. */
+/** Blocks people: the server no longer delivers their messages and invitations. */
 import { userIdOf } from "#entities/chat/messages/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { roomOf } from "../rooms/roomMirror";
@@ -7,10 +7,10 @@ import { declineInvite } from "./leavingRooms";
 import { whenInvitationsFetched, updateIgnoredUsers } from "./unignoredUsers";
 import { removeRoom } from "./removeForEveryone";
 
-const HEARING_MS = 20_000;
+const INVITATIONS_TIMEOUT_MS = 20_000;
 
 async function setIgnored(state: ChatState, address: string, isIgnored: boolean): Promise<boolean> {
-  updateIgnoredUsers(state); // whom this releases is seen by comparing the lists
+  updateIgnoredUsers(state); // the second call compares its list with this one
   try {
     await state.service.setIgnored(userIdOf(address), isIgnored);
   } catch (error) {
@@ -21,11 +21,11 @@ async function setIgnored(state: ChatState, address: string, isIgnored: boolean)
   return true;
 }
 
-/** Whether the person is blocked now; the one-to-one conversation with them ends too, or their invitation to it. */
+/** Also deletes the conversation, or declines the invitation to it. Resolves to whether the person is blocked. */
 export async function blockPerson(state: ChatState, address: string, roomId: string): Promise<boolean> {
   if (!(await setIgnored(state, address, true))) return false;
   const isInvitation = roomOf(state, roomId)?.membership === "invite";
-  await (isInvitation ? declineInvite : removeRoom)(state, roomId); // tells by itself when the room can't be left
+  await (isInvitation ? declineInvite : removeRoom)(state, roomId); // shows its own error when the room can't be left
   return true;
 }
 
@@ -33,11 +33,11 @@ export const isBlocked = (state: ChatState, address: string): boolean =>
   state.service.isMatrixUserIgnored(userIdOf(address));
 
 /**
- * True also for somebody who was not blocked. Their invitations are there then, unless the server is slow: else a second chat
- * with them would begin.
+ * Resolves to true also for a person who was not blocked. Waits for their invitations, unless the server is slow: without
+ * them, a second conversation with the same person would be created.
  */
 export async function unblockPerson(state: ChatState, address: string): Promise<boolean> {
   if (isBlocked(state, address) && !(await setIgnored(state, address, false))) return false;
-  await Promise.race([whenInvitationsFetched(state), sleep(HEARING_MS)]);
+  await Promise.race([whenInvitationsFetched(state), sleep(INVITATIONS_TIMEOUT_MS)]);
   return true;
 }

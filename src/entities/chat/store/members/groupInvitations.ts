@@ -1,6 +1,6 @@
 /**
- * Inviting many people takes a server more than a minute. So it goes on beside everything else, one by one, and after a
- * reload: who is left stands in the database.
+ * Invites people to a group one by one in the background, since servers take more than a minute for many of them. The list
+ * of those who are left is stored, and continued after a reload.
  */
 import { ConnectionError, HTTPError } from "matrix-js-sdk";
 import { retryWhileUnavailable, retryDelayOf } from "#entities/chat/matrix/index";
@@ -18,75 +18,77 @@ import { isBannedFromRoom } from "./roomAccess";
 /** People by chain address. */
 export interface GroupInvitations {
   waiting: readonly string[];
-  /** Those whom the server did not let in. */
+  /** The server has rejected their invitation. */
   refused: readonly string[];
-  /** How many there were at first. */
+  /** The length of `waiting` at first. */
   total: number;
 }
 
-const PREFIX = "invitations ";
-/** A server takes few invitations for each person, and the others needn't wait for that. */
-const LONG_WAIT_MS = 10_000;
-const CHECK_MS = 1000;
+const KEY_PREFIX = "invitations ";
+/** Servers limit the invitations for each person. If one has to wait longer than this, the next person is invited first. */
+const MAX_RETRY_DELAY_MS = 10_000;
+const CHECK_INTERVAL_MS = 1000;
 
-/** There is nothing to keep once nobody waits and nobody was refused. */
-async function keep(state: ChatState, roomId: string, given?: GroupInvitations): Promise<void> {
-  const invitations = given && given.waiting.length + given.refused.length ? given : undefined;
+/** Deletes the record when it is undefined, or has nobody left. */
+async function saveInvitations(state: ChatState, roomId: string, record?: GroupInvitations): Promise<void> {
+  const invitations = record && record.waiting.length + record.refused.length ? record : undefined;
   if (invitations) state.members.groupInvitations.set(roomId, invitations);
   else state.members.groupInvitations.delete(roomId);
   const table = state.chatDbKitRef.value?.db.syncState;
   try {
-    await (invitations ? table?.put({ key: PREFIX + roomId, value: invitations }) : table?.delete(PREFIX + roomId));
+    await (invitations
+      ? table?.put({ key: KEY_PREFIX + roomId, value: invitations })
+      : table?.delete(KEY_PREFIX + roomId));
   } catch (error) {
     console.warn("[chat-store] invitations could not be stored:", error);
   }
 }
 
-/** Hex names of those who will be in the room soon: what is written in it now is for them too. */
+/** Hex names of people who will soon be in the room: messages are encrypted for them already. */
 export function expectedMembers(state: ChatState, roomId: string): string[] {
   const waiting = state.members.groupInvitations.get(roomId)?.waiting ?? [];
   const ids = waiting.map((address) => hexEncodeName(address).toLowerCase());
   return [...new Set([...ids, ...pendingInvitesOf(state, roomId)])];
 }
 
-/** Whether the person is in the room now or invited to it; or how long a pause the server wants before. */
+/** Resolves to whether the person is now in the room or invited to it, or to the milliseconds after which to try again. */
 async function invite(state: ChatState, roomId: string, address: string): Promise<boolean | number> {
   const { service, closeSignal } = state;
   const userId = userIdOf(address);
-  const isThere = () => {
+  const isInRoom = () => {
     const room = service.getRoom(roomId);
     const member = room && membersOf(room).all.find((one) => one.userId === userId);
     return ["join", "invite"].includes(member?.membership ?? "");
   };
-  if (isThere()) return true;
+  if (isInRoom()) return true;
   const request = async () => {
     if (!service.client) throw new ConnectionError("not connected");
     await sendInvitation(state, roomId, userId);
   };
   try {
-    await retryWhileUnavailable(request, closeSignal, LONG_WAIT_MS);
+    await retryWhileUnavailable(request, closeSignal, MAX_RETRY_DELAY_MS);
     return true;
   } catch (error) {
     closeSignal.throwIfAborted();
-    const pause = retryDelayOf(error);
-    if (pause) return pause;
+    const retryDelay = retryDelayOf(error);
+    if (retryDelay) return retryDelay;
     console.warn("[chat-store] invitation refused:", error);
-    return isThere();
+    return isInRoom();
   }
 }
 
-async function work(state: ChatState, roomId: string): Promise<void> {
+async function inviteWaiting(state: ChatState, roomId: string): Promise<void> {
   if (state.members.invitingRoomIds.has(roomId)) return;
   state.members.invitingRoomIds.add(roomId);
   const dueTimes = new Map<string, number>();
   const dueAt = (address: string) => dueTimes.get(address) ?? 0;
   try {
     for (;;) {
-      const everybody = state.members.groupInvitations.get(roomId)?.waiting ?? [];
-      const [address] = [...everybody].sort((one, other) => dueAt(one) - dueAt(other));
+      const people = state.members.groupInvitations.get(roomId)?.waiting ?? [];
+      const [address] = [...people].sort((one, other) => dueAt(one) - dueAt(other));
       if (!address) return;
       if (dueAt(address) > Date.now()) {
-        await sleep(CHECK_MS, state.closeSignal); // somebody may be added meanwhile
+        await sleep(CHECK_INTERVAL_MS, state.closeSignal); // more people may be added in the meantime
         continue;
       }
       const outcome = await invite(state, roomId, address);
@@ -97,7 +99,11 @@ async function work(state: ChatState, roomId: string): Promise<void> {
       const now = state.members.groupInvitations.get(roomId);
       if (!now) return; // the account has left the room
       const waiting = now.waiting.filter((one) => one !== address);
-      await keep(state, roomId, { ...now, waiting, refused: outcome ? now.refused : [...now.refused, address] });
+      await saveInvitations(state, roomId, {
+        ...now,
+        waiting,
+        refused: outcome ? now.refused : [...now.refused, address],
+      });
     }
   } catch (error) {
     if (!state.closeSignal.aborted) console.warn("[chat-store] invitations stopped:", error);
@@ -106,53 +112,53 @@ async function work(state: ChatState, roomId: string): Promise<void> {
   }
 }
 
-/** Resolves when the people are noted down; `groupInvitations` tells how far it is. */
+/** Resolves once the people are stored; `groupInvitations` has the progress. */
 export async function invitePeople(state: ChatState, roomId: string, people: readonly string[]): Promise<void> {
-  await state.members.invitationsRead.value;
+  await state.members.invitationsLoaded.value;
   const { waiting = [], refused = [] } = state.members.groupInvitations.get(roomId) ?? {};
   const all = [...new Set([...waiting, ...people])];
   if (!all.length) return;
-  const others = refused.filter((address) => !people.includes(address));
-  await keep(state, roomId, { waiting: all, refused: others, total: all.length });
-  void work(state, roomId);
+  const stillRefused = refused.filter((address) => !people.includes(address));
+  await saveInvitations(state, roomId, { waiting: all, refused: stillRefused, total: all.length });
+  void inviteWaiting(state, roomId);
 }
 
 export const retryRefusedInvitations = (state: ChatState, roomId: string): Promise<void> =>
   invitePeople(state, roomId, state.members.groupInvitations.get(roomId)?.refused ?? []);
 
-/** The user has read who could not be invited. */
+/** Called when the user has closed the list of people who could not be invited. */
 export async function dismissRefusedInvitations(state: ChatState, roomId: string): Promise<void> {
   const invitations = state.members.groupInvitations.get(roomId);
-  if (invitations) await keep(state, roomId, { ...invitations, refused: [] });
+  if (invitations) await saveInvitations(state, roomId, { ...invitations, refused: [] });
 }
 
-/** The account leaves the room, or ends it. */
+/** Called when the account leaves the room or deletes it. */
 export async function dropInvitations(state: ChatState, roomId: string): Promise<void> {
-  if (state.members.groupInvitations.has(roomId)) await keep(state, roomId);
+  if (state.members.groupInvitations.has(roomId)) await saveInvitations(state, roomId);
 }
 
-/** What an earlier page left undone, known before anything is sent. */
+/** Loads what an earlier page has not finished. Starts before anything is sent, for `expectedMembers`. */
 export function loadInvitations({ members, chatDbKitRef }: ChatState): void {
   const load = async () => {
-    const rows = await chatDbKitRef.value?.db.syncState.where("key").startsWith(PREFIX).toArray();
+    const rows = await chatDbKitRef.value?.db.syncState.where("key").startsWith(KEY_PREFIX).toArray();
     for (const { key, value } of rows ?? [])
-      members.groupInvitations.set(key.slice(PREFIX.length), value as GroupInvitations);
+      members.groupInvitations.set(key.slice(KEY_PREFIX.length), value as GroupInvitations);
   };
-  members.invitationsRead.value = load().catch((error: unknown) =>
+  members.invitationsLoaded.value = load().catch((error: unknown) =>
     console.warn("[chat-store] invitations not loaded:", error),
   );
 }
 
-/** A group that was left meanwhile needs nobody any more. */
+/** Continues what an earlier page has not finished, except for groups that the account has left since. */
 export async function resumeInvitations(state: ChatState): Promise<void> {
-  await state.members.invitationsRead.value;
+  await state.members.invitationsLoaded.value;
   for (const roomId of state.members.groupInvitations.keys()) {
     const hasLeft = ["leave", "ban"].includes(state.service.getRoom(roomId)?.getMyMembership() ?? "");
-    void (hasLeft ? dropInvitations(state, roomId) : work(state, roomId));
+    void (hasLeft ? dropInvitations(state, roomId) : inviteWaiting(state, roomId));
   }
 }
 
-/** One person, at once; or later by itself, where the server wants a long pause before. */
+/** Invites one person at once, or in the background when the server's rate limit has been reached. */
 export async function inviteMember(state: ChatState, roomId: string, address: string): Promise<boolean> {
   const userId = userIdOf(address);
   if (isBannedFromRoom(state, roomId, userId)) {
@@ -174,7 +180,7 @@ export async function inviteMember(state: ChatState, roomId: string, address: st
   const invitations = state.members.groupInvitations.get(roomId);
   if (invitations?.refused.includes(address)) {
     const refused = invitations.refused.filter((one) => one !== address);
-    await keep(state, roomId, { ...invitations, refused });
+    await saveInvitations(state, roomId, { ...invitations, refused });
   }
   return true;
 }

@@ -29,13 +29,13 @@ const newGroup = (creator: Person, people: Person[], rest: Partial<NewGroup> = {
   creator.run(() =>
     createGroup(creator.state, {
       name: "Lake house",
-      mark: "1",
+      idempotencyKey: "1",
       people: people.map(({ address }) => address),
       ...rest,
     }),
   );
 
-it("a group takes more people than a server invites at once, and each reads all from the first word on", async () => {
+it("a new group can have more people than a server lets it invite at once, and all can read its first message", async () => {
   server.controls.settings.invitationsPerRoom = 1;
   const [anna, ben, eva, ida] = await signInAll(4);
   server.controls.fail("/invite", 403, "M_FORBIDDEN", 1);
@@ -59,7 +59,7 @@ it("a group takes more people than a server invites at once, and each reads all 
   }
 });
 
-it("who was just invited reads what is written next, also somebody who had left, although the sync is late", async () => {
+it("a person who was just invited again can read the next message, although the sync is late", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const roomId = await newGroup(anna, [ben, eva]);
   await joinAll([ben, eva], roomId);
@@ -79,7 +79,7 @@ it("who was just invited reads what is written next, also somebody who had left,
   await expect.poll(() => eva.shown().map(({ content }) => content)).toContain("Welcome back");
 });
 
-it("whom the server lets nobody invite for minutes keeps no others waiting, nor from reading", async () => {
+it("a rate limit for one person's invitation delays neither other invitations nor messages", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const { fetch } = globalThis;
   const limited = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
@@ -96,12 +96,12 @@ it("whom the server lets nobody invite for minutes keeps no others waiting, nor 
   await until(() => eva.shown().some(({ content }) => content === "Ben comes later"));
 
   await anna.run(() => dropInvitations(anna.state, roomId));
-  expect(await anna.run(() => inviteMember(anna.state, roomId, ben.address))).toBe(true); // later
+  expect(await anna.run(() => inviteMember(anna.state, roomId, ben.address))).toBe(true); // in the background
   expect(anna.state.members.groupInvitations.get(roomId)?.waiting).toEqual([ben.address]);
   limited.mockRestore();
 });
 
-it("invitations go on after the page was closed, however late the database tells of them", async () => {
+it("invitations continue after the page was closed, even if the database is slow", async () => {
   const [anna, ben, eva] = await signInAll(3);
   server.controls.hang("/invite", 1);
   const roomId = await newGroup(anna, [ben, eva]);
@@ -117,19 +117,19 @@ it("invitations go on after the page was closed, however late the database tells
   await until(() => !again.state.members.groupInvitations.size);
 });
 
-it("a group whose answer was lost is not made a second time", async () => {
+it("a group is not created twice when the server's response was lost", async () => {
   const [anna, ben] = await signInAll(2);
-  await newGroup(anna, [], { name: "Garden", mark: "another" });
+  await newGroup(anna, [], { name: "Garden", idempotencyKey: "another" });
   server.controls.dropAnswer("createRoom");
   await expect(newGroup(anna, [ben])).rejects.toThrow();
-  const roomId = await newGroup(anna, [ben], { name: "Lake", isRepeated: true });
+  const roomId = await newGroup(anna, [ben], { name: "Lake", isRetry: true });
   await until(() => ben.membershipOf(roomId) === "invite");
   await until(() => anna.listed().includes("Lake"));
   expect(anna.listed().sort()).toEqual(["Garden", "Lake"]);
   expect((await anna.client.client!.getJoinedRooms()).joined_rooms).toHaveLength(2);
 });
 
-it("two administrators made at once both stay so; a group ends only when nobody is left in it", async () => {
+it("two members promoted at once both stay administrators; a group is left only after all others are removed", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const roomId = await newGroup(anna, [ben, eva]);
   await joinAll([ben, eva], roomId);
@@ -148,7 +148,7 @@ it("two administrators made at once both stay so; a group ends only when nobody 
   await until(() => ben.membershipOf(roomId) === "leave" && eva.membershipOf(roomId) === "leave");
 });
 
-it("a blocked person stays away until the block ends; then all comes that they have sent, on every device", async () => {
+it("messages and invitations of a blocked person arrive on every device once they are unblocked", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const phone = await signIn({ address: anna.address, device: " phone" });
   const open = (one: Person, other: Person) => one.run(() => findOrCreateDirectRoom(one.client, other.address));
@@ -183,7 +183,7 @@ it("a blocked person stays away until the block ends; then all comes that they h
   expect(await open(anna, ben)).toBe(roomId);
 });
 
-it("who blocks somebody at their invitation is rid of whatever else they invite to, until the block ends", async () => {
+it("blocking a person at their invitation also hides their other invitations, until they are unblocked", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const roomId = (await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address)))!;
   await newGroup(ben, [anna]);
@@ -196,7 +196,7 @@ it("who blocks somebody at their invitation is rid of whatever else they invite 
   await until(() => anna.listed().sort().join() === "Garden,Lake house");
 });
 
-it("whoever unblocks somebody waits for their invitations, also at a second try, and has unblocked them without", async () => {
+it("unblocking waits for the person's invitations, and succeeds even if they can't be fetched", async () => {
   const [anna, ben] = await signInAll(2);
   await anna.run(() => blockPerson(anna.state, ben.address, ""));
   const { promise, reject } = Promise.withResolvers<void>();
@@ -212,7 +212,7 @@ it("whoever unblocks somebody waits for their invitations, also at a second try,
   expect(await Promise.all([first, second])).toEqual([true, true]);
 });
 
-it("somebody can be blocked, unblocked and blocked again, however late the sync tells of it", async () => {
+it("a person can be blocked, unblocked and blocked again before the next sync", async () => {
   const [anna, ben] = await signInAll(2);
   server.controls.hang("/sync", Infinity);
   for (const isIgnored of [true, false, true]) {

@@ -14,26 +14,26 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("an invitation stays accepted, and the conversation begins with its first words, however late the sync tells", async () => {
+it("an accepted invitation stays accepted, and the first message is shown, although the sync is late", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await until(() => anna.client.getRoom(roomId));
   await anna.say(roomId, "hello");
   await until(() => ben.listed().length);
   server.controls.hang("/sync", Infinity);
-  ben.client.noticeNetworkChange(); // the request that waits ends, and the next one gets no answer
+  ben.client.noticeNetworkChange(); // ends the waiting request; the next one gets no response
 
   expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(true);
   await ben.run(() => refreshRoomsNow(ben.state));
   expect(ben.state.rooms.storedRoomMap.value.get(roomId)?.membership).toBe("join");
   await open(ben, roomId);
-  await ben.run(() => ben.timeline.loadOlder()); // as the empty list does
+  await ben.run(() => ben.timeline.loadOlder()); // as an empty conversation does
   server.controls.calm();
   ben.client.noticeNetworkChange();
   await expect.poll(() => ben.shown().map(({ content }) => content)).toEqual(["hello"]);
 });
 
-it("a conversation of two stays encrypted when the other side opens it to everybody", async () => {
+it("a conversation of two stays encrypted when the other person makes the room public", async () => {
   const { anna, ben, roomId } = await pair();
   await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
@@ -46,7 +46,7 @@ it("a conversation of two stays encrypted when the other side opens it to everyb
 });
 
 it.each(["leaves", "is removed from", "is banned from"])(
-  "who %s a group and joins it again misses nothing, nor what was taken back meanwhile, and sends nothing old",
+  "a person who %s a group and joins it again gets all missed messages and removals, but sends no old messages",
   async (how) => {
     const { anna, ben, roomId, say } = await group();
     await say(1);
@@ -76,7 +76,7 @@ it.each(["leaves", "is removed from", "is banned from"])(
   },
 );
 
-it("who was banned while this device was away reads so when a link leads there", async () => {
+it("joining by a link reports a ban that the client didn't know", async () => {
   const anna = await signIn();
   server.controls.fail("/join/", 403, "M_BAD_STATE", 1);
   const result = await anna.run(() => joinRoomById(anna.state, "!garden:localhost"));

@@ -1,4 +1,4 @@
-/** Looking into a room, joining it and accepting an invitation. */
+/** Previews and joins rooms, and accepts invitations. */
 import { isOpenGroup } from "#entities/chat/crypto/index";
 import { addressFromMatrixId, isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
@@ -43,8 +43,8 @@ const failed = (reason: JoinFailure, errorMessage: string = FAILURE_TEXTS[reason
   errorMessage,
 });
 
-/** The code and text of a server's refusal, wherever the library puts them. */
-function refusalOf(error: unknown): { errcode?: string; message?: string } {
+/** The server's error code and text, which the library puts in different places. */
+function serverErrorOf(error: unknown): { errcode?: string; message?: string } {
   const { errcode, data, message } = (error ?? {}) as {
     errcode?: string;
     message?: string;
@@ -53,20 +53,20 @@ function refusalOf(error: unknown): { errcode?: string; message?: string } {
   return { errcode: errcode ?? data?.errcode, message: data?.error || message || undefined };
 }
 
-const amBanned = (state: ChatState, roomId: string) => isBannedFromRoom(state, roomId, state.service.getUserId() ?? "");
+const isBanned = (state: ChatState, roomId: string) => isBannedFromRoom(state, roomId, state.service.getUserId() ?? "");
 
 export async function joinRoomById(state: ChatState, roomId: string): Promise<JoinRoomResult> {
   if (!isValidRoomId(roomId)) return failed("invalid_id");
-  if (amBanned(state, roomId)) return failed("banned");
+  if (isBanned(state, roomId)) return failed("banned");
   const open = createRoomOpener(state);
-  await state.members.leavingRooms.get(roomId); // the client would take us for a member still
+  await state.members.leavingRooms.get(roomId); // until then, the client still counts the account as a member
   const isNew = state.service.getRoom(roomId)?.getMyMembership() !== "join";
-  // the user has just read what the room says of itself
-  const isOpen = isNew && (await peekRoom(state, roomId))?.isEncrypted === false;
-  if (isOpen) state.members.joinedUnencryptedIds.add(roomId);
+  // the room's preview has told the user that its messages are not encrypted
+  const isUnencrypted = isNew && (await peekRoom(state, roomId))?.isEncrypted === false;
+  if (isUnencrypted) state.members.joinedUnencryptedIds.add(roomId);
   try {
     await state.service.joinRoom(roomId);
-    // until the client hears of it, a room from which one was removed would be closed as left
+    // a refresh before the sync has the new membership would close a room from which the account was removed earlier
     for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
       await sleep(200);
     await refreshRoomsNow(state);
@@ -75,8 +75,8 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);
     state.members.joinedUnencryptedIds.delete(roomId);
-    const { errcode, message } = refusalOf(error);
-    if (amBanned(state, roomId) || errcode === "M_BAD_STATE") return failed("banned");
+    const { errcode, message } = serverErrorOf(error);
+    if (isBanned(state, roomId) || errcode === "M_BAD_STATE") return failed("banned");
     if (errcode === "M_FORBIDDEN") return failed("forbidden");
     const { httpStatus } = error as { httpStatus?: number }; // some servers give 404 another code
     if (errcode === "M_NOT_FOUND" || httpStatus === 404) return failed("not_found");
@@ -84,7 +84,7 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   }
 }
 
-/** What a room tells people who are not in it; nothing for one that only its members may know. */
+/** What the server tells non-members about a room; undefined if it tells them nothing. */
 export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPeek | undefined> {
   const { client } = state.service;
   if (!isValidRoomId(roomId) || !client) return undefined;
@@ -104,7 +104,7 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
   }
 }
 
-/** The address of who has invited the account, as soon as the client knows. Views that read it follow. */
+/** The address of the person who has invited the account, once the client knows it. Reactive. */
 export function inviterOf({ service, members }: ChatState, roomId: string): string | undefined {
   void members.roomRules.get(roomId);
   const invitation = service.getRoom(roomId)?.getMember(service.getUserId() ?? "")?.events.member;
@@ -112,7 +112,7 @@ export function inviterOf({ service, members }: ChatState, roomId: string): stri
   return inviter && addressFromMatrixId(inviter);
 }
 
-/** Tells the user when it did not work, and answers whether it did. */
+/** Shows an error and resolves to false when it fails. */
 export async function acceptInvite(state: ChatState, roomId: string): Promise<boolean> {
   try {
     await state.service.joinRoom(roomId);

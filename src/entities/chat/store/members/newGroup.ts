@@ -13,16 +13,17 @@ export interface NewGroup {
   picture?: Blob;
   /** Chain addresses, without the own one. */
   people: readonly string[];
-  /** The same for each attempt to make this group. */
-  mark: string;
-  /** An earlier attempt has failed: the answer alone may have been lost. */
-  isRepeated?: boolean;
+  /** The same for each attempt to create this group. */
+  idempotencyKey: string;
+  /** An earlier attempt has failed, though the server may have created the group. */
+  isRetry?: boolean;
 }
 
-const MARK = "m.merelin.mark";
+/** Where the room's creation event has the idempotency key. */
+const KEY_FIELD = "m.merelin.mark";
 
-/** Everybody may publish keys, else they could not write; administrators may do all but end the room. */
-const LEVELS = {
+/** Members need to publish encryption keys to write. Administrators may do everything but close the room. */
+const POWER_LEVELS = {
   users_default: 0,
   events_default: 0,
   state_default: 50,
@@ -33,50 +34,52 @@ const LEVELS = {
   events: { "m.room.encryption": 0, "m.room.server_acl": 100, "m.room.tombstone": 100 },
 };
 
-async function findMade({ service }: ChatState, mark: string): Promise<string[]> {
+async function findCreated({ service }: ChatState, idempotencyKey: string): Promise<string[]> {
   const client = service.client!;
-  const made: string[] = [];
+  const created: string[] = [];
   for (const id of (await client.getJoinedRooms()).joined_rooms) {
     const known = service.getRoom(id)?.currentState.getStateEvents("m.room.create", "")?.getContent();
-    if ((known ?? (await client.getStateEvent(id, "m.room.create", "")))[MARK] === mark) made.push(id);
+    const creation = known ?? (await client.getStateEvent(id, "m.room.create", ""));
+    if (creation[KEY_FIELD] === idempotencyKey) created.push(id);
   }
-  return made;
+  return created;
 }
 
-/** When a connection ends before the answer, the browser repeats the request by itself, and the server makes two groups. */
-async function leaveTwins(state: ChatState, mark: string, id: string): Promise<void> {
+/** After a lost connection, the browser itself may repeat the request, and the server creates two groups. */
+async function leaveDuplicates(state: ChatState, idempotencyKey: string, roomId: string): Promise<void> {
   try {
-    for (const made of await findMade(state, mark)) if (made !== id) await leaveGroup(state, made, "removed");
+    for (const id of await findCreated(state, idempotencyKey))
+      if (id !== roomId) await leaveGroup(state, id, "removed");
   } catch (error) {
-    console.warn("[chat-store] a new group may be there twice:", error);
+    console.warn("[chat-store] a new group may exist twice:", error);
   }
 }
 
 /**
- * Makes a private group and opens it; the invitations follow. Resolves to its id, and fails only when there is no group:
- * servers refuse many invitations at once, and one refused invitation fails the request although the room exists.
+ * Creates a private group, opens it and resolves to its id. People are invited afterwards: servers reject many invitations
+ * at once, and one rejected invitation would fail the whole request, although the room exists.
  */
 export async function createGroup(state: ChatState, group: NewGroup): Promise<string> {
-  const { name, picture, people, mark, isRepeated } = group;
+  const { name, picture, people, idempotencyKey, isRetry } = group;
   const { service } = state;
   const open = createRoomOpener(state);
   await whenConnected(service, state.closeSignal);
   const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
   const ownId = service.getUserId() ?? "";
-  const look = [
+  const appearance = [
     { type: "m.room.name", state_key: "", content: { name } },
     ...(url ? [{ type: "m.room.avatar", state_key: "", content: { url } }] : []),
   ];
   const request = {
-    visibility: "private" as never, // an enum that only a run-time import of the library would give
-    creation_content: { [MARK]: mark },
-    initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }, ...look],
-    power_level_content_override: { users: { [ownId]: 100 }, ...LEVELS },
+    visibility: "private" as never, // the enum would need an import of the library at run time
+    creation_content: { [KEY_FIELD]: idempotencyKey },
+    initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }, ...appearance],
+    power_level_content_override: { users: { [ownId]: 100 }, ...POWER_LEVELS },
   };
-  const [made] = isRepeated ? await findMade(state, mark) : [];
-  for (const { type, content } of made ? look : []) await service.sendStateEvent(made, type, content);
-  const id = made ?? (await service.createRoom(request)).room_id;
-  void leaveTwins(state, mark, id);
+  const [created] = isRetry ? await findCreated(state, idempotencyKey) : [];
+  for (const { type, content } of created ? appearance : []) await service.sendStateEvent(created, type, content);
+  const id = created ?? (await service.createRoom(request)).room_id;
+  void leaveDuplicates(state, idempotencyKey, id);
   await invitePeople(state, id, people);
   await addRoom(state, {
     id,

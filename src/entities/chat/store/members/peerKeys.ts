@@ -4,7 +4,7 @@ import { isSentUnencrypted } from "#entities/chat/outbox/index";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-/** Whether messages to a room can be encrypted for all its members. "disputed": all have keys, but the servers differ about some. */
+/** "disputed": all members have published keys, but the platform's proxies disagree about some of them. */
 export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
@@ -16,7 +16,7 @@ function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
   return disputed && disputed === crypto.withoutKeys().length ? "disputed" : "missing";
 }
 
-/** Whether messages to the room can be encrypted for all its members; remembered for the views. */
+/** Whether messages to the room can be encrypted for all its members. Updates `peerKeysStatus`, too. */
 export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus {
   const status = statusOf(state, roomId);
   const { peerKeysStatus } = state.members;
@@ -28,8 +28,8 @@ export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus 
 }
 
 /**
- * The others in the room to whom nothing can be encrypted: who has no keys, else about whose keys the servers differ. Where texts
- * go out all the same, who can't read them. What is known now: prepare the room's encryption first.
+ * Addresses of the members for whom messages can't be encrypted: those without keys, or else those with disputed keys. If
+ * messages are sent all the same, these members can't read them. Call `ensureRoomCrypto` before: it loads the keys.
  */
 export function missingKeysOf(state: ChatState, roomId: string): string[] {
   const crypto = state.hcrypto.value?.rooms.get(roomId);

@@ -4,35 +4,36 @@ import { matrixIdLocalPart } from "#entities/chat/identifiers";
 import { membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
 
-/** Who was in a one-to-one room with the user, when nobody of them is there any more. */
-function absentOthers({ service, matrixKit }: ChatState, roomId: string) {
+/** The former members of a one-to-one room, if the account is alone in it now. */
+function formerMembers({ service, matrixKit }: ChatState, roomId: string) {
   const room = service.getRoom(roomId);
   if (!room || room.getMyMembership() !== "join" || !matrixKit.value?.isTetatetChat(room)) return [];
   const others = membersOf(room).all.filter(({ userId }) => !service.isMe(userId));
   return others.every(({ membership }) => membership !== "join" && membership !== "invite") ? others : [];
 }
 
-/** Where the conversation goes on when the other person has left this room and begun another. Views that read it follow. */
+/** The newer room with the same person, if that person has left this one. Reactive. */
 export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | undefined {
   void state.members.roomRules.get(roomId);
-  const absent = absentOthers(state, roomId).map(({ userId }) => matrixIdLocalPart(userId));
-  if (absent.length !== 1) return undefined;
+  const former = formerMembers(state, roomId).map(({ userId }) => matrixIdLocalPart(userId));
+  if (former.length !== 1) return undefined;
   return state.rooms.sortedRooms.value.find(
-    ({ id, isGroup, members }) => id !== roomId && !isGroup && members.includes(absent[0]),
+    ({ id, isGroup, members }) => id !== roomId && !isGroup && members.includes(former[0]),
   );
 }
 
 /**
- * When the other person of a one-to-one room has left it, invites them again: else texts would reach nobody and yet read
- * "sent". To be awaited before something is sent into such a room; who only looks into it leaves them alone. Fails when
- * the server can't invite them now, and when the two have a newer room: what waits here is then shown as not sent, and the
- * conversation isn't split.
- * `sentAt`: when a text went out that they may have missed, since the server tells late of who has left.
+ * Invites the other person again if they have left the one-to-one room: otherwise messages would be shown as sent, but reach
+ * nobody. The outbox awaits this before it sends. Rejects when the server can't invite them now, and when the two have a
+ * newer room: then the message fails, and the conversation isn't split.
+ *
+ * `sentAt` is the time of a message that was sent before the client knew that the person had left. They are invited only if
+ * they had left before it.
  */
 export async function reinvitePeer(state: ChatState, roomId: string, sentAt = Infinity): Promise<void> {
   const { service } = state;
-  // whoever was removed stays out
-  const peer = absentOthers(state, roomId).find(
+  // a person who was removed by an administrator isn't invited again
+  const peer = formerMembers(state, roomId).find(
     ({ userId, events: { member }, membership }) =>
       membership === "leave" && member?.getSender() === userId && member.getTs() < sentAt,
   );
@@ -43,7 +44,7 @@ export async function reinvitePeer(state: ChatState, roomId: string, sentAt = In
     service
       .invite(roomId, peer.userId)
       .catch((error: unknown) => {
-        if (retryDelayOf(error)) throw error; // later it may work
+        if (retryDelayOf(error)) throw error; // the outbox tries again
         console.warn("[chat-store] peer could not be invited again:", error);
       })
       .finally(() => state.members.peerInvitations.delete(roomId));

@@ -30,7 +30,7 @@ const answer = async (who: Person, roomId: string, mayRead: boolean) => {
   await who.run(() => setRecipientConsent(who.state, roomId, newReaders!, mayRead));
 };
 
-/** What somebody in the room reads, and what anybody could: newest last. */
+/** The texts that this person can read, and those that are not encrypted, oldest first. */
 async function read(who: Person, roomId: string): Promise<{ read: string[]; clear: string[] }> {
   const { events } = await who.client.fetchHistory(roomId);
   const texts = events.filter(({ type }) => type === "m.room.message").toReversed();
@@ -56,7 +56,9 @@ async function join(who: Person, roomId: string): Promise<void> {
 async function group(...people: Person[]): Promise<string> {
   const [anna, ...others] = people;
   const addresses = others.map(({ address }) => address);
-  const roomId = await anna.run(() => createGroup(anna.state, { name: "Lake house", mark: "1", people: addresses }));
+  const roomId = await anna.run(() =>
+    createGroup(anna.state, { name: "Lake house", idempotencyKey: "1", people: addresses }),
+  );
   await Promise.all(others.map((one) => join(one, roomId)));
   await until(() => rowOf(others[0], roomId));
   return roomId;
@@ -70,7 +72,7 @@ async function pair() {
   return { anna, ben, eve, roomId };
 }
 
-it("nothing written in a private group leaves in clear without a yes when an administrator opens it to all", async () => {
+it("after a private group was made public, messages are sent unencrypted only with the user's consent", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   ben.kit.outbox.setOnline(false);
@@ -96,7 +98,7 @@ it("nothing written in a private group leaves in clear without a yes when an adm
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["late"], clear: ["late"] });
 });
 
-it("what was written before a group was opened to all can still be read by who was away", async () => {
+it("a member who was offline can read messages from before the group was made public", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   await ben.close();
@@ -111,12 +113,12 @@ it("what was written before a group was opened to all can still be read by who w
   await expect.poll(() => again.shown().at(-1)?.content, { timeout: 5000 }).toBe("before");
 });
 
-it("a device that sees a group only after it was opened to all asks as well, but nobody who came for an open one", async () => {
+it("a new device asks for consent in a group that was made public earlier, but not after joining a public group", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   for (const [device, who] of [ben, anna].entries()) {
-    // the server could say in anybody's name who has opened it
+    // the server could forge the event that makes the group public
     const again = await signIn({ address: who.address, device: `new ${device}` });
     await write(again, roomId, "for us");
     await isAsked(again, roomId).toBe("everybody");
@@ -127,8 +129,8 @@ it("a device that sees a group only after it was opened to all asks as well, but
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });
 });
 
-it.each(["told", "withheld"])(
-  "a conversation of two dressed up as a public group makes a new device ask, the record of its peer being %s",
+it.each(["available", "withheld"])(
+  "a new device asks for consent in a conversation of two disguised as a public group, with the peer record %s",
   async (record) => {
     const { anna, ben, eve, roomId } = await pair();
     await ben.client.sendStateEvent(roomId, "m.room.name", { name: "Market" });
@@ -142,7 +144,7 @@ it.each(["told", "withheld"])(
     if (record === "withheld") await anna.client.setRoomAccountData(roomId, PEER_TYPE, {});
     const again = await signIn({ address: anna.address, device: "new" });
     await write(again, roomId, "between us");
-    await isAsked(again, roomId).toBe(record === "told" ? hexEncodeName(eve.address) : "everybody");
+    await isAsked(again, roomId).toBe(record === "available" ? hexEncodeName(eve.address) : "everybody");
     expect((await read(ben, roomId)).read).toEqual([]);
   },
 );
@@ -155,7 +157,7 @@ it.each([
     ({ kit }: Person, roomId: string) => kit.rooms.updateRoom(roomId, { peer: undefined, members: [] }),
   ],
 ])(
-  "who came into a conversation of two before a new device saw it can't read along isUnsolicited: %s",
+  "a third person who joined before a new device saw the conversation can't read its messages without consent: %s",
   async (_, prepare) => {
     const { anna, ben, eve, roomId } = await pair();
     await ben.client.invite(roomId, eve.userId);
@@ -174,7 +176,7 @@ it.each([
   },
 );
 
-it("a server that claims 50 people in a group of two changes nothing", async () => {
+it("a group of two stays encrypted when the server claims that it has 50 members", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   anna.client.getRoom(roomId)!.currentState.setJoinedMemberCount(50);
@@ -182,13 +184,13 @@ it("a server that claims 50 people in a group of two changes nothing", async () 
   await expect.poll(() => read(ben, roomId)).toEqual({ read: ["for two"], clear: [] });
 });
 
-it("a conversation of two stays one, although the other side or the server dresses it up as a public group", async () => {
+it("a conversation of two stays encrypted when the other person or the server disguises it as a public group", async () => {
   const { anna, ben, eve, roomId } = await pair();
   await ben.client.sendStateEvent(roomId, "m.room.name", { name: "Market" });
   await ben.client.sendStateEvent(roomId, "m.room.canonical_alias", {});
   await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await anna.close();
-  const again = await signIn({ address: anna.address }); // the page is loaded anew
+  const again = await signIn({ address: anna.address }); // the page is reloaded
   await until(() => getJoinRule(again.client.getRoom(roomId)) === "public");
   const notMarket = expect.not.stringContaining("Market");
   expect(shownRoom(again.state, roomId)).toMatchObject({ isGroup: false, name: notMarket });
@@ -210,7 +212,7 @@ it("a conversation of two stays one, although the other side or the server dress
   for (const one of [ben, eve]) await expect.poll(async () => (await read(one, roomId)).read.at(-1)).toBe("for three");
 });
 
-it("a group that grows to 50 people asks before anything is written in clear, on a new device as well", async () => {
+it("a group that grows to 50 members needs consent before messages are sent unencrypted, also on a new device", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   const request = async (method: string, path: string, body: object, token?: string) => {
@@ -244,7 +246,7 @@ it("a group that grows to 50 people asks before anything is written in clear, on
   await isAsked(again, roomId).toBeUndefined();
   expect((await read(ben, roomId)).clear).toEqual(["for us"]);
 
-  // whoever has said yes isn't asked again as people come and go, but is before all can enter
+  // the consent stays while people join and leave, but is needed again once the group is public
   await letIn(0);
   await until(() => isOpenToAll(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for all of us");
@@ -255,7 +257,7 @@ it("a group that grows to 50 people asks before anything is written in clear, on
   await isAsked(anna, roomId).toBe("everybody");
 });
 
-it("who comes into a group later can't read an earlier text once it is corrected either", async () => {
+it("a new member of a group can't read edits of messages from before they joined", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   await write(anna, roomId, "old");
@@ -277,7 +279,7 @@ it("who comes into a group later can't read an earlier text once it is corrected
   expect((await read(anna, roomId)).read[3]).toBe("newest"); // as on her other devices
 });
 
-it("a yes to a large group ends once the group is small", async () => {
+it("the consent for a large group ends once the group is small", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben, eve);
   await anna.kit.rooms.updateRoom(roomId, { isOpenWhenLarge: true });
@@ -286,7 +288,7 @@ it("a yes to a large group ends once the group is small", async () => {
   await until(async () => !(await rowOf(anna, roomId))?.isOpenWhenLarge);
 });
 
-it("records who the others are one by one, however many chats have changed", async () => {
+it("writes peer records one after the other when many chats have changed", async () => {
   const anna = await signIn();
   const write = vi.spyOn(anna.client, "setRoomAccountData").mockReturnValue(new Promise(() => {}));
   for (const ben of [await signIn(), await signIn(), await signIn()])

@@ -1,4 +1,7 @@
-/** What the user is asked when others might read what is written than those for whom it is meant. */
+/**
+ * The user's consent to recipients that they may not expect: a third person in a conversation of two, or everybody, once a
+ * group is no longer encrypted. Messages wait for it; `outbox/unapprovedRecipients.ts` finds out whether it is needed.
+ */
 import { EVERYBODY, isSentUnencrypted } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { getDbKit } from "../account";
@@ -6,23 +9,26 @@ import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { isRoomPublic } from "./roomAccess";
 
-/** Half as many people as make texts go out in clear. */
-const SMALL_GROUP = 25;
+/** Half the number of members from which a group is no longer encrypted. */
+const MAX_SMALL_GROUP = 25;
 
-/** `newReaders`: as the user was asked about them; others may have come since. */
+/** `recipients`: the value of `newReaders` for which the user was asked. More people may have joined since. */
 export async function setRecipientConsent(
   state: ChatState,
   roomId: string,
-  newReaders: string,
+  recipients: string,
   mayRead: boolean,
 ): Promise<void> {
   const { rooms, outbox } = getDbKit(state);
-  if (newReaders === EVERYBODY) {
-    const yes: Partial<LocalRoom> = { isOpen: true, ...(!isRoomPublic(state, roomId) && { isOpenWhenLarge: true }) };
-    await rooms.updateRoom(roomId, { newReaders: undefined, ...(mayRead && yes) });
+  if (recipients === EVERYBODY) {
+    const consent: Partial<LocalRoom> = {
+      isOpen: true,
+      ...(!isRoomPublic(state, roomId) && { isOpenWhenLarge: true }),
+    };
+    await rooms.updateRoom(roomId, { newReaders: undefined, ...(mayRead && consent) });
     if (!mayRead) return await outbox.declineRoom(roomId);
   } else {
-    const answers = Object.fromEntries(newReaders.split(",").map((id) => [id, mayRead]));
+    const answers = Object.fromEntries(recipients.split(",").map((id) => [id, mayRead]));
     const readers = { ...(await rooms.getRoom(roomId))?.readers, ...answers };
     await rooms.updateRoom(roomId, { newReaders: undefined, readers });
   }
@@ -30,14 +36,14 @@ export async function setRecipientConsent(
 }
 
 /**
- * Once a room is private again, an earlier yes to everybody counts no longer, and nobody has to give it. The one to a large group
- * holds while people come and go, but not for another crowd after it was small.
+ * Ends the consent to unencrypted messages once the room is encrypted again. The consent for a large group stays while its
+ * size changes around the limit, and ends once the group is small.
  */
 export async function expireConsent(state: ChatState, roomId: string): Promise<void> {
   const { service, chatDbKitRef } = state;
   const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), roomOf(state, roomId)];
   const isAsked = row?.newReaders === EVERYBODY;
-  const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= SMALL_GROUP;
+  const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= MAX_SMALL_GROUP;
   if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentUnencrypted(service, room, row)) return;
   state.members.joinedUnencryptedIds.delete(roomId);
   await kit.rooms.updateRoom(roomId, {

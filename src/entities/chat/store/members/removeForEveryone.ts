@@ -1,6 +1,6 @@
 /**
- * Deleting a chat for everybody. A group goes only once nobody else is in it, so that none stay behind without
- * administrator.
+ * Deletes a chat for everybody. The account leaves a group only once all other members are removed, so that none of them
+ * stays in a group without administrator.
  */
 import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { dropInvitations } from "./groupInvitations";
@@ -17,8 +17,8 @@ export interface GroupRemoval {
   cancel(): void;
 }
 
-/** As the server has it: the client may not have heard of everybody. */
-async function othersIn({ service }: ChatState, roomId: string): Promise<string[]> {
+/** The server's list, since the client may not know all members. */
+async function fetchOtherMembers({ service }: ChatState, roomId: string): Promise<string[]> {
   const { chunk = [] } = (await service.client?.members(roomId)) ?? {};
   return chunk
     .filter(({ content, state_key: userId }) => {
@@ -29,18 +29,18 @@ async function othersIn({ service }: ChatState, roomId: string): Promise<string[
 
 async function removeEverybody(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
   const { groupRemovals } = state.members;
-  const show = (removed: number, total: number) =>
+  const showProgress = (removed: number, total: number) =>
     groupRemovals.set(roomId, { ...groupRemovals.get(roomId)!, removed, total });
   let removed = 0;
   for (;;) {
-    const others = await retryWhileUnavailable(() => othersIn(state, roomId), signal);
+    const others = await retryWhileUnavailable(() => fetchOtherMembers(state, roomId), signal);
     if (!others.length) return;
     const before = removed;
     const total = removed + others.length;
-    show(removed, total);
+    showProgress(removed, total);
     for (const userId of others) {
       await retryWhileUnavailable(() => state.service.kick(roomId, userId), signal).then(
-        () => show(++removed, total),
+        () => showProgress(++removed, total),
         (error: unknown) => {
           signal.throwIfAborted();
           console.warn("[chat-store] removeRoom: kick failed for", userId, error); // perhaps they have just left
@@ -64,7 +64,7 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
   groupRemovals.set(roomId, { removed: 0, total: 0, cancel: () => cancelling.abort() });
   try {
     await dropInvitations(state, roomId);
-    // else whoever has the link comes back
+    // otherwise removed members could join again by the link
     if (isRoomPublic(state, roomId))
       await retryWhileUnavailable(
         () => state.service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }),
@@ -81,7 +81,7 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
   return await leaveGroup(state, roomId, "removed");
 }
 
-/** The other person goes too, where the account outranks them. */
+/** Removes the other person as well, if the account outranks them. */
 const removeConversation = (state: ChatState, roomId: string): Promise<boolean> =>
   leaveGroup(state, roomId, "removed", async () => {
     const { canRemove } = roomRights(state, roomId);
@@ -95,11 +95,11 @@ const removeConversation = (state: ChatState, roomId: string): Promise<boolean> 
   });
 
 /**
- * Deletes a chat for everybody. False when that was refused or cancelled: of a group, who was not removed is still in it, and
- * so is the account. `groupRemovals` tells how far it is.
+ * Resolves to false when the server refuses, or the user cancels: the account stays in a group then, with the members who
+ * were not removed yet. `groupRemovals` has the progress.
  */
 export async function removeRoom(state: ChatState, roomId: string): Promise<boolean> {
   const room = roomOf(state, roomId);
-  if (!room) return false; // it may be a group, which others would be left in without administrator
+  if (!room) return false; // it may be a group, whose members would be left without administrator
   return room.isGroup ? removeGroup(state, roomId) : removeConversation(state, roomId);
 }

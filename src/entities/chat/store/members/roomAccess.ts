@@ -1,10 +1,10 @@
-/** Who can come into a room, and how many are in it. */
+/** Who can join a room, and how many members it has. */
 import { getJoinRule } from "#entities/chat/matrix/index";
 import { readHistoryVisibility, stateContent } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-/** A conversation of two never is, whatever its rules say. Views that ask follow every change, as with `roomRights`. */
+/** False for a conversation of two, whatever its join rules say. Reactive. */
 export function isRoomPublic(state: ChatState, roomId: string): boolean {
   void state.members.roomRules.get(roomId);
   const room = state.service.getRoom(roomId);

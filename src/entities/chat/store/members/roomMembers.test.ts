@@ -12,7 +12,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("lets people in and out as their rank allows", async () => {
+it("people can join, and be invited, removed and banned, as power levels allow", async () => {
   const [anna, ben, eva] = [await signIn(), await signIn(), await signIn()];
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
   await until(() => anna.membershipOf(roomId) === "join");
@@ -49,7 +49,7 @@ it("lets people in and out as their rank allows", async () => {
   expect(await join(ben)).toEqual({ ok: true });
 });
 
-it("says so when an invitation no longer holds", async () => {
+it("reports that an invitation or a room id is not valid", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await until(() => ben.membershipOf(roomId) === "invite");

@@ -1,4 +1,4 @@
-/** Inviting, removing and ranking the members of a room. Screens name them by chain address. */
+/** Removes, bans, mutes and promotes the members of a room. */
 import { getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
 import { accountHexId } from "#entities/chat/identifiers";
@@ -7,7 +7,7 @@ import { getDisplayName } from "../people/displayNames";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 
-/** False, with a warning, when the account's rank does not allow the change or the server refuses it. */
+/** Resolves to false when the account's power level doesn't allow the change, or when the server rejects it. */
 export async function changeAsAdministrator(
   state: ChatState,
   operation: string,
@@ -29,7 +29,7 @@ export async function changeAsAdministrator(
   }
 }
 
-/** A member of rank is brought down first: servers refuse to remove equals. */
+/** Demotes administrators first, since servers don't let members remove others of their own power level. */
 export async function removeMember(
   state: ChatState,
   roomId: string,
@@ -53,8 +53,8 @@ async function removeFromRoom(
     removeMember(state, roomId, userId, how),
   );
   const { members = [], invitedMembers = [] } = roomOf(state, roomId) ?? {};
-  const others = (ids: string[]) => ids.filter((id) => id !== accountHexId(userId));
-  if (isDone) changeRoom(state, roomId, { members: others(members), invitedMembers: others(invitedMembers) });
+  const remaining = (ids: string[]) => ids.filter((id) => id !== accountHexId(userId));
+  if (isDone) changeRoom(state, roomId, { members: remaining(members), invitedMembers: remaining(invitedMembers) });
   return isDone;
 }
 

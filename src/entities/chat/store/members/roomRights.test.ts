@@ -10,7 +10,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("what a member may do follows the rank", async () => {
+it("the rights of a member depend on the power level", async () => {
   const [anna, ben, eva] = [await signIn(), await signIn(), await signIn()];
   const invite = [ben.userId, eva.userId];
   const { room_id: roomId } = await anna.client.createRoom({

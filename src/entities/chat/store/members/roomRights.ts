@@ -13,46 +13,45 @@ export interface RoomRights {
   /** Without the account, nobody could manage the room. */
   isLastAdministrator: boolean;
   canWrite: boolean;
-  /** An administrator has taken the account's word. */
   isMuted: boolean;
   canInvite: boolean;
   canPin: boolean;
-  /** Those of others. */
+  /** Messages of other members. */
   canRemoveMessages: boolean;
   /** Name, picture and description. */
   canEditInfo: boolean;
-  /** Who can come in. */
+  /** Make the room public or private. */
   canChangeAccess: boolean;
-  /** Outranks everybody else, so that nobody stays behind. */
+  /** Delete the room for everybody: the account outranks all other members, so that it can remove them first. */
   canEndForAll: boolean;
   /** From 50 on an administrator; below 0 muted. */
   levelOf(address: string): number;
-  /** Stands above this person, named by chain address. The following need that, and more. */
+  /** Whether the account has a higher power level than this person. The rights below need that. */
   outranks(address: string): boolean;
   canRemove(address: string): boolean;
   canBan(address: string): boolean;
-  /** Mute, and take the role of administrator. */
+  /** Mute the person, or end their role as administrator. */
   canSetLevel(address: string): boolean;
   canPromote(address: string): boolean;
 }
 
-/** The client has news of the room's rules or of who is in it. */
+/** Called when the room's rules or members have changed: whatever has read `roomRules` is computed again. */
 export function markRoomRulesChanged({ members }: ChatState, roomId: string): void {
   members.roomRules.set(roomId, (members.roomRules.get(roomId) ?? 0) + 1);
 }
 
 /**
- * Whether nobody else in the room has this level. Goes through those with one of their own: a group may have thousands of
- * members.
+ * Whether all other members have a lower level than this one. Checks only users with a level of their own, since a group may
+ * have thousands of members.
  */
 function areOthersBelow(room: Room, ownId: string, level: number): boolean {
   const { users, usersDefault } = readPowerLevels(room)!;
-  const isThere = (userId: string) => ["join", "invite"].includes(room.getMember(userId)?.membership ?? "");
+  const isInRoom = (userId: string) => ["join", "invite"].includes(room.getMember(userId)?.membership ?? "");
   const equals = Object.keys(users).filter((userId) => getMemberPowerLevel(room, userId) >= level);
-  return usersDefault < level && !equals.some((userId) => userId !== ownId && isThere(userId));
+  return usersDefault < level && !equals.some((userId) => userId !== ownId && isInRoom(userId));
 }
 
-/** Views that read it follow every change of the room's rules. */
+/** Reactive: follows the changes of the room's rules and members. */
 export function roomRights(state: ChatState, roomId: string): RoomRights {
   const { service } = state;
   void state.members.roomRules.get(roomId);
@@ -74,7 +73,7 @@ export function roomRights(state: ChatState, roomId: string): RoomRights {
     get isLastAdministrator() {
       return isAdministrator && room!.getJoinedMemberCount() > 1 && areOthersBelow(room!, ownId, ADMINISTRATOR);
     },
-    // as long as the client knows nothing, or after a start still the invitation that was accepted, nothing speaks against it
+    // also while the client doesn't know the room yet, or after a start still has the invitation that was accepted
     get canWrite() {
       if (!room?.getMember(ownId) || room.getMyMembership() === "invite") return true;
       return isIn && room.currentState.maySendMessage(ownId) && !newerChatOf(state, roomId);

@@ -3,23 +3,23 @@ import type { GroupInvitations } from "./groupInvitations";
 import type { PeerKeysStatus } from "./peerKeys";
 import type { GroupRemoval } from "./removeForEveryone";
 
-/** By room id, where nothing else is said. */
+/** The keys of all maps are room ids. */
 export const createMembersState = () => ({
-  /** How often the room's rules or members have changed. See `roomRights.ts`. */
+  /** Counts the changes of the room's rules and members. What reads it is computed again after each. */
   roomRules: shallowReactive(new Map<string, number>()),
   peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
   ignoredUserIds: shallowRef<ReadonlySet<string>>(new Set()),
   groupInvitations: shallowReactive(new Map<string, GroupInvitations>()),
-  /** Resolves when what an earlier page left undone is among them. */
-  invitationsRead: shallowRef<Promise<void>>(Promise.resolve()),
+  /** Resolves once `groupInvitations` has those that an earlier page left unfinished. */
+  invitationsLoaded: shallowRef<Promise<void>>(Promise.resolve()),
   invitingRoomIds: new Set<string>(),
-  /** And by user id: what the client's room had of the person before. See `pendingInvites.ts`. */
+  /** For each invited user id, the id of their membership event before. See `pendingInvites.ts`. */
   pendingInvites: new Map<string, Map<string, string | undefined>>(),
-  /** The invitation of a person who had left. */
+  /** Requests that invite the other person of a conversation again. */
   peerInvitations: new Map<string, Promise<void>>(),
-  /** Groups that the user entered knowing that nothing is encrypted there; see `LocalRoom.isOpen`. */
+  /** Groups whose preview told the user, before joining, that they are not encrypted. See `LocalRoom.isOpen`. */
   joinedUnencryptedIds: new Set<string>(),
   groupRemovals: shallowReactive(new Map<string, GroupRemoval>()),
-  /** Rooms being left: gone for the user, while the client still has them. Resolves with false when that failed. */
+  /** Rooms being left, which are no longer listed. Each promise resolves to false if leaving fails. */
   leavingRooms: new Map<string, Promise<boolean>>(),
 });

@@ -1,16 +1,16 @@
 /**
- * The server keeps to itself what ignored people send, and does not tell it later either. Once they are ignored no longer, it is
- * asked for their invitations, and what is said in shared rooms is read anew. Also when another device has ended that.
+ * A sync never includes messages and invitations of ignored users, not even after they are unignored. Then their invitations
+ * are fetched, and the history of shared rooms is loaded again. The same happens when another device has unignored them.
  */
 import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { refetchHistory } from "../conversation/findGaps";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import type { ChatState } from "../state";
 
-/** Those of whom this device has not heard all, as the database has them: the page may close before it has. */
-const UNHEARD = "ignored people";
+/** The key of the users who were ignored when this last ran, and the name of its lock. */
+const IGNORED_BEFORE = "ignored people";
 
-/** Takes over whom the client knows to be ignored. Views follow. */
+/** Takes over the client's list of ignored users. */
 export function updateIgnoredUsers(state: ChatState): void {
   const ignored = state.service.getIgnoredMatrixUserIds();
   const known = state.members.ignoredUserIds.value;
@@ -19,37 +19,39 @@ export function updateIgnoredUsers(state: ChatState): void {
   void fetchMissedOfUnignored(state, [...known]);
 }
 
-/** Resolves once no invitations of theirs are being asked for. */
+/** Resolves once no invitations of unignored users are being fetched. */
 export const whenInvitationsFetched = ({ service }: ChatState): Promise<void> =>
-  service.runExclusive(UNHEARD, async () => {});
+  service.runExclusive(IGNORED_BEFORE, async () => {});
 
-/** What fails is tried again the next time. `known`: another tab may have heard of them already. */
-export const fetchMissedOfUnignored = (state: ChatState, known: string[] = []): Promise<void> =>
+/** `ignoredBefore` are users who were ignored before. Another tab may already have removed them from the stored list. */
+export const fetchMissedOfUnignored = (state: ChatState, ignoredBefore: string[] = []): Promise<void> =>
   state.service
-    .runExclusive(UNHEARD, () => hearUnheard(state, known))
-    .catch((error: unknown) => console.warn("[chat-store] released people not heard:", error));
+    .runExclusive(IGNORED_BEFORE, () => fetchMissed(state, ignoredBefore))
+    .catch((error: unknown) => console.warn("[chat-store] messages of unignored users not fetched:", error));
 
-async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
+async function fetchMissed(state: ChatState, ignoredBefore: string[]): Promise<void> {
   const { service } = state;
   const kit = state.chatDbKitRef.value;
-  const stored = ((await kit?.db.syncState.get(UNHEARD))?.value ?? []) as string[];
+  const stored = ((await kit?.db.syncState.get(IGNORED_BEFORE))?.value ?? []) as string[];
   const ignored = service.getIgnoredMatrixUserIds();
-  const released = [...known, ...stored].filter((userId) => !ignored.includes(userId));
-  if (released.length) {
+  const unignored = [...ignoredBefore, ...stored].filter((userId) => !ignored.includes(userId));
+  if (unignored.length) {
     await service.fetchInvitations();
     const shared = service
       .getRooms()
-      .filter((room) => room.getMyMembership() === "join" && released.some((userId) => room.getMember(userId)))
+      .filter((room) => room.getMyMembership() === "join" && unignored.some((userId) => room.getMember(userId)))
       .map(({ roomId }) => roomId);
     for (const roomId of shared) await refetchHistory(state, roomId);
-    void loadNewest(state, shared);
+    void loadRecentMessages(state, shared);
   }
-  if (released.length || ignored.length) await kit?.db.syncState.put({ key: UNHEARD, value: ignored });
+  if (unignored.length || ignored.length) await kit?.db.syncState.put({ key: IGNORED_BEFORE, value: ignored });
 }
 
-async function loadNewest(state: ChatState, roomIds: string[]): Promise<void> {
+async function loadRecentMessages(state: ChatState, roomIds: string[]): Promise<void> {
   for (const roomId of roomIds)
-    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch((error: unknown) => {
-      if (!state.closeSignal.aborted) console.warn("[chat-store] room not read anew:", roomId, error);
-    });
+    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch(
+      (error: unknown) => {
+        if (!state.closeSignal.aborted) console.warn("[chat-store] room not loaded again:", roomId, error);
+      },
+    );
 }
