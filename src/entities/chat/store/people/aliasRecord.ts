@@ -1,6 +1,6 @@
 /**
- * The user's own names for contacts, as the account's data at the home server has them: in clear, where earlier versions look,
- * and sealed, so that the server can't bring back a name that was changed since.
+ * The user's own names for contacts (aliases) in the account data at the home server. They are stored twice: unencrypted for
+ * earlier versions, and encrypted, so that the server can't bring back a name that was changed since.
  */
 import { decryptRecord, encryptRecord } from "#entities/chat/crypto/index";
 import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
@@ -17,7 +17,7 @@ interface AliasEntry {
 
 export type AliasEntries = Map<string, AliasEntry>;
 
-/** By address, the latest of each; what makes no sense is left out. */
+/** The latest valid entry for each address. */
 function readEntries(...records: unknown[]): AliasEntries {
   const entries: AliasEntries = new Map();
   for (const [key, value] of records.flatMap((aliases) => Object.entries(aliases ?? {}))) {
@@ -32,11 +32,11 @@ function readEntries(...records: unknown[]): AliasEntries {
 
 export const privateKeysOf = ({ hcrypto }: ChatState) => hcrypto.value?.privateKeys ?? [];
 
-function openSealed(state: ChatState): unknown {
-  const sealed = state.service.getAccountData(ENCRYPTED_ALIASES_TYPE)?.sealed;
-  if (typeof sealed !== "string") return undefined;
+function decryptAliases(state: ChatState): unknown {
+  const encrypted = state.service.getAccountData(ENCRYPTED_ALIASES_TYPE)?.sealed;
+  if (typeof encrypted !== "string") return undefined;
   try {
-    return decryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, sealed);
+    return decryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, encrypted);
   } catch (error) {
     console.warn("[chat-store] these names for contacts are not the account's own:", error);
     return undefined;
@@ -44,7 +44,7 @@ function openSealed(state: ChatState): unknown {
 }
 
 export const readAliasRecord = (state: ChatState): AliasEntries =>
-  readEntries(openSealed(state), state.service.getAccountData(ALIASES_TYPE)?.aliases);
+  readEntries(decryptAliases(state), state.service.getAccountData(ALIASES_TYPE)?.aliases);
 
 export async function writeAliasRecord(state: ChatState, entries: AliasEntries): Promise<void> {
   const aliases = Object.fromEntries(entries);

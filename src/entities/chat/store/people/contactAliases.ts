@@ -1,7 +1,4 @@
-/**
- * The user's own names for contacts. They belong to the account: each change goes into its account data, and of two
- * devices' changes the later one holds.
- */
+/** The user's own names for contacts (aliases). The devices share them through the account data; the latest change wins. */
 import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
 import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
@@ -25,9 +22,9 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
   }
 }
 
-/** Writes what this device knows better into the account data; what was changed offline goes along. */
+/** Writes the aliases that are newer than the account data, including those that were changed offline. */
 async function publishAliases(state: ChatState): Promise<void> {
-  if (!state.service.isChatsReady()) return; // the first sync tells what others wrote, and then this goes along
+  if (!state.service.isChatsReady()) return; // called again after the first sync, which has the changes of other devices
   const entries = readAliasRecord(state);
   for (const [address, updatedAt] of state.people.aliasTimes)
     if (updatedAt > (entries.get(address)?.updatedAt ?? 0))
@@ -35,7 +32,7 @@ async function publishAliases(state: ChatState): Promise<void> {
   if (entries.size) await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
 }
 
-function publishSoon(state: ChatState): void {
+function schedulePublishing(state: ChatState): void {
   state.timers.start("publish aliases", 0, () => {
     publishAliases(state).catch((error: unknown) =>
       console.warn("[chat-store] setContactAlias: account_data sync failed (best-effort):", error),
@@ -49,16 +46,16 @@ export async function setContactAlias(state: ChatState, id: string, name: string
   const address = addressFromMatrixId(id);
   const updatedAt = Math.max(Date.now(), (state.people.aliasTimes.get(address) ?? 0) + 1);
   const storing = applyAlias(state, address, name.trim(), updatedAt);
-  publishSoon(state);
+  schedulePublishing(state);
   await storing;
 }
 
-/** Takes over what another device changed later than this one. */
+/** Applies changes that another device has made. */
 export async function handleAccountDataEvent(state: ChatState, event: Pick<MatrixEvent, "getType">): Promise<void> {
   if ([ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE].includes(event.getType())) await syncAliasesFromMatrix(state);
 }
 
-/** What was changed while this device was away comes with the first sync, before events are listened to. */
+/** Also called after the first sync: its account data arrives before events are listened to. */
 export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
   const kit = state.chatDbKitRef.value;
   for (const [address, { name, updatedAt }] of readAliasRecord(state)) {
@@ -68,10 +65,10 @@ export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
     if (known) state.people.aliasTimes.set(address, known);
     if (updatedAt > known) await applyAlias(state, address, name, updatedAt);
   }
-  publishSoon(state);
+  schedulePublishing(state);
 }
 
-function takeStored(state: ChatState, stored: Map<string, { alias: string; updatedAt: number }>): void {
+function applyStored(state: ChatState, stored: Map<string, { alias: string; updatedAt: number }>): void {
   state.people.localAliases.value = new Map([...stored].map(([address, { alias }]) => [address, alias]));
   for (const [address, { updatedAt }] of stored) state.people.aliasTimes.set(address, updatedAt);
 }
@@ -79,7 +76,7 @@ function takeStored(state: ChatState, stored: Map<string, { alias: string; updat
 export async function loadLocalAliases(state: ChatState): Promise<void> {
   try {
     const stored = await state.chatDbKitRef.value?.users.getAllAliases();
-    if (stored) takeStored(state, stored);
+    if (stored) applyStored(state, stored);
   } catch (error) {
     console.warn("[chat-store] loadLocalAliases failed:", error);
   }
@@ -90,7 +87,7 @@ export async function hydrateLocalAliasesEarly(state: ChatState, address: string
   if (!address || state.people.localAliases.value.size) return;
   try {
     const stored = await readUserAliases(address);
-    if (!state.people.localAliases.value.size) takeStored(state, stored);
+    if (!state.people.localAliases.value.size) applyStored(state, stored);
   } catch (error) {
     console.warn("[chat-store] hydrateLocalAliasesEarly failed:", error);
   }

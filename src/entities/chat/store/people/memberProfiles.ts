@@ -1,4 +1,4 @@
-/** Profiles of the people in the rooms. */
+/** Loads the profiles of the rooms' members. */
 import type { Room } from "matrix-js-sdk";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isAlphanumeric, membersOf } from "../clientRoom";
@@ -6,7 +6,7 @@ import { isRoomShareableByLink } from "../members/roomAccess";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-/** Where members have changed, profiles may be missing. */
+/** Finds rooms whose members have changed: their profiles may be missing, and are requested again. */
 export function trackMembers(state: ChatState, rooms: Room[]): void {
   for (const room of rooms) {
     const members = membersOf(room);
@@ -22,17 +22,17 @@ function peopleOf(state: ChatState, roomId: string): string[] {
   return (roomOf(state, roomId)?.members ?? []).map(addressFromMatrixId).filter(isAlphanumeric);
 }
 
-/** Asks for the profiles that these rooms still lack; of a room open to everybody only for that of the last speaker. */
+/** Requests missing profiles. In public groups, only the sender of the last message needs one. */
 export function loadProfilesForRoomIds(state: ChatState, roomIds: string[]): void {
   const missing = new Set<string>();
   for (const roomId of roomIds) {
     if (state.people.profilesLoadedRoomIds.has(roomId)) continue;
     const record = roomOf(state, roomId);
-    const isOpenToAll = record?.isGroup && isRoomShareableByLink(state, roomId);
-    const people = isOpenToAll ? [record.lastMessageSenderId ?? ""].filter(isAlphanumeric) : peopleOf(state, roomId);
+    const isPublic = record?.isGroup && isRoomShareableByLink(state, roomId);
+    const people = isPublic ? [record.lastMessageSenderId ?? ""].filter(isAlphanumeric) : peopleOf(state, roomId);
     const unknown = people.filter((address) => !state.profiles.getUser(address));
     for (const address of unknown) missing.add(address);
-    if (people.length && !unknown.length && !isOpenToAll) state.people.profilesLoadedRoomIds.add(roomId);
+    if (people.length && !unknown.length && !isPublic) state.people.profilesLoadedRoomIds.add(roomId);
   }
   if (missing.size) state.profiles.enqueueProfiles([...missing]);
 }

@@ -2,14 +2,14 @@ import { ref, shallowRef } from "vue";
 import type { RoomMembers } from "../clientRoom";
 
 export const createPeopleState = () => ({
-  /** Address to the name that the user gave the contact, and when. */
+  /** The user's own names for contacts by address, and when they were changed. */
   localAliases: shallowRef(new Map<string, string>()),
   aliasTimes: new Map<string, number>(),
-  /** Room id to the addresses of who is typing. */
+  /** Addresses of the people who are typing, by room id. */
   typing: shallowRef(new Map<string, string[]>()),
-  /** There are rooms, whose members have been seen. */
+  /** The room list is there, and the client knows the rooms' members. */
   namesReady: ref(false),
-  /** Member lists that have been seen. */
+  /** Used by `trackMembers`: a changed member list is a new object. */
   seenMembers: new WeakSet<RoomMembers>(),
   profilesLoadedRoomIds: new Set<string>(),
 });

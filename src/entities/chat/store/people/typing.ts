@@ -8,7 +8,7 @@ export function setTypingUsers(state: ChatState, roomId: string, addresses: stri
   triggerRef(state.people.typing);
 }
 
-/** While the connection is broken, nobody would tell when they stop. */
+/** For a broken connection, which doesn't report when people stop typing. */
 export const forgetTyping = ({ people }: ChatState): void => void (people.typing.value = new Map());
 
 export const getTypingUsers = ({ people }: ChatState, roomId: string): string[] =>
@@ -16,6 +16,6 @@ export const getTypingUsers = ({ people }: ChatState, roomId: string): string[] 
 
 export function showTyping(state: ChatState, roomId: string, userId: string, isTyping: boolean): void {
   const address = addressFromMatrixId(userId);
-  const rest = getTypingUsers(state, roomId).filter((other) => other !== address);
-  setTypingUsers(state, roomId, isTyping ? [...rest, address] : rest);
+  const others = getTypingUsers(state, roomId).filter((other) => other !== address);
+  setTypingUsers(state, roomId, isTyping ? [...others, address] : others);
 }

@@ -1,4 +1,4 @@
-/** Keeps the mirror of the rooms table in step with the database, from the moment an account's database is there. */
+/** Keeps `storedRoomMap`, the mirror of the table `rooms`, in step with the database. */
 import { triggerRef, watch } from "vue";
 import { mergeRoom, roomIdOf, type RoomChange } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
@@ -32,17 +32,17 @@ const SHOWN_FIELDS = [
   "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
 
-const isAlike = (a: string[] = [], b: string[] = []) =>
+const hasSameIds = (a: string[] = [], b: string[] = []) =>
   a.length === b.length && a.every((member, i) => member === b[i]);
 
-const isShownAlike = (a: LocalRoom, b: LocalRoom) =>
+const looksTheSame = (a: LocalRoom, b: LocalRoom) =>
   SHOWN_FIELDS.every((field) => a[field] === b[field]) &&
-  isAlike(a.members, b.members) &&
-  isAlike(a.invitedMembers, b.invitedMembers);
+  hasSameIds(a.members, b.members) &&
+  hasSameIds(a.invitedMembers, b.invitedMembers);
 
 const isListed = (row: LocalRoom) => !row.isDeleted && (row.membership === "join" || row.membership === "invite");
 
-/** What the client has told of the room may still be on its way into the database. */
+/** Adds the client's changes that are not in the database yet. */
 function withUnstored({ rooms }: ChatState, row: LocalRoom): LocalRoom {
   const unstored = rooms.unstoredRooms.get(row.id);
   return (unstored && mergeRoom(row, unstored)) ?? row;
@@ -64,7 +64,7 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     const previous = rows.get(row.id);
     rows.set(row.id, row);
     if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellForOtherTab(state, row.id);
-    if (previous && isShownAlike(previous, row)) reuseBuiltRoom(previous, row);
+    if (previous && looksTheSame(previous, row)) reuseBuiltRoom(previous, row);
     else changed.push(row.id);
   }
   if (!changed.length) return;
@@ -81,7 +81,7 @@ async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<
   triggerRef(state.rooms.storedRoomMap);
   await rebuildSortedRooms(state);
   state.rooms.storedRoomsReady.value = true;
-  countDiffering(state); // the client may have been quicker to tell of its rooms
+  countDiffering(state); // the client may have had its rooms before the database
 }
 
 export function watchStoredRooms(state: ChatState): void {

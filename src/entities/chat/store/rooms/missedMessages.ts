@@ -1,6 +1,6 @@
 /**
- * What the client has beyond the last messages of the rooms, after a start or a break in the connection: it came before
- * anybody listened. Of each room the newest message is stored; the others follow when the room comes into sight.
+ * After a start or a broken connection, the client has messages that arrived before anything listened to its events. Only
+ * the newest one of each room is stored here, for the room list. The others are loaded when the room is scrolled into view.
  */
 import type { Direction, Room } from "matrix-js-sdk";
 import { shallowRef } from "vue";
@@ -20,29 +20,29 @@ import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
 import { showChangedRows } from "./sortedRooms";
 
-const ROOMS_AT_ONCE = 100;
-const AGAIN_MS = 3000;
-/** As many as a screen shows. For more, the platform would be asked for the keys of everybody at once. */
+const ROOMS_PER_BATCH = 100;
+const STORE_RETRY_MS = 3000;
+/** As many as a screen shows. For more rooms, the keys of too many people would be requested at once. */
 const DECRYPTED_ROOMS = 20;
-/** However long their keys take, the others wait no longer. */
-const DECRYPTING_MS = 1000;
+/** The other rooms don't wait longer for the keys of the first ones. */
+const DECRYPTION_TIMEOUT_MS = 1000;
 
-/** The time of the room's last message, as far as it is stored. */
-function lastTimeOf(state: ChatState, roomId: string): number {
+/** The time of the last stored message, or of the clearing of the history. */
+function lastStoredTimeOf(state: ChatState, roomId: string): number {
   const row = roomOf(state, roomId);
   const known = row && !isFromPush(row) ? (row.lastMessageTimestamp ?? 0) : 0;
   return Math.max(known, clearedAtOf(state, roomId));
 }
 
-async function newestMissed(chat: ChatState, room: Room): Promise<IncomingMessage | undefined> {
+async function newestMissedMessage(chat: ChatState, room: Room): Promise<IncomingMessage | undefined> {
   const { roomId } = room;
   const state = { ...chat, hcrypto: shallowRef(null) }; // it is decrypted later
-  const since = lastTimeOf(state, roomId);
+  const since = lastStoredTimeOf(state, roomId);
   const events = liveTimelineEvents(room).map(rawEventOf);
   for (const event of events.toReversed()) {
     if ((event.origin_server_ts ?? 0) <= since) return undefined;
     if (!event.event_id || event.event_id.startsWith("~")) continue;
-    // only the server knows who has rung: it is asked when the room is opened
+    // a missed call whose invitation is not here has no caller: it is loaded from the server when the room is opened
     if (event.type === "m.call.hangup" && !events.some(isInvitationTo(event))) continue;
     const message = await readMessage(state, event, roomId).catch((error: unknown) =>
       console.warn("[chat-store] event could not be read:", event.event_id, error),
@@ -53,28 +53,34 @@ async function newestMissed(chat: ChatState, room: Room): Promise<IncomingMessag
 }
 
 /**
- * The sync brings only the last few events of a room. Where all of them are reactions, votes or edits, what was said last lies
- * before them, and only the server has it.
+ * A sync returns only the last few events of a room. If all of them are reactions, votes or edits, the last message is
+ * older, and has to be fetched.
  */
 export async function fetchHiddenLastMessage(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
   const [first] = liveTimelineEvents(room);
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
-  if (!first || isBeginning || first.getTs() <= lastTimeOf(state, roomId) || (await newestMissed(state, room))) return;
+  if (
+    !first ||
+    isBeginning ||
+    first.getTs() <= lastStoredTimeOf(state, roomId) ||
+    (await newestMissedMessage(state, room))
+  )
+    return;
   await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch((error: unknown) => {
     if (!state.closeSignal.aborted) console.warn("[chat-store] last message not loaded:", roomId, error);
   });
 }
 
-/** Somebody may have edited or deleted the last message, or reacted to it, before anybody listened. */
-async function takeChangesOfLast(
+/** Applies edits, reactions and the deletion of the last message that the client has received in the meantime. */
+async function applyMissedChanges(
   state: ChatState,
   room: Room,
   isDecrypted: boolean,
   missed?: IncomingMessage,
 ): Promise<void> {
   const { roomId } = room;
-  const row = roomOf(state, roomId); // a missed message comes into it a little later
+  const row = roomOf(state, roomId); // a missed message gets into the row a little later
   const lastId = missed?.eventId ?? row?.lastMessageEventId;
   if (!lastId || (missed ? missed.deleted : row?.lastMessagePreview === DELETED_PREVIEW)) return;
   for (const event of liveTimelineEvents(room).map(rawEventOf)) {
@@ -87,8 +93,8 @@ async function takeChangesOfLast(
   }
 }
 
-/** The keys may take long. */
-async function completeLast(
+/** Decrypts the last message and applies its changes. May wait long for keys. */
+async function completeLastMessage(
   state: ChatState,
   room: Room,
   isDecrypted: boolean,
@@ -96,13 +102,13 @@ async function completeLast(
 ): Promise<void> {
   const kit = state.chatDbKitRef.value;
   try {
-    // a page that closed, or another tab, may have stored the last one without decrypting it
+    // another tab, or an earlier page, may have stored the message without decrypting it
     const isWaiting = missed
       ? missed.encryptedRaw
       : roomOf(state, room.roomId)?.lastMessageDecryptionStatus === "pending";
     if (isDecrypted && isWaiting && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
       kit?.retryRoomDecryption(room.roomId);
-    await takeChangesOfLast(state, room, isDecrypted, missed);
+    await applyMissedChanges(state, room, isDecrypted, missed);
     if (isDecrypted && !missed) await fetchHiddenLastMessage(state, room);
   } catch (error) {
     if (state.closeSignal.aborted) return;
@@ -111,42 +117,44 @@ async function completeLast(
   }
 }
 
-/** Resolves when the rooms have their last messages, decrypted or not. */
+/** Resolves once the last messages are stored, decrypted or not. */
 export async function storeMissedMessages(state: ChatState, rooms: readonly Room[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const latestFirst = rooms.toSorted((a, b) => newestTimeIn(b) - newestTimeIn(a));
   const areKeysKnown = ({ roomId }: Room) => !!state.hcrypto.value?.rooms.has(roomId);
-  for (let start = 0, end = DECRYPTED_ROOMS; start < latestFirst.length; start = end, end += ROOMS_AT_ONCE) {
+  for (let start = 0, end = DECRYPTED_ROOMS; start < latestFirst.length; start = end, end += ROOMS_PER_BATCH) {
     if (start) await yieldToEventLoop();
-    const some = latestFirst.slice(start, end);
-    const missed = await Promise.all(some.map((room) => newestMissed(state, room)));
+    const batch = latestFirst.slice(start, end);
+    const missed = await Promise.all(batch.map((room) => newestMissedMessage(state, room)));
     try {
       await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
     } catch (error) {
       retryMissedMessages(state, latestFirst.slice(start));
       throw error;
     }
-    const completing = some.map((room, i) => {
+    const completing = batch.map((room, i) => {
       const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
-      const completed = completeLast(state, room, isDecrypted, missed[i]);
-      return missed[i] && completed; // where nothing was missed, the server may have to be asked first
+      const completed = completeLastMessage(state, room, isDecrypted, missed[i]);
+      return missed[i] && completed; // without a missed message, this may wait for the server
     });
     if (start) continue;
-    // these are in sight: what is said there does not wait until hundreds of others are stored
-    const showing = Promise.race([Promise.all(completing), sleep(DECRYPTING_MS)]).then(() => showChangedRows(state));
-    if (latestFirst.length - end > ROOMS_AT_ONCE) await showing;
+    // the first batch is in view: its messages are shown before hundreds of other rooms are stored
+    const showing = Promise.race([Promise.all(completing), sleep(DECRYPTION_TIMEOUT_MS)]).then(() =>
+      showChangedRows(state),
+    );
+    if (latestFirst.length - end > ROOMS_PER_BATCH) await showing;
   }
 }
 
-/** The device was short of storage, maybe for a moment; the client still has what it told. */
+/** For a full storage, which may have space again in a moment. The client still has the messages. */
 export function retryMissedMessages(state: ChatState, rooms: readonly Room[]): void {
   const { roomsWithUnstoredMessages } = state.rooms;
   for (const room of rooms) roomsWithUnstoredMessages.add(room);
   if (state.timers.isRunning("unstored last messages")) return;
-  state.timers.start("unstored last messages", AGAIN_MS, () => {
-    const again = [...roomsWithUnstoredMessages];
+  state.timers.start("unstored last messages", STORE_RETRY_MS, () => {
+    const retried = [...roomsWithUnstoredMessages];
     roomsWithUnstoredMessages.clear();
-    storeMissedMessages(state, again).catch(() => {}); // it comes back here
+    storeMissedMessages(state, retried).catch(() => {}); // which has called this function again
   });
 }

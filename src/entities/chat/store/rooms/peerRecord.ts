@@ -1,6 +1,6 @@
 /**
- * Who the other one in a conversation of two is, as the account's data of the room has it: a new device knows it from there,
- * whatever has been made of the room's name and alias since. Sealed, so that the server can't name another.
+ * Records the other person (the peer) of a conversation of two in the room's account data. A new device reads it there,
+ * since the room's name and alias may have been changed. It is encrypted, so that the server can't put in another person.
  */
 import type { Room } from "matrix-js-sdk";
 import { decryptRecord, encryptRecord } from "#entities/chat/crypto/index";
@@ -10,27 +10,27 @@ import { privateKeysOf } from "../people/aliasRecord";
 import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
 
-/** After days away there may be hundreds to write, and what the person does goes first. */
-const PAUSE_MS = 500;
+/** After a long absence there may be hundreds of records to write. The user's own requests go first. */
+const WRITE_INTERVAL_MS = 500;
 
 const written = new WeakSet<Room>();
 
-/** A record of one room says nothing of another. */
+/** Has the room id, so that the server can't use one room's record for another. */
 const recordName = ({ roomId }: Room) => `${PEER_TYPE} ${roomId}`;
 
-/** The other one's hex name. */
+/** The peer's hex name. */
 export function readPeer(state: ChatState, room: Room): string | undefined {
-  const sealed: unknown = room.getAccountData(PEER_TYPE)?.getContent().sealed;
-  if (typeof sealed !== "string") return undefined;
+  const encrypted: unknown = room.getAccountData(PEER_TYPE)?.getContent().sealed;
+  if (typeof encrypted !== "string") return undefined;
   try {
-    return decryptRecord(privateKeysOf(state), recordName(room), sealed) as string;
+    return decryptRecord(privateKeysOf(state), recordName(room), encrypted) as string;
   } catch (error) {
     console.warn("[chat-store] this record of a peer is not the account's own:", room.roomId, error);
     return undefined;
   }
 }
 
-/** Once for each room in which something happens. What fails is tried when something happens there again. */
+/** Called for rooms that have changed. A failed record is written when its room changes again. */
 export function writePeers(state: ChatState, rooms: readonly Room[]): void {
   for (const room of rooms) {
     const peer = roomOf(state, room.roomId)?.peer;
@@ -38,7 +38,7 @@ export function writePeers(state: ChatState, rooms: readonly Room[]): void {
     written.add(room);
     if (readPeer(state, room) === peer) continue;
     const write = async () => {
-      await sleep(PAUSE_MS, state.closeSignal);
+      await sleep(WRITE_INTERVAL_MS, state.closeSignal);
       const sealed = encryptRecord(privateKeysOf(state), recordName(room), peer);
       await state.service.setRoomAccountData(room.roomId, PEER_TYPE, { sealed });
     };

@@ -1,6 +1,6 @@
 /**
- * Keeps the room list in step with the Matrix client. Events mark rooms as changed; a moment later only those are read
- * again. All rooms are read at the first sync, after a reconnect and every 15 minutes.
+ * Keeps the room list in step with the Matrix client. Events mark rooms as changed, and a moment later these are read from
+ * the client. All rooms are read at the first sync, after a reconnect and every 15 minutes.
  */
 import { until } from "@vueuse/core";
 import type { Room } from "matrix-js-sdk";
@@ -31,13 +31,14 @@ import { writeChangedRooms } from "./writeRooms";
 import { countDiffering } from "../reading/countingTurns";
 
 const DEBOUNCE_MS = 150;
-const FULL_REFRESH_EVERY_MS = 15 * 60_000;
-const ROOMS_PER_TURN = 50;
+const FULL_REFRESH_INTERVAL_MS = 15 * 60_000;
+const ROOMS_PER_SLICE = 50;
+/** The rooms at the top of the list, whose members' profiles are loaded at once. */
 const FIRST_ROOMS = 15;
 
 export const markRoomChanged = (state: ChatState, roomId: string): void => void state.rooms.changedRoomIds.add(roomId);
 
-/** Asks for a refresh; many requests in a row give one. */
+/** Refreshes the changed rooms soon. Calls in quick succession cause one refresh. */
 export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
     handleNewClient(state);
@@ -50,7 +51,7 @@ export function refreshRooms(state: ChatState, syncState?: string): void {
   });
 }
 
-/** Reads all rooms at once; resolves when the list is there. */
+/** Refreshes all rooms, and resolves once the list shows them. */
 export async function refreshRoomsNow(state: ChatState): Promise<void> {
   state.timers.clear("refresh rooms");
   state.rooms.isRefreshDue.value = true;
@@ -60,16 +61,16 @@ export async function refreshRoomsNow(state: ChatState): Promise<void> {
 export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const { service } = state;
   const matrixKit = state.matrixKit.value;
-  // of the rooms that it still goes through at its start, a client knows only the first
+  // a client that is starting knows only the first rooms
   if (!service.isReady() || !service.isChatsReady() || !matrixKit) return;
   updateIgnoredUsers(state);
-  if (state.rooms.fullRefreshRunning.value) return; // asks for another one at its end
+  if (state.rooms.fullRefreshRunning.value) return; // the running refresh starts another one at its end
   const changed = [...state.rooms.changedRoomIds];
   state.rooms.changedRoomIds.clear();
   const isFull =
     state.rooms.isRefreshDue.value ||
     !state.roomsInitialized.value ||
-    Date.now() - state.rooms.lastFullRefreshAt.value > FULL_REFRESH_EVERY_MS;
+    Date.now() - state.rooms.lastFullRefreshAt.value > FULL_REFRESH_INTERVAL_MS;
   try {
     if (isFull) await refreshAllRooms(state, matrixKit);
     else await refreshChangedRooms(state, matrixKit, changed);
@@ -92,10 +93,10 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
     if (state.initialSyncStatus.value !== "ready") state.rooms.awaitsLastMessages.value = true; // until they are stored
     const storing = writeChangedRooms(state, records);
     await rebuildSortedRooms(state); // the list does not wait for the database
-    showRefreshed(state, rooms);
-    takeMissedSoon(state, rooms);
+    onRoomsShown(state, rooms);
+    queueMissedMessages(state, rooms);
     await storing;
-    settleReading(state, rooms).catch((error: unknown) => console.warn("[chat-store] unread not compared:", error));
+    refreshReading(state, rooms).catch((error: unknown) => console.warn("[chat-store] unread not compared:", error));
   } finally {
     state.rooms.fullRefreshRunning.value = false;
     loadProfilesForRoomIds(
@@ -106,15 +107,14 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
   }
 }
 
-/** What follows once the list shows these rooms. */
-function showRefreshed(state: ChatState, rooms: Room[]): void {
+function onRoomsShown(state: ChatState, rooms: Room[]): void {
   trackMembers(state, rooms);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   checkOpenRoom(state);
 }
 
-/** One time after the other: the next one finds what the last one has stored. */
-function takeMissedSoon(state: ChatState, rooms: Room[]): void {
+/** Runs after earlier calls, since it looks at what they have stored. */
+function queueMissedMessages(state: ChatState, rooms: Room[]): void {
   state.rooms.missedStored.value = state.rooms.missedStored.value
     .then(() => storeMissedMessages(state, rooms))
     .catch((error: unknown) => {
@@ -126,40 +126,40 @@ function takeMissedSoon(state: ChatState, rooms: Room[]): void {
     });
 }
 
-/** What was read and what is unread, once the last messages are stored: with many rooms it keeps the database busy for long. */
-async function settleReading(state: ChatState, rooms: Room[]): Promise<void> {
+/** Updates receipts and unread counts. Runs last, since many rooms keep the database busy for long. */
+async function refreshReading(state: ChatState, rooms: Room[]): Promise<void> {
   await state.rooms.missedStored.value;
-  for (let start = 0; start < rooms.length; start += ROOMS_PER_TURN) {
+  for (let start = 0; start < rooms.length; start += ROOMS_PER_SLICE) {
     if (start) await yieldToEventLoop();
-    const some = rooms.slice(start, start + ROOMS_PER_TURN);
-    tellEarlierReads(state, some);
-    countDiffering(state, some);
+    const batch = rooms.slice(start, start + ROOMS_PER_SLICE);
+    tellEarlierReads(state, batch);
+    countDiffering(state, batch);
   }
 }
 
-/** Until the server has answered, the client may remember a room that was left just before the page was closed. */
+/** The client's rooms. Before its first sync, they may include a room that was left just before the page was closed. */
 async function knownRooms({ service, chatDbKitRef }: ChatState): Promise<Room[]> {
   const rows = service.isUpToDate() ? [] : await chatDbKitRef.value?.db.rooms.toArray().catch(() => []);
-  const gone = new Set(rows?.filter(({ isDeleted }) => isDeleted).map(({ id }) => id));
-  return service.getRooms().filter(({ roomId }) => !gone.has(roomId));
+  const deleted = new Set(rows?.filter(({ isDeleted }) => isDeleted).map(({ id }) => id));
+  return service.getRooms().filter(({ roomId }) => !deleted.has(roomId));
 }
 
-/** The rooms to show. Those that the account left, perhaps on another device, go out of the list for good. */
+/** The rooms to show. Removes the ones that the account has left, perhaps on another device. */
 function listedRooms(state: ChatState, rooms: Room[]): Room[] {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
-    // `getMyMembership` says "leave" of a room that has not told of us yet
+    // `getMyMembership` returns "leave" for a room whose members are not loaded yet
     const health = classifyOpenedRoomHealth(true, stateContent(room, "m.room.member", ownId)?.membership);
     if (health.action === "tombstone") handleKicked(state, room.roomId, health.reason);
   }
   return rooms.filter((room) => isListed(room) && !state.members.leavingRooms.has(room.roomId));
 }
 
-/** One room that cannot be read leaves the others untouched. */
+/** Leaves out rooms that can't be read. */
 async function recordsOf(state: ChatState, matrixKit: MatrixKit, rooms: Room[]): Promise<RoomSyncInput[]> {
   const records: RoomSyncInput[] = [];
   for (const [index, room] of rooms.entries()) {
-    if (index && index % ROOMS_PER_TURN === 0) await yieldToEventLoop();
+    if (index && index % ROOMS_PER_SLICE === 0) await yieldToEventLoop();
     try {
       records.push(roomFromSdk(state, matrixKit, room));
     } catch (error) {
@@ -174,7 +174,7 @@ async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomI
   const rooms = listedRooms(state, known);
   const storing = writeChangedRooms(state, await recordsOf(state, matrixKit, rooms));
   writePeers(state, rooms);
-  showRefreshed(state, rooms);
+  onRoomsShown(state, rooms);
   tellEarlierReads(state, rooms);
   loadProfilesForRoomIds(
     state,
@@ -184,7 +184,7 @@ async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomI
   countDiffering(state, rooms);
 }
 
-/** Repairs that make the first list look right, each when the start has calmed down a little more. */
+/** Background work after the first room list, spread over the time after the start. */
 function scheduleFirstReadyWork(state: ChatState): void {
   const { service, timers } = state;
   service
@@ -193,11 +193,11 @@ function scheduleFirstReadyWork(state: ChatState): void {
   removeLeftRooms(state).catch((error: unknown) => {
     if (!state.closeSignal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
   });
-  // what the client has stored may be older than a block
+  // before the first sync, the client's stored list of ignored users may be outdated
   void until(state.syncState)
     .toBe("SYNCING")
     .then(() => fetchMissedOfUnignored(state));
-  timers.repeat("released people", 30 * 60_000, () => void fetchMissedOfUnignored(state));
+  timers.repeat("unignored users", 30 * 60_000, () => void fetchMissedOfUnignored(state));
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("stale rooms", 30_000, () => {

@@ -1,8 +1,8 @@
-/** Builds what the room list shows of a stored room. */
+/** Builds the entries of the room list from stored rooms. */
 import { DELETED_PREVIEW, deriveOutboundStatus } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 
-/** None while the room has no preview. */
+/** Undefined while the room has no preview. */
 function roomToLastMessage(room: LocalRoom): DisplayMessage | undefined {
   const content = room.lastMessagePreview;
   if (!content) return undefined;
@@ -47,7 +47,7 @@ export function roomFromLocal(row: LocalRoom): DisplayRoom {
   return room;
 }
 
-/** For a newer row in which nothing shown differs. */
+/** Keeps the list entry for a newer row that looks the same. */
 export function reuseBuiltRoom(olderRow: LocalRoom, newerRow: LocalRoom): void {
   const known = built.get(olderRow);
   if (known) built.set(newerRow, known);

@@ -1,4 +1,4 @@
-/** Builds the record of a room from what the Matrix client knows. */
+/** Builds the record of a room from the Matrix client's room. Messages are stored separately. */
 import type { MatrixEvent, Room, RoomMember } from "matrix-js-sdk";
 import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
@@ -26,14 +26,13 @@ import { firstUnreadCount } from "../reading/unreadCount";
 /** Marks an avatar that is the profile picture of the address behind it. */
 export const PROFILE_AVATAR = "__halvora__:";
 
-/** What the client says of a room itself; its messages take their own way. */
 export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): RoomSyncInput {
   const members = membersOf(room);
   const row = roomOf(state, room.roomId);
   const knownPeer = row?.peer ?? readPeer(state, room);
   if (knownPeer) matrixKit.keepTetatet(room);
-  const isHalfMade = members.all.length < 2 && row?.isGroup === false; // the server tells of a new room bit by bit
-  if (isHalfMade) return { id: room.roomId };
+  const isIncomplete = members.all.length < 2 && row?.isGroup === false; // several syncs may be needed for a new room
+  if (isIncomplete) return { id: room.roomId };
   const isGroup = !isBetweenTwo(room, matrixKit);
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
@@ -53,10 +52,10 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     topic: typeof topic === "string" ? topic : "",
     historyVisibility: readHistoryVisibility(room),
     ...(peerId && { peer: peerId }),
-    ...(isGroup && joiningOf(room, ownUserId, row)), // between two, all is for both from the beginning
+    ...(isGroup && joiningOf(room, ownUserId, row)), // in a conversation of two, both can read all messages
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
-    ...(state.members.joinedUnencryptedIds.has(room.roomId) && { isOpen: true }), // its messages may have made the row before
+    ...(state.members.joinedUnencryptedIds.has(room.roomId) && { isOpen: true }), // also if a message has created the row before
     ...(!row && {
       unreadCount: firstUnreadCount(state, room),
       clearedAtTs: clearedAtOf(state, room.roomId) || undefined,
@@ -65,8 +64,8 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
 }
 
 /**
- * In a conversation of two, the hex name of the other person: also where a third one has come in before this device saw the
- * room. Nothing for a room that is not known well yet.
+ * The hex name of the other person in a conversation of two, even if a third person had joined before this device saw the
+ * room. Undefined while the client doesn't know the room's state.
  */
 function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: boolean, matrixKit: MatrixKit) {
   if (room.getMyMembership() !== "join" || !stateContent(room, "m.room.join_rules")) return undefined;
@@ -77,7 +76,7 @@ function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: bo
 }
 
 /**
- * Since when messages are encrypted for the account: since its invitation. If the client no longer has that event, the
+ * The time of the account's invitation: later messages are encrypted for it. If the client no longer has that event, the
  * room's row has its time. Empty after a change of name or picture, whose event has replaced the one of joining.
  */
 function joiningOf(room: Room, ownUserId: string, row?: LocalRoom): Pick<LocalRoom, "joinedAt"> {
@@ -89,19 +88,20 @@ function joiningOf(room: Room, ownUserId: string, row?: LocalRoom): Pick<LocalRo
   return { joinedAt: invitation?.getTs() ?? row?.joinedAt ?? own.getTs() };
 }
 
-/** When something was last said or done, for the place of a room whose messages are not stored yet. */
+/** The time of the last activity, which decides the position of a room whose messages are not stored yet. */
 function activityTime(room: Room): number | undefined {
   const isActivity = (event: MatrixEvent) => {
     const raw = rawEventOf(event);
-    const isRepeated = raw.type === "m.room.member" && event.getPrevContent().membership === raw.content?.membership;
-    return !isRepeated && !isRemovedWithoutTrace(raw) && raw.type !== "m.reaction" && !editTargetOf(raw);
+    const isProfileChange =
+      raw.type === "m.room.member" && event.getPrevContent().membership === raw.content?.membership;
+    return !isProfileChange && !isRemovedWithoutTrace(raw) && raw.type !== "m.reaction" && !editTargetOf(raw);
   };
   return liveTimelineEvents(room).findLast(isActivity)?.getTs();
 }
 
 /**
- * What the group calls itself. Without a name it is titled after its members, as the application calls them, and so is
- * a conversation of two into which others have come.
+ * The group's own name. Empty for a group without one, and for a conversation of two that others have joined: the views show
+ * the names of the members instead.
  */
 function groupName(room: Room, matrixKit: MatrixKit): string {
   if (matrixKit.isTetatetChat(room)) return "";
@@ -109,7 +109,7 @@ function groupName(room: Room, matrixKit: MatrixKit): string {
   return (typeof name === "string" && name) || room.getCanonicalAlias() || "";
 }
 
-/** The other person's name; until the chain has been asked, the one shown before. */
+/** The other person's name. Until their profile is loaded, the name shown before. */
 function directName(state: ChatState, peer: RoomMember | undefined, previousName = ""): string {
   if (!peer) return previousName;
   const address = addressFromMatrixId(peer.userId);

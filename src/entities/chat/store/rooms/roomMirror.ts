@@ -1,6 +1,6 @@
 /**
- * The account's rooms as the screens know them: the joined and invited rows of the table `rooms`, mirrored in memory. A row is
- * never changed in place, so that views notice. To change one, see `writeRooms.ts`.
+ * The rooms that the screens show: the joined and invited rows of the table `rooms`, mirrored in memory. Rows are never
+ * changed in place, since views would not notice. To change one, see `writeRooms.ts`.
  */
 import { triggerRef } from "vue";
 import type { DisplayRoom, LocalRoom } from "#entities/chat/types";
@@ -27,7 +27,7 @@ export function showRows(state: ChatState, rows: readonly LocalRoom[]): void {
 }
 
 export function hideRow(state: ChatState, roomId: string): void {
-  state.rooms.unstoredRooms.delete(roomId); // it would bring the room back
+  state.rooms.unstoredRooms.delete(roomId); // otherwise the next refresh would show the room again
   if (!state.rooms.storedRoomMap.value.delete(roomId)) return;
   triggerRef(state.rooms.storedRoomMap);
   showChangedRowsNow(state, [roomId]);

@@ -31,7 +31,7 @@ function mayFetch(state: ChatState, roomId: string): boolean {
   return status !== "error" || (retryCount < MAX_RETRIES && Date.now() - lastAttemptAt >= pause);
 }
 
-/** A newer generation drops what older ones still wait for: the user has scrolled on. */
+/** A newer `generation` discards the queue of older ones, since the user has scrolled on. */
 export function ensureRoomsLoaded(
   state: ChatState,
   roomIds: string[],

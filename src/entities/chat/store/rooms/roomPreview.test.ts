@@ -22,19 +22,19 @@ const state = createChatState(
 );
 state.accountAddress.value = "PMe";
 
-/** The id of who has signed up at the home server under the digits of that text. */
-const spelling = (text: string) => matrixId(hexEncodeName(text));
+/** The Matrix id whose local part is the hex name of that text. */
+const matrixIdFor = (text: string) => matrixId(hexEncodeName(text));
 
 it.each([
   ["", "?"],
   [ben, "Ben"],
-  [spelling(ben), "Ben"],
+  [matrixIdFor(ben), "Ben"],
   [eva, "PEvaxxxx…xxxx"],
-  [spelling("Ben"), spelling("Ben")],
-  [spelling("BenjaminFranklinTheSecondOfHisName"), spelling("BenjaminFranklinTheSecondOfHisName")],
+  [matrixIdFor("Ben"), matrixIdFor("Ben")],
+  [matrixIdFor("BenjaminFranklinTheSecondOfHisName"), matrixIdFor("BenjaminFranklinTheSecondOfHisName")],
   ["ben", matrixId("ben")],
   ["@ben:elsewhere", "@ben:elsewhere"],
-])("calls %j what the chain does, or by address or id: %s", (id, name) => {
+])("names %j by the chain, the address or the Matrix id: %s", (id, name) => {
   expect(getDisplayName(state, id)).toBe(name);
   expect(getDisplayName(state, addressFromMatrixId(id))).toBe(name); // as messages name their senders
   state.people.localAliases.value = new Map([[addressFromMatrixId(id), "Benny"]]);
@@ -66,7 +66,7 @@ it.each<[Partial<DisplayMessage>, string]>([
   expect(formatPreview(state, whole, room, (key) => key)).toBe(preview);
 });
 
-it("says who spoke in a group", () => {
+it("names the sender in a group", () => {
   const preview = (senderId: string) =>
     formatPreview(
       state,

@@ -1,4 +1,4 @@
-/** The small text of a room's row: what was said last. */
+/** The preview of a room's last message in the room list. */
 import {
   fillSystemTemplate,
   humanizeHexIds,
@@ -31,7 +31,7 @@ const MEDIA: Partial<Record<MessageType, { icon: string; key: TextKey }>> = {
   file: { icon: "📎", key: "message.file" },
 };
 
-/** A message, or what is to become one. */
+/** A message, or content that may be sent as one. */
 export type Previewed = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
 function transferWords(preview: string, t: Translate): string {

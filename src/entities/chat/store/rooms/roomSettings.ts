@@ -1,4 +1,4 @@
-/** What an administrator can change about a room: its picture, topic, and who may come in. */
+/** Changes that administrators can make to a room: its picture, its topic, and whether it is public. */
 import { resizeAvatarImage } from "#shared/lib/media/avatarImage";
 import { readHistoryVisibility } from "../clientRoom";
 import { changeAsAdministrator } from "../members/roomMembers";
@@ -14,12 +14,13 @@ export const setRoomAvatar = (state: ChatState, roomId: string, image: Blob): Pr
     if (avatar) changeRoom(state, roomId, { avatar });
   });
 
-/** A room made private is no longer readable by everybody either. */
+/** In a room that is made private, only members can read the history. */
 export const setRoomPublic = (state: ChatState, roomId: string, isPublic: boolean): Promise<boolean> =>
   changeAsAdministrator(state, "setRoomPublic", roomId, "m.room.join_rules", async () => {
     const { service } = state;
     await service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: isPublic ? "public" : "invite" });
-    await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen: isPublic || undefined }); // nobody has to ask
+    // the user knows that messages are not encrypted now, and needn't be asked
+    await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen: isPublic || undefined });
     const room = service.getRoom(roomId);
     if (!isPublic && room && readHistoryVisibility(room) === "world_readable")
       await service.sendStateEvent(roomId, "m.room.history_visibility", { history_visibility: "shared" });

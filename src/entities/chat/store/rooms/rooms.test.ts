@@ -55,7 +55,7 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   expect(offline.state.rooms.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
 });
 
-it("says what happened last in a room: how it began, what a poll asks", async () => {
+it("previews system messages and polls", async () => {
   const ben = await signIn();
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden" });
   const lastLine = () => {
@@ -67,7 +67,7 @@ it("says what happened last in a room: how it began, what a poll asks", async ()
   await expect.poll(lastLine).toBe("contactList.you: 📊 Beans or peas?");
 });
 
-it("a room named like a conversation of two is a group once a third person has been there", async () => {
+it("a room with the name of a conversation of two is a group if a third person has been in it", async () => {
   const [anna, ben, mara] = [await signIn(), await signIn(), await signIn()];
   const name = `#${"ab".repeat(28)}`;
   const { room_id: roomId } = await mara.client.createRoom({ name, invite: [anna.userId, ben.userId] });
@@ -80,7 +80,7 @@ it("a room named like a conversation of two is a group once a third person has b
   await until(() => shownRoom(anna.state, roomId)?.isGroup);
 });
 
-it("a new conversation of two stays one while the server has told but half of its room", async () => {
+it("a new conversation of two isn't shown as a group while the client lacks one of its members", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: id } = await anna.client.createRoom({});
   await until(() => shownRoom(anna.state, id));
@@ -91,11 +91,11 @@ it("a new conversation of two stays one while the server has told but half of it
   await anna.run(() => refreshRoomsNow(anna.state));
   expect(shownRoom(anna.state, id)).toMatchObject({ name: "Ben", isGroup: false, members });
   await anna.client.invite(id, ben.userId);
-  await until(() => shownRoom(anna.state, id)?.isGroup); // this one has no name of a conversation
-  expect(shownRoom(anna.state, id)?.name).toBe(""); // nor that of anybody in it
+  await until(() => shownRoom(anna.state, id)?.isGroup); // its name is not that of a conversation of two
+  expect(shownRoom(anna.state, id)?.name).toBe(""); // nor the name of a member
 });
 
-it("knows since when a group's texts are for the account: since its invitation, whatever it is called later", async () => {
+it("keeps the time of the invitation to a group, also after the user's display name has changed", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   const ownEvent = () => anna.client.getRoom(roomId)?.currentState.getStateEvents("m.room.member", anna.userId);
@@ -113,7 +113,7 @@ it("knows since when a group's texts are for the account: since its invitation, 
   }
 });
 
-it("lists the same in a second tab of the account", async () => {
+it("shows the same room list in a second tab of the account", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
@@ -129,7 +129,7 @@ it("lists the same in a second tab of the account", async () => {
 });
 
 it.each(["an absence", "a burst"])(
-  "shows what was said last although only reactions are newer after %s",
+  "shows the last message after %s, although many reactions are newer",
   async (what) => {
     const [anna, ben] = [await signIn(), await signIn()];
     const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
@@ -149,7 +149,7 @@ it.each(["an absence", "a burst"])(
   },
 );
 
-it("shows who has reacted to the last message while the device was away, and on a new one", async () => {
+it("shows reactions to the last message that were sent while the device was offline, also on a new device", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
@@ -164,7 +164,7 @@ it("shows who has reacted to the last message while the device was away, and on 
   }
 });
 
-it("takes the first rooms that a slow device goes through at a start for no more than that", async () => {
+it("waits at a start until a slow device has loaded all its rooms", async () => {
   const anna = await signIn();
   for (let n = 0; n < 25; n++) await anna.client.createRoom({ name: `Bed ${n}` });
   await until(() => anna.state.rooms.sortedRooms.value.length === 25);
@@ -176,7 +176,7 @@ it("takes the first rooms that a slow device goes through at a start for no more
   vi.unstubAllGlobals();
 });
 
-it("takes in the last text only of what was said while the page was closed, also where the server tells of it late", async () => {
+it("stores only the last of several messages sent while the page was closed, even if the first sync is slow", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
@@ -200,7 +200,7 @@ it("takes in the last text only of what was said while the page was closed, also
   asking.mockRestore();
 });
 
-it("shows and counts what came while the disk was full as soon as it has room again", async () => {
+it("shows and counts messages that arrived while the disk was full, once it has space again", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
@@ -216,7 +216,7 @@ it("shows and counts what came while the disk was full as soon as it has room ag
   errors.mockRestore();
 });
 
-it("makes encrypted last messages readable, and keeps them so", async () => {
+it("decrypts last messages, and stores them decrypted", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
@@ -230,7 +230,7 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   await until(() => preview(offline) === "a secret");
 });
 
-describe("makes a last message readable", () => {
+describe("decrypts a last message", () => {
   const said = ({ state }: Awaited<ReturnType<typeof signIn>>, roomId: string) =>
     roomOf(state, roomId)?.lastMessagePreview;
 
@@ -255,7 +255,7 @@ describe("makes a last message readable", () => {
     await until(() => said(again, roomId) === "a secret");
   });
 
-  it("that could not be stored readable, as the disk was full for a while", async () => {
+  it("that could not be stored decrypted while the disk was full", async () => {
     const { address, roomId } = await missSecret();
     const fullDisk = () => {
       throw new DOMException("no room on the disk", "QuotaExceededError");
@@ -270,7 +270,7 @@ describe("makes a last message readable", () => {
   });
 });
 
-it("a new device asks for the keys of the latest rooms only, and of another one when it is looked at", async () => {
+it("a new device requests keys for the latest rooms only, and for others when they are scrolled into view", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   await Promise.all(Array.from({ length: 100 }, () => ben.client.createRoom({ name: "Earlier" })));
   const rooms: string[] = [];
@@ -297,14 +297,14 @@ it("a new device asks for the keys of the latest rooms only, and of another one 
   await until(() => rooms.every((roomId, n) => said(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
   expect(readableFirst).toBe("Text 22");
   writing.mockRestore();
-  await sleep(1000); // rooms are tried again after a moment of quiet
+  await sleep(1000); // decryption is retried after a short debounce
   expect(phone.state.hcrypto.value!.rooms.size).toBe(20);
   phone.run(() => ensureRoomsLoaded(phone.state, [rooms[0]]));
   await until(() => said(rooms[0]) === "Text 0");
   expect(phone.state.hcrypto.value!.rooms.size).toBe(21);
 });
 
-it("shows the text written last while earlier ones are on their way, and that it was read", async () => {
+it("shows the newest unsent message as the last one, and later that it was read", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
@@ -325,7 +325,7 @@ it("shows the text written last while earlier ones are on their way, and that it
   await expect.poll(lastMessage).toMatchObject({ content: "second", status: "read" });
 });
 
-it("a room stays away that was left while nothing could be stored", async () => {
+it("a room that was left while the disk was full doesn't return to the list", async () => {
   const anna = await signIn();
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
   await until(async () => (await anna.kit.rooms.getRoom(roomId))?.membership === "join");
@@ -341,7 +341,7 @@ it("a room stays away that was left while nothing could be stored", async () => 
   expect(anna.listed()).toEqual([]);
 });
 
-it("a room that was left elsewhere goes, also where the client has lost its data and hears nothing of the room", async () => {
+it("removes a room that was left on another device, even if the client has lost its data", async () => {
   const anna = await signIn();
   const { room_id: left } = await anna.client.createRoom({ name: "Garden" });
   await anna.client.createRoom({ name: "Kitchen" });
@@ -357,7 +357,7 @@ it("a room that was left elsewhere goes, also where the client has lost its data
   expect((await later.kit.rooms.getRoom(left))?.isDeleted).toBe(true);
 });
 
-it("a group goes that the server's administrator has deleted, although the server says nothing of it", async () => {
+it("removes a group that the server's administrator has deleted, although no sync reports it", async () => {
   const anna = await signIn();
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
   await until(() => anna.listed().length);
@@ -368,7 +368,7 @@ it("a group goes that the server's administrator has deleted, although the serve
     const { rooms, ...news } = await answer.json();
     return Response.json({ ...news, rooms: { ...rooms, leave: {} } });
   });
-  anna.client.noticeNetworkChange(); // the request that waits ends
+  anna.client.noticeNetworkChange(); // ends the waiting request
   await sleep(200);
   await anna.client.client!.leave(roomId);
   await sleep(500);
@@ -378,7 +378,7 @@ it("a group goes that the server's administrator has deleted, although the serve
   silent.mockRestore();
 });
 
-it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {
+it("removes rooms that the account left, declined or was kicked from, but keeps one that it could not leave", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const invite = async (name: string) => (await ben.client.createRoom({ name, invite: [anna.userId] })).room_id;
   const rooms = [await invite("left"), await invite("declined"), await invite("kicked"), await invite("kept")];
@@ -393,7 +393,7 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
     throw new Error("refused");
   });
   await anna.run(() => deleteChat(anna.state, kept));
-  expect(await anna.kit.rooms.getRoom(kept)).not.toHaveProperty("deletedUpTo"); // else its words would go later
+  expect(await anna.kit.rooms.getRoom(kept)).not.toHaveProperty("deletedUpTo"); // otherwise its messages would be deleted later
   await until(() => anna.listed().includes("kept"));
   await until(() => shownRoom(anna.state, kept)?.lastMessage?.content === "Stay!");
   await Promise.all([
@@ -403,8 +403,8 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   ]);
   await until(() => anna.membershipOf(kicked) === "leave");
   await until(() => anna.listed().join() === "kept");
-  const toldOf = (roomId: string) => shownRoom(ben.state, roomId)?.lastMessage?.systemMeta?.template;
-  await until(() => toldOf(declined) === "system.declined" && toldOf(left) === "system.left");
+  const lastSystemMessage = (roomId: string) => shownRoom(ben.state, roomId)?.lastMessage?.systemMeta?.template;
+  await until(() => lastSystemMessage(declined) === "system.declined" && lastSystemMessage(left) === "system.left");
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.state.rooms.storedRoomsReady.value);
@@ -413,7 +413,7 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   await until(() => offline.listed().join() === "kept");
 });
 
-it("of many chats, ten are left at once, also when the page closes, and the others soon, though the server refuses some", async () => {
+it("leaves ten of many chats in parallel and the others after them, although the server rejects some requests", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   for (let i = 0; i < 12; i++) await ben.client.createRoom({ name: `Sale ${i}`, invite: [anna.userId] });
   await until(() => anna.listed().length === 12);
@@ -430,7 +430,7 @@ it("of many chats, ten are left at once, also when the page closes, and the othe
   expect(Math.max(...atOnce)).toBe(10);
 });
 
-it("a deleted chat comes back without what was written in it, on any device", async () => {
+it("a deleted chat that is joined again has none of its old messages, on any device", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const phone = await signIn({ address: anna.address, device: "-phone" });
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
@@ -445,7 +445,7 @@ it("a deleted chat comes back without what was written in it, on any device", as
   const meanwhile = await ben.client.sendText(roomId, "Still there?");
   expect(await leaving).toBe(true);
   expect(anna.state.conversation.forwardingByRoom.value.size).toBe(0);
-  await until(async () => !(await anna.kit.messages.getByEventId(old))); // that she left may still come
+  await until(async () => !(await anna.kit.messages.getByEventId(old))); // the event of her leaving may still arrive
 
   await ben.client.invite(roomId, anna.userId);
   await until(() => anna.listed().length);
@@ -459,7 +459,7 @@ it("a deleted chat comes back without what was written in it, on any device", as
   }
 });
 
-it("keeps nothing of a chat that was deleted just before the page is closed", async () => {
+it("deletes the messages of a chat that was deleted just before the page was closed", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await anna.client.joinRoom(roomId);
@@ -478,7 +478,7 @@ it("keeps nothing of a chat that was deleted just before the page is closed", as
   expect(listed()).toEqual([]);
 });
 
-it("an invitation to a chat that everybody has left goes away when it is accepted", async () => {
+it("accepting an invitation to a chat that everybody has left removes the invitation", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ invite: [anna.userId], is_direct: true });
   await until(() => anna.listed().length);
@@ -488,7 +488,7 @@ it("an invitation to a chat that everybody has left goes away when it is accepte
   await until(() => anna.membershipOf(roomId) !== "invite" && !anna.listed().length);
 });
 
-it("an invitation back shows at once, although the disk is full", async () => {
+it("shows a new invitation to a room that was left, although the disk is full", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.listed().length);
@@ -497,13 +497,13 @@ it("an invitation back shows at once, although the disk is full", async () => {
   await ben.client.invite(roomId, anna.userId);
   await until(() => anna.listed().length);
   await until(() => storing.mock.calls.flat(2).some(({ membership }) => membership === "invite"));
-  await anna.kit.rooms.updateRoom(roomId, { lastReadOutboundTs: 1 }); // what else changes the row that says "left"
+  await anna.kit.rooms.updateRoom(roomId, { lastReadOutboundTs: 1 }); // another change of the stored row, which still says "left"
   await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.lastReadOutboundTs === 1);
   await until(() => anna.listed().length);
   storing.mockRestore();
 });
 
-it.each(["leave", "forget"])("an invitation back shows that is quicker than the answer to %s", async (request) => {
+it.each(["leave", "forget"])("shows a new invitation that arrives before the response to %s", async (request) => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.listed().length);
@@ -515,7 +515,7 @@ it.each(["leave", "forget"])("an invitation back shows that is quicker than the 
     if (path.endsWith(request)) {
       await ben.client.invite(roomId, anna.userId);
       await until(() => anna.membershipOf(roomId) === "invite");
-      await sleep(500); // the list has been put in order since
+      await sleep(500); // the list has been sorted in the meantime
     }
     return answer as never;
   });
@@ -523,7 +523,7 @@ it.each(["leave", "forget"])("an invitation back shows that is quicker than the 
   await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.membership === "invite");
 });
 
-it("who joins a group again that is just being left stays in it", async () => {
+it("joining a group again while it is being left works", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", preset: "public_chat" as never });
   await anna.run(() => joinRoomById(anna.state, roomId));
@@ -536,13 +536,13 @@ it("who joins a group again that is just being left stays in it", async () => {
   expect(anna.state.activeRoomId.value).toBe(roomId);
 });
 
-it("what a push has told of counts once, before the sync brings it and after", async () => {
+it("counts a message from a push notification once, before and after the sync returns it", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
   await anna.run(() => acceptInvite(anna.state, roomId));
   const row = () => anna.state.rooms.storedRoomMap.value.get(roomId);
-  server.controls.delay("/sync", 3000, 4); // not those that wait for the next message already
+  server.controls.delay("/sync", 3000, 4); // the requests that are already waiting are not delayed
   await ben.client.sendText(roomId, "tomatoes");
   await until(() => row()?.unreadCount === 1);
   await anna.run(() => markRoomAsRead(anna.state, roomId));

@@ -1,4 +1,4 @@
-/** The order of the room list: pinned rooms first, then the latest activity. Small patches keep it. */
+/** Sorts the room list: pinned rooms first, then by latest activity. */
 import { watch } from "vue";
 import { accountHexId, matrixId } from "#entities/chat/identifiers";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
@@ -6,16 +6,17 @@ import type { DisplayRoom, LocalRoom } from "#entities/chat/types";
 import { roomFromLocal } from "./roomFromLocal";
 import type { ChatState } from "../state";
 
-const QUIET_MS = 220;
+const DEBOUNCE_MS = 220;
 const MAX_WAIT_MS = 1500;
-const REBUILD_ABOVE = 100;
-const ROWS_PER_TURN = 5000;
+/** With more changed rooms than this, the whole list is sorted again. */
+const MAX_PATCHED_ROOMS = 100;
+const ROWS_PER_SLICE = 5000;
 
-/** World-readable rooms are streams, not conversations. A chat of two never becomes one. */
+/** World-readable groups are streams, which the list leaves out. A conversation of two never becomes one. */
 export const isStream = ({ isGroup, peer }: LocalRoom, visibility?: string | null): boolean =>
   visibility === "world_readable" && isGroup !== false && !peer;
 
-/** Nor is a conversation with a person shown whom the account ignores, nor what they invite to. */
+/** Streams, conversations with ignored people, and invitations from them. */
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
   if (isStream(row, row.historyVisibility)) return true;
   const ignored = state.members.ignoredUserIds.value;
@@ -36,7 +37,7 @@ function activityOf(state: ChatState, room: DisplayRoom): number {
   return row?.lastMessageTimestamp || row?.updatedAt || room.updatedAt || 0;
 }
 
-function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
+function sortRooms(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
   const pinned = state.rooms.pinnedRoomIds.value;
   return rooms
     .map((room) => ({ room, activity: activityOf(state, room), isPinned: pinned.has(room.id) }))
@@ -46,15 +47,15 @@ function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
 
 export async function rebuildSortedRooms(state: ChatState): Promise<void> {
   state.timers.clear("rebuild rooms");
-  state.rooms.unsortedRoomIds.clear(); // what changes from here on is patched in afterwards
+  state.rooms.unsortedRoomIds.clear(); // rooms that change from now on are patched afterwards
   const rows = [...state.rooms.storedRoomMap.value.values()];
   const rooms: DisplayRoom[] = [];
-  for (let start = 0; start < rows.length; start += ROWS_PER_TURN) {
+  for (let start = 0; start < rows.length; start += ROWS_PER_SLICE) {
     if (start) await yieldToEventLoop();
-    for (const row of rows.slice(start, start + ROWS_PER_TURN))
+    for (const row of rows.slice(start, start + ROWS_PER_SLICE))
       if (!isHiddenRoom(state, row)) rooms.push(roomFromLocal(row));
   }
-  state.rooms.sortedRooms.value = inOrder(state, rooms);
+  state.rooms.sortedRooms.value = sortRooms(state, rooms);
 }
 
 function scheduleSortedRebuild(state: ChatState): void {
@@ -62,8 +63,8 @@ function scheduleSortedRebuild(state: ChatState): void {
     state.timers.start("rebuild rooms", 50, () => void rebuildSortedRooms(state));
 }
 
-/** The first place, among rooms pinned alike, whose room was not active later. */
-function placeOf(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): number {
+/** Where to insert a room into the sorted list: a binary search among the pinned rooms, or among the others. */
+function insertionIndex(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): number {
   const pinned = state.rooms.pinnedRoomIds.value;
   let end = rooms.findIndex(({ id }) => !pinned.has(id));
   if (end < 0) end = rooms.length;
@@ -78,7 +79,7 @@ function placeOf(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): num
   return start;
 }
 
-/** Brings the places and entries of these rooms up to date with their stored rows. */
+/** Updates the entries and positions of these rooms from their stored rows. */
 export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): void {
   const shown = state.rooms.sortedRooms.value;
   const changed = new Map<string, DisplayRoom | undefined>();
@@ -88,30 +89,30 @@ export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): v
     if (room !== shown.find(({ id }) => id === roomId)) changed.set(roomId, room);
   }
   if (!changed.size) return;
-  // all of them leave first: one that still stood at its old place would mislead the search for the others' new ones
+  // all of them are taken out first: the binary search needs a sorted list
   const rooms = shown.filter(({ id }) => !changed.has(id));
-  for (const room of changed.values()) if (room) rooms.splice(placeOf(state, rooms, room), 0, room);
+  for (const room of changed.values()) if (room) rooms.splice(insertionIndex(state, rooms, room), 0, room);
   state.rooms.sortedRooms.value = rooms;
 }
 
 export function showChangedRows(state: ChatState): void {
   state.timers.clear("rows quiet");
   state.timers.clear("rows waited");
-  if (state.rooms.unsortedRoomIds.size > REBUILD_ABOVE) return scheduleSortedRebuild(state);
+  if (state.rooms.unsortedRoomIds.size > MAX_PATCHED_ROOMS) return scheduleSortedRebuild(state);
   const roomIds = [...state.rooms.unsortedRoomIds];
   state.rooms.unsortedRoomIds.clear();
   patchSortedRooms(state, roomIds);
 }
 
-/** Shows changed rows once they have been quiet for a moment, so that a burst moves the list once. */
+/** Shows changed rows after a short debounce, so that a burst of changes moves the list only once. */
 export function queueChangedRows(state: ChatState, roomIds: string[]): void {
   for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
-  state.timers.start("rows quiet", QUIET_MS, () => showChangedRows(state));
+  state.timers.start("rows quiet", DEBOUNCE_MS, () => showChangedRows(state));
   if (!state.timers.isRunning("rows waited"))
     state.timers.start("rows waited", MAX_WAIT_MS, () => showChangedRows(state));
 }
 
-/** Shows changed rows with the next picture: for what the user just did, or after a refresh. */
+/** Shows changed rows with the next frame: after an action of the user, or a refresh. */
 export function showChangedRowsNow(state: ChatState, roomIds: string[] = []): void {
   for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
   state.timers.start("rows quiet", 16, () => showChangedRows(state));

@@ -5,7 +5,7 @@ import { cleanupStaleRooms } from "./staleRooms";
 const HOUR = 3_600_000;
 const ago = (hours: number) => Date.now() - hours * HOUR;
 
-it("removes only rooms that are surely over", async () => {
+it("deletes only rooms that are certainly stale", async () => {
   vi.useFakeTimers();
   const rows: Partial<LocalRoom>[] = [
     { id: "left long ago", membership: "leave", lastMessageTimestamp: ago(24) },

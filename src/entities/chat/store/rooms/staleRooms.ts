@@ -1,4 +1,4 @@
-/** Takes rooms out of the database that the account left, that the server no longer has, or that fell silent as streams. */
+/** Deletes stale rooms from the database: left long ago, no longer on the server, or streams without recent messages. */
 import type { Room } from "matrix-js-sdk";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/index";
@@ -9,9 +9,8 @@ import { forgetRoom, handleKicked } from "../members/removedRooms";
 import type { ChatState } from "../state";
 import { isStream } from "./sortedRooms";
 
-const IDLE_STREAM_MS = 3 * 24 * 3_600_000;
+const MAX_IDLE_STREAM_MS = 3 * 24 * 3_600_000;
 
-/** What the clean-up needs; given by `runStaleRoomCleanup`. */
 export interface CleanupDependencies {
   getAllRooms(): Promise<LocalRoom[]>;
   isRoomInSdk(roomId: string): boolean;
@@ -25,7 +24,7 @@ async function isStale(row: LocalRoom, client: CleanupDependencies): Promise<boo
   if (row.membership === "leave") return now - (row.lastMessageTimestamp ?? 0) >= ACTIVE_ROOM_SAFETY_MS;
   if (!client.isRoomInSdk(row.id)) return !!row.syncedAt && now - row.syncedAt >= ORPHAN_SYNC_SAFETY_MS;
   if (!isStream(row, client.getRoomHistoryVisibility(row.id))) return false;
-  if (now - (row.lastMessageTimestamp || row.updatedAt || 0) <= IDLE_STREAM_MS) return false;
+  if (now - (row.lastMessageTimestamp || row.updatedAt || 0) <= MAX_IDLE_STREAM_MS) return false;
   try {
     await client.leaveForgetStreamRoom?.(row.id);
     return true;
@@ -34,7 +33,7 @@ async function isStale(row: LocalRoom, client: CleanupDependencies): Promise<boo
   }
 }
 
-/** Gives the number of rooms removed. */
+/** Resolves to the number of deleted rooms. */
 export async function cleanupStaleRooms(dependencies: CleanupDependencies): Promise<number> {
   const stale: string[] = [];
   for (const row of await dependencies.getAllRooms()) if (await isStale(row, dependencies)) stale.push(row.id);
@@ -51,11 +50,11 @@ export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
   await cleanupStaleRooms(dependenciesOf(state, kit)).catch((error: unknown) =>
     console.warn("[room-cleanup] failed:", error),
   );
-  await noticeDeletedRooms(state).catch((error: unknown) => console.warn("[room-cleanup] not compared:", error));
+  await findDeletedRooms(state).catch((error: unknown) => console.warn("[room-cleanup] not compared:", error));
 }
 
-/** Of a room that its administrator has deleted, a server may tell nothing, but when it is asked for everything. */
-async function noticeDeletedRooms({ service, members }: ChatState): Promise<void> {
+/** When the server's administrator has deleted a room, a server may report it in a full sync only. */
+async function findDeletedRooms({ service, members }: ChatState): Promise<void> {
   const isIn = ({ roomId }: Room) =>
     service.getRoom(roomId)?.getMyMembership() === "join" && !members.leavingRooms.has(roomId);
   const known = service.getRooms().filter(isIn);
@@ -63,15 +62,25 @@ async function noticeDeletedRooms({ service, members }: ChatState): Promise<void
   if (known.some((room) => isIn(room) && !joined.includes(room.roomId))) service.requestFullSync();
 }
 
-/** Rooms of which the server told nothing when it was last asked for everything, although the account is in them. */
-const UNTOLD = "untold rooms";
+/** The key of a list of rooms that the last full sync did not return, although the account is in them. */
+const UNSYNCED_ROOMS = "untold rooms";
+
+/** Requests a full sync if the client lacks joined rooms, unless the last one did not return them either. */
+async function requestMissingRooms({ service, members }: ChatState, kit: ChatDbKit, joined: string[]): Promise<void> {
+  const isKnown = (id: string) => members.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
+  const missing = joined.filter((id) => !isKnown(id));
+  const missingBefore = (await kit.db.syncState.get(UNSYNCED_ROOMS))?.value as string[] | undefined;
+  if (missing.some((id) => !missingBefore?.includes(id))) service.requestFullSync();
+  if (missing.length || missingBefore?.length) await kit.db.syncState.put({ key: UNSYNCED_ROOMS, value: missing });
+}
 
 /**
- * At a start. The server tells but once that a room was left. Where that could not be stored, as on a full disk, the client no
- * longer knows the room, and its row would stay. Or it has told so of a room in which the account still is.
+ * Compares the stored rooms with the server's list at a start. The server reports only once that a room was left: if that
+ * could not be stored, as on a full disk, the client no longer knows the room, but its row would stay. It may also have
+ * reported so wrongly, of a room that the account is still in.
  */
 export async function removeLeftRooms(state: ChatState): Promise<void> {
-  const { service, members } = state;
+  const { service } = state;
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const rows = await kit.db.rooms.toArray();
@@ -82,11 +91,7 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
     state.closeSignal,
   );
   state.closeSignal.throwIfAborted();
-  const isKnown = (id: string) => members.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
-  const untold = joined.filter((id) => !isKnown(id));
-  const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;
-  if (untold.some((id) => !asked?.includes(id))) service.requestFullSync();
-  if (untold.length || asked?.length) await kit.db.syncState.put({ key: UNTOLD, value: untold });
+  await requestMissingRooms(state, kit, joined);
   for (const { id, deletedUpTo } of deleted) if (!joined.includes(id)) forgetRoom(state, id, deletedUpTo);
   for (const { id } of unknown) if (!joined.includes(id) && !service.getRoom(id)) handleKicked(state, id, "left");
 }

@@ -12,20 +12,20 @@ export const createRoomsState = () => ({
   /** Mirror of the joined and invited rows of the rooms table. See `roomMirror.ts`. */
   storedRoomMap: shallowRef(new Map<string, LocalRoom>()),
   storedRoomsReady: ref(false),
-  /** What the client has told of rooms and is not stored yet, by id. */
+  /** The client's changes to rooms that are not in the database yet, by room id. */
   unstoredRooms: new Map<string, RoomSyncInput>(),
   pinnedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   changedRoomIds: new Set<string>(),
-  /** A client has started, or the connection was broken: all rooms are to be read again. */
+  /** All rooms have to be read again, since a client has started or the connection was broken. */
   isRefreshDue: ref(true),
   lastFullRefreshAt: ref(0),
   fullRefreshRunning: ref(false),
-  /** The rooms of a first list may lack their last messages for a moment. */
+  /** The first list is shown before the rooms' last messages are stored. */
   awaitsLastMessages: ref(false),
-  /** Resolves when what was missed before the last full refresh is stored. */
+  /** Resolves once the messages missed before the last full refresh are stored. See `missedMessages.ts`. */
   missedStored: shallowRef(Promise.resolve()),
-  /** Rooms whose last message there was no room for on the disk. */
+  /** Rooms whose last message could not be stored, since the disk was full. */
   roomsWithUnstoredMessages: new Set<Room>(),
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
   /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
