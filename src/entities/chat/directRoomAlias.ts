@@ -1,6 +1,6 @@
 /**
- * The alias that both members of a one-to-one conversation compute alike. Apart from identifiers.ts, so that a guest's
- * first page comes without hash functions.
+ * The room alias that both members of a one-to-one conversation compute. Not in identifiers.ts, so that the first page of a
+ * guest loads no hash functions.
  */
 import { sha224 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
@@ -8,12 +8,12 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 const aliasHashes = new Map<string, string>();
 
 /**
- * The name of the room of two users: 56 hex digits, the same for both sides; null for a user with oneself. Versions, from
- * 2 up, name the rooms that follow when older ones are dead.
+ * The alias of the room of two users: 56 hex digits, the same for both; null if both are the same user. `version`, from 2
+ * up, gives further aliases for when earlier ones can't be used.
  */
 export function directRoomAliasHash(myLocalPart: string, otherLocalPart: string, version?: number): string | null {
   if (myLocalPart === otherLocalPart) return null;
-  // The product is meant to lose its low digits: both sides hash the text of a double.
+  // the product loses its low digits on purpose: both sides hash the text of a double
   const product = String(hexToNumber(myLocalPart) * hexToNumber(otherLocalPart) * 2);
   const text = version ? `${product}-${version}` : product;
   let hash = aliasHashes.get(text);

@@ -12,26 +12,26 @@ import { directRoomAliasHash, sha224Digest } from "./directRoomAlias";
 
 const hash = (text: string) => Buffer.from(sha224Digest(text)).toString("hex");
 
-describe("names in chat", () => {
+describe("identifiers", () => {
   it("reads and makes Matrix user ids", () => {
     expect(matrixId("5031")).toBe(`@5031:${DEFAULT_MATRIX_HOST}`);
     expect(["@5031:server:80", "5031", "", undefined].map(matrixIdLocalPart)).toEqual(["5031", "5031", "", ""]);
   });
 
-  it("never takes another server's user for an account", () => {
+  it("doesn't take another server's user for an account", () => {
     expect(accountHexId(matrixId("5031"))).toBe("5031");
     expect(accountHexId("5031")).toBe("5031");
     expect(accountHexId("@5031:elsewhere")).toBe("@5031:elsewhere");
   });
 
-  it("names a pair's room alike for both, by the rounded product", () => {
+  it("computes the same room alias for both users, from the rounded product of their ids", () => {
     const [a, b] = ["5054657374416464726573734f6e65", "50546573744164647265737354776f"];
     expect(directRoomAliasHash(a, b)).toBe(hash("3.4793732703108566e+71"));
     expect(directRoomAliasHash(b, a, 2)).toBe(hash("3.4793732703108566e+71-2"));
     expect(directRoomAliasHash(a, a)).toBeNull();
   });
 
-  it("puts the wanted home server first", () => {
+  it("moves the preferred home server to the front", () => {
     const [main, mirror] = MATRIX_HOSTS;
     expect(orderHostsFrom(mirror)).toEqual([mirror, main]);
     expect(orderHostsFrom("other")).toEqual(["other", main, mirror]);
@@ -50,7 +50,7 @@ describe("base64Text", () => {
     expect(base64Text.decode(encoded)).toBe(decoded);
   });
 
-  it("passes over foreign characters", () => {
+  it("ignores characters outside the alphabet", () => {
     expect(base64Text.decode(" YQ\npi-")).toBe("a\nb");
   });
 });

@@ -1,6 +1,6 @@
 /**
- * How chat names things: Matrix user ids, the list of home servers, and the text forms that encrypted bodies and caches
- * use. Hex names live in hexName.ts, the names of one-to-one rooms in directRoomAlias.ts.
+ * Matrix user ids, the list of home servers, and the base64 text of encrypted messages. Hex names are in hexName.ts, aliases
+ * of one-to-one rooms in directRoomAlias.ts.
  */
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import { base64 } from "@scure/base";
@@ -12,13 +12,13 @@ export const MATRIX_HOSTS: readonly string[] = [settings.matrixHost, ...settings
 const serverNameKey = `matrix_server_name:${hostFromUrl(settings.matrixHost)}`;
 
 /**
- * The server name in every user id and room alias, whichever of the home servers is in use. Often it is not the host's: the
- * server tells it at the first sign-in.
+ * The server name in every user id and room alias, whichever of the home servers is in use. It often differs from the host
+ * name, and is known for certain after the first sign-in.
  */
 export let DEFAULT_MATRIX_HOST =
   globalThis.localStorage?.getItem(serverNameKey) || settings.matrixServerName || hostFromUrl(settings.matrixHost);
 
-/** Takes the server's name from the id of somebody who has signed in. */
+/** `userId`: the id that the server returned at a sign-in. */
 export function learnServerName(userId: string): void {
   const name = userId.slice(userId.indexOf(":") + 1);
   if (name === DEFAULT_MATRIX_HOST) return;
@@ -42,8 +42,8 @@ export function matrixIdLocalPart(userId?: string | null): string {
 }
 
 /**
- * The hex name by which an account is known; a bare one passes unchanged. The id of another server's user stays whole, so
- * that "@same-name:elsewhere" is never taken for the account.
+ * The hex name of an account, from its Matrix id or from the hex name itself. The id of another server's user is returned
+ * unchanged, so that "@same-name:elsewhere" is never taken for the account.
  */
 export function accountHexId(userId: string): string {
   const server = userId.indexOf(":");
@@ -77,7 +77,7 @@ export const base64Text = {
     return base64.encode(Uint8Array.from(bytes));
   },
 
-  /** Characters outside the base64 alphabet are passed over; throws when the rest is not base64. */
+  /** Ignores characters outside the base64 alphabet. Throws when the others are not valid base64. */
   decode(encoded: string): string {
     const digits = encoded.replace(/[^A-Za-z0-9+/]/g, "");
     const bytes = base64.decode(digits.padEnd(Math.ceil(digits.length / 4) * 4, "="));

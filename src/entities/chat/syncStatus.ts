@@ -1,6 +1,6 @@
 /**
- * Whether the chat is connected and current. What the Matrix client and the network report is `rawStatus`; screens show
- * `displayStatus`, which passes over short hiccups and does not flicker. One state per page.
+ * Whether the chat is connected and up to date. `rawStatus` is what the Matrix client and the network report. Screens show
+ * `displayStatus`, which ignores short interruptions and doesn't flicker. There is one status per page.
  */
 import { computed, effectScope, readonly, ref, watch } from "vue";
 import { useTranslator, type TextKey } from "#shared/i18n/index";
@@ -23,8 +23,8 @@ export const SAFETY_RESET_MS = 30_000;
 export const isProblemStatus = (status: RawSyncStatus | DisplaySyncStatus): status is Problem =>
   status in BANNER_SHOW_DELAY_MS;
 
-/** What a state of the Matrix client means. "CATCHUP" comes when the server answers again, "SYNCING" after each answer. */
-const MEANINGS: Record<string, RawSyncStatus | undefined> = {
+/** By state of the Matrix client. "CATCHUP" follows the first response after a failure, "SYNCING" every response. */
+const CLIENT_STATUS: Record<string, RawSyncStatus | undefined> = {
   PREPARED: "up_to_date",
   SYNCING: "syncing",
   CATCHUP: "catching_up",
@@ -48,17 +48,17 @@ const timers = new Timers();
 let shownAt = 0;
 let started = false;
 
-/** Takes every sync state that the Matrix client reports. */
+/** Called with each sync state that the Matrix client reports. */
 export function reportSyncState(state: string): void {
-  const status = navigator.onLine ? MEANINGS[state] : "offline";
+  const status = navigator.onLine ? CLIENT_STATUS[state] : "offline";
   if (!status) return;
   rawStatus.value = status;
   if (!isProblemStatus(status)) timers.clear("safety");
-  else if (!timers.isRunning("safety")) timers.start("safety", SAFETY_RESET_MS, forgetPassingProblem);
+  else if (!timers.isRunning("safety")) timers.start("safety", SAFETY_RESET_MS, resetStaleStatus);
 }
 
-/** A client that no longer reports may not leave "Updating..." for ever. Being offline or broken stays until it ends. */
-function forgetPassingProblem(): void {
+/** The client may stop reporting, and "Updating..." must not stay forever. "offline" and "error" do stay. */
+function resetStaleStatus(): void {
   if (rawStatus.value === "connecting" || rawStatus.value === "catching_up") rawStatus.value = "up_to_date";
 }
 
@@ -83,7 +83,7 @@ function display(status: RawSyncStatus): void {
 function start(): void {
   if (started) return;
   started = true;
-  // the component that asks first may go; the first connection may take long, too
+  // in a detached scope, since the first component that uses this may be unmounted
   effectScope(true).run(() => watch(rawStatus, display, { flush: "sync", immediate: true }));
   onNetworkChange(({ connected }) => {
     if (!connected) rawStatus.value = "offline";

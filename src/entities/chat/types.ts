@@ -59,9 +59,9 @@ export interface TransferInfo {
   to: string;
   message?: string;
   /**
-   * What this device has found out, for anybody can write the rest: "seen" when nodes have the transaction and it pays that,
-   * "told" when one alone says so while others are silent, "mined" when it stands in a block, "missing" when there is no such
-   * payment. Until it is known: nothing.
+   * What this device has found on the chain, since a sender can claim any payment. "seen": nodes have the transaction, and
+   * it pays this amount. "told": only one node says so, and others don't answer. "mined": it is in a block. "missing": there
+   * is no such payment. Undefined until it is known.
    */
   proof?: "seen" | "told" | "mined" | "missing";
 }
@@ -84,7 +84,7 @@ export interface CallLinkInfo {
 }
 
 export interface CallInfo {
-  /** When the connection was lost, both sides have ended the call, and each has left a record. */
+  /** After a lost connection, both sides end the call, and each sends a record with this id. */
   callId?: string;
   callType: "voice" | "video";
   missed: boolean;
@@ -106,16 +106,16 @@ export interface ReactionSummary {
   count: number;
   /** Chain addresses. */
   users: string[];
-  /** Event id of each reaction to who sent it: one that is taken back is named by its id only. */
+  /** The sender of each reaction by its event id: the event that removes a reaction has only that id. */
   eventIds?: Record<string, string>;
-  /** Event id of the own reaction; until the server has it, a mark that does not begin with "$". */
+  /** Event id of the user's own reaction; until the server has confirmed it, a temporary id that doesn't begin with "$". */
   myEventId?: string;
 }
 
-/** Emoji to who reacted with it. */
+/** The keys are emoji. */
 export type Reactions = Record<string, ReactionSummary>;
 
-/** A system line: a localisation key with what it needs. */
+/** A system message: a localisation key and its parameters. */
 export interface SystemMeta {
   template: string;
   senderAddr: string;
@@ -151,24 +151,24 @@ export interface LocalRoom {
   topic?: string;
   historyVisibility?: string | null;
   /**
-   * In a conversation of two, the hex name of the other person. It stays whatever the server says of the room later: texts are
-   * for nobody else unsolicited.
+   * The hex name of the other person in a conversation of two. It stays, whatever the server later reports about the room:
+   * all further recipients need the user's consent.
    */
   peer?: string;
-  /** Whether the user lets others read along there, by hex name. */
+  /** Whether the user accepts further recipients in a conversation of two, by hex name. */
   readers?: Record<string, boolean>;
-  /** The user knows that the group's texts leave in clear. */
+  /** The user has agreed that messages to this group are not encrypted. Deleted when the group is encrypted again. */
   isOpen?: true;
-  /** They also may whenever the private group is too large to be encrypted; `isOpen` is forgotten once it no longer is. */
+  /** The user has agreed to the same whenever the private group is too large to be encrypted. */
   isOpenWhenLarge?: true;
-  /** The user is to say whether these, by hex names joined with commas, or "everybody" may read what waits to be sent. */
+  /** The recipients that waiting messages need the user's consent for: hex names joined with commas, or "everybody". */
   newReaders?: string;
-  /** Messages of others up to this time are read here. */
+  /** The user has read received messages up to this time. */
   lastReadInboundTs: number;
-  /** Own messages up to this time are read by the other side. */
+  /** Other people have read the user's messages up to this time. */
   lastReadOutboundTs: number;
   clearedAtTs?: number;
-  /** When the account was invited or came in, where the server tells. What was encrypted before is for others. */
+  /** When the account was invited or joined, if known. Earlier messages are not encrypted for it. */
   joinedAt?: number;
   /**
    * Up to this time, all missing messages are in known gaps. Messages stored with later times may follow an unknown
@@ -178,7 +178,7 @@ export interface LocalRoom {
   isDeleted: boolean;
   deletedAt: number | null;
   deleteReason: DeleteReason | null;
-  /** What the user wanted gone with the chat, for when the page closes before that is done. */
+  /** The user has deleted the chat and its messages up to this time. Removed once they are deleted. */
   deletedUpTo?: number;
   lastMessagePreview?: string | null;
   lastMessageTimestamp?: number | null;
@@ -236,7 +236,7 @@ export interface LocalMessage extends MessageDetails {
   localBlobUrl?: string;
   uploadPhase?: "encrypting" | "uploading" | "sending_event";
   lastEditTs?: number;
-  /** It shows an own wording that could not be sent: others still read the one before. */
+  /** The user's last edit could not be sent: this device shows it, other people still see the text before it. */
   editFailed?: true;
   /**
    * Texts of own edits whose events haven't arrived through the sync; the last one is displayed. The event of an
@@ -266,7 +266,7 @@ export interface DisplayMessage extends MessageDetails {
   decryptionStatus?: "pending" | "failed";
 }
 
-/** A message, or what another application or a post gives in its place. */
+/** A message, or the content that another application or a post shares. */
 export type Forwardable = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
 /** One entry of the room list. */
@@ -285,7 +285,7 @@ export interface DisplayRoom {
   lastMessageReaction?: LastReaction | null;
 }
 
-/** Stands for a body that is not decrypted yet. */
+/** The content of a message that is not decrypted yet. */
 export const ENCRYPTED_PLACEHOLDER = "[encrypted]";
 
 /** What the account gives the chat engine to sign in with. */

@@ -1,4 +1,4 @@
-/** Binds the state to its account. */
+/** Gives the chat state its account's database, Matrix client and encryption. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";

@@ -1,4 +1,4 @@
-/** While the application was in the background, other devices went on. On the way back it asks what has changed. */
+/** When the application returns to the foreground, fetches what other devices have changed in the meantime. */
 import { onScopeDispose } from "vue";
 import { onAppState } from "#shared/native/appState";
 import { isNative } from "#shared/native/platform";
@@ -17,7 +17,7 @@ export function watchAppResume(state: ChatState): void {
   onScopeDispose(() => document.removeEventListener("visibilitychange", check));
 }
 
-/** The phone shell has stopped all the page's work meanwhile. */
+/** For the phone shell, which suspends the page in the background. */
 function resume(state: ChatState): void {
   state.service.noticeNetworkChange();
   refreshRooms(state);

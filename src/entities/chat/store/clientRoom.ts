@@ -1,4 +1,4 @@
-/** What the chat state reads from a room of the Matrix client. */
+/** Functions that read the Matrix client's rooms and events. */
 import type { IContent, IEvent, MatrixEvent, Room, RoomMember, RoomState, RoomStateEvent } from "matrix-js-sdk";
 import { WITHOUT_TRACE } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
@@ -10,20 +10,20 @@ export type RawEvent = Partial<IEvent>;
 
 export const rawEventOf = (event: MatrixEvent): RawEvent => event.event;
 
-/** The newest edit of the message, which fetched events and those after a gap carry with them. */
+/** The newest edit of a message. Servers bundle it with the message in fetched events, and in those after a gap. */
 export function latestEditOf({ sender, unsigned }: RawEvent): RawEvent | undefined {
   const edit: RawEvent | undefined = unsigned?.["m.relations"]?.["m.replace"];
   return edit?.content && edit.sender === sender ? edit : undefined;
 }
 
-/** Taken back, and nothing is shown in its place: possible for one's own messages only. */
+/** Whether the sender has deleted the message so that nothing is shown in its place. */
 export const isRemovedWithoutTrace = ({ sender, unsigned }: RawEvent): boolean =>
   unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE && unsigned.redacted_because.sender === sender;
 
-/** Events of the room's newest, unbroken stretch of history, oldest first. */
+/** The newest part of the room's history without a gap, oldest event first. */
 export const liveTimelineEvents = (room: Room): MatrixEvent[] => room.getLiveTimeline().getEvents();
 
-/** Of the newest event that the client has heard of. */
+/** The time of the client's newest event in the room, or 0. */
 export const newestTimeIn = (room: Room | null): number => (room && liveTimelineEvents(room).at(-1)?.getTs()) ?? 0;
 
 export function stateContent(room: Room, type: string, stateKey = ""): IContent | undefined {
@@ -35,7 +35,7 @@ export function readHistoryVisibility(room: Room): string | null {
   return typeof visibility === "string" ? visibility : null;
 }
 
-/** Nothing for a room that the client knows by its invitation only. */
+/** Undefined if the client has only an invitation to the room. */
 export const createdAt = (room: Room): number | undefined =>
   room.currentState.getStateEvents("m.room.create", "")?.getTs();
 
@@ -59,10 +59,7 @@ export const isAlphanumeric = (text: string): boolean => /^[a-z0-9]+$/i.test(tex
 const known = new WeakMap<RoomState, RoomMembers>();
 const MEMBERS_CHANGED = "RoomState.members" as RoomStateEvent.Members;
 
-/**
- * The members of a room, the same object until a membership changes: a large group must not be gone through again for
- * each of its messages.
- */
+/** Cached until a membership changes, since a large group must not be read again for each of its messages. */
 export function membersOf({ currentState }: Room): RoomMembers {
   let members = known.get(currentState);
   if (!members) {
@@ -81,6 +78,6 @@ export function membersOf({ currentState }: Room): RoomMembers {
   return members;
 }
 
-/** By its name or alias, and by who is in it: where a third person has been, it must say whose words are whose. */
+/** False if a third person has ever been in the room: then it is shown as a group, with the names of the senders. */
 export const isBetweenTwo = (room: Room, matrixKit: MatrixKit): boolean =>
   matrixKit.isTetatetChat(room) && membersOf(room).all.length <= 2;

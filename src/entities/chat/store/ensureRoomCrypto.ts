@@ -4,8 +4,8 @@ import { roomOf } from "./rooms/roomMirror";
 import type { ChatState } from "./state";
 
 /**
- * The room's encryption object, which asks for the keys that it lacks; none for rooms that the client does not know. Public ones
- * have one too: they may hold texts from before.
+ * Returns the room's encryption object, which requests missing keys. Undefined for rooms that the client doesn't know.
+ * Public rooms need one as well, for messages from before they were made public.
  */
 export async function ensureRoomCrypto(state: ChatState, roomId: string): Promise<HcryptoRoom | undefined> {
   const room = state.service.getRoom(roomId);
@@ -21,7 +21,7 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
   }
 }
 
-/** For the user who asks to try one message again. */
+/** Called when the user retries one message. Resolves to whether it is decrypted. */
 export async function retryMessageDecryption(state: ChatState, eventId: string): Promise<boolean> {
   try {
     return (await state.chatDbKitRef.value?.decryptionWorker.decryptMessageNow(eventId)) ?? false;

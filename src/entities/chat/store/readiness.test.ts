@@ -23,7 +23,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("goes on after 8 seconds, but calls no list empty that has not been loaded", () => {
+it("continues the start after 8 seconds, but doesn't confirm an empty list before it is loaded", () => {
   vi.advanceTimersByTime(8000);
   expect([state.initialSyncStatus.value, state.roomsInitialized.value]).toEqual(["degraded", true]);
   vi.advanceTimersByTime(60_000);
@@ -35,7 +35,7 @@ it("goes on after 8 seconds, but calls no list empty that has not been loaded", 
   expect(isListConfirmedEmpty(state)).toBe(true);
 });
 
-it("takes an empty list of a prepared client for final after 3 quiet seconds", () => {
+it("confirms an empty list 3 seconds after the client is prepared", () => {
   markRoomsReady(state);
   state.syncState.value = "PREPARED";
   vi.advanceTimersByTime(2999);
@@ -47,7 +47,7 @@ it("takes an empty list of a prepared client for final after 3 quiet seconds", (
   expect(isListConfirmedEmpty(state)).toBe(false);
 });
 
-it("is up to date with the first answer after a break", () => {
+it("is up to date with the first response after a broken connection", () => {
   const setHandlers = vi.spyOn(state.service, "setHandlers");
   listenToClient(state);
   const { onSync } = setHandlers.mock.lastCall![0];

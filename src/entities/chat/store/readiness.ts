@@ -1,4 +1,4 @@
-/** How far the first room list has come, and whether an empty list is really empty. */
+/** Tracks whether the first room list is there, and whether an empty list is really empty. */
 import { until } from "@vueuse/core";
 import { watch } from "vue";
 import { markAppReady } from "#shared/lib/loading/appReady";
@@ -8,7 +8,7 @@ import type { ChatState } from "./state";
 const DEGRADED_AFTER_MS = 8000;
 const EMPTY_AFTER_MS = 3000;
 
-/** Without a room list after 8 seconds, what waits for one goes on all the same. */
+/** After 8 seconds without a room list, the start continues without it. */
 export function startInitialSyncWatch(state: ChatState): void {
   if (state.initialSyncStatus.value === "ready") return;
   state.timers.start("degraded start", DEGRADED_AFTER_MS, () => {
@@ -18,7 +18,7 @@ export function startInitialSyncWatch(state: ChatState): void {
   });
 }
 
-/** The room list was built; tells whether it was the first one. */
+/** Called when a room list was built. Returns whether it was the first one. */
 export function markRoomsReady(state: ChatState): boolean {
   const isFirst = state.initialSyncStatus.value !== "ready";
   state.timers.clear("degraded start");
@@ -37,8 +37,8 @@ export const isListConfirmedEmpty = (state: ChatState): boolean =>
   !state.rooms.sortedRooms.value.length && state.emptyListConfirmed.value;
 
 /**
- * Confirms an empty list when the client is up to date, or when no room comes within 3 seconds after it is ready; never
- * before. A lost network changes nothing about it.
+ * Confirms that the list is empty when the client is up to date, or when it is prepared and has no room after 3 seconds. A
+ * lost connection doesn't change this.
  */
 export function watchEmptyList(state: ChatState): void {
   const confirm = () => void (state.emptyListConfirmed.value = true);
@@ -57,7 +57,7 @@ export function watchEmptyList(state: ChatState): void {
   );
 }
 
-/** Resolves when the stored rooms have been drawn: work that keeps the page busy waits for that. */
+/** Resolves once the stored rooms are drawn. Work that keeps the page busy waits for this. */
 export async function whenRoomsShown(state: ChatState): Promise<void> {
   await until(state.rooms.storedRoomsReady).toBe(true);
   // the second frame begins when the first one is on the screen

@@ -1,6 +1,6 @@
 /**
- * Accounts with a real client, home server and database, for tests in Node. Each device has its own client, also while
- * several are at work: whatever starts inside `device.run` stays with that device.
+ * Accounts with a real client, home server and database, for tests in Node. Each device has its own client: code that starts
+ * inside `device.run` uses that one, also after an `await`.
  */
 import { server, until } from "#entities/chat/matrix/testServer";
 import { AsyncLocalStorage } from "node:async_hooks";
@@ -36,22 +36,22 @@ const { ensureRoomCrypto } = await import("./ensureRoomCrypto");
 const { listenToClient } = await import("./events/listenToClient");
 const { createTimeline } = await import("./conversation/timeline");
 
-let people = 0;
+let accountCount = 0;
 const LETTERS = "abcdefghijkmnopqrstuvwxyz";
 const twoLetters = (n: number) => `${LETTERS[n % LETTERS.length]}${LETTERS[Math.floor(n / LETTERS.length)]}`;
 
-/** An address that nobody has yet. Its first letters decide the alias of one-to-one rooms, the last ones who it is. */
-export const newAddress = (start = `P${twoLetters(people)}`) =>
-  `${start.padEnd(8, "x").padEnd(32, "z")}${twoLetters(people++)}`;
+/** A new chain address. Its first letters decide the alias of one-to-one rooms; the last ones make it unique. */
+export const newAddress = (start = `P${twoLetters(accountCount)}`) =>
+  `${start.padEnd(8, "x").padEnd(32, "z")}${twoLetters(accountCount++)}`;
 
-const open: { end(): Promise<void> }[] = [];
+const openDevices: { end(): Promise<void> }[] = [];
 
 export async function endAll(): Promise<void> {
-  await Promise.all(open.splice(0).map((device) => device.end()));
+  await Promise.all(openDevices.splice(0).map((device) => device.end()));
   server.controls.calm();
 }
 
-/** What the accounts' profiles say of their keys, by hex name. */
+/** The keys in the accounts' profiles, by hex name. */
 const published = new Map<string, MemberKeys>();
 
 const keysOf = (id: string): MemberKeys => published.get(id) ?? { id, keys: [] };
@@ -75,7 +75,10 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
   return hcrypto;
 }
 
-/** `device` names the database, so that one account can be there twice; another `keySeed` gives it other keys. Offline, only the database is opened. */
+/**
+ * `device` names the database, so that one account can have several devices. Another `keySeed` gives it other keys.
+ * `offline` opens the database only.
+ */
 export async function signIn({ address = newAddress(), device = "", keySeed = "", offline = false } = {}) {
   const client = new MatrixClientService();
   const run = <T>(work: () => T): T => running.run(client, work);
@@ -102,9 +105,9 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
       kit.db.close();
     },
   };
-  open.push(ending);
-  /** As when its page is closed; what it has stored stays. */
-  const close = () => open.splice(open.indexOf(ending), 1)[0].end();
+  openDevices.push(ending);
+  /** Like closing the page: stored data stays. */
+  const close = () => openDevices.splice(openDevices.indexOf(ending), 1)[0].end();
   const timeline = run(() =>
     scope.run(() => {
       watchSortedRooms(state);
@@ -125,7 +128,7 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
     expect(client.error).toBe(false);
     await until(() => state.initialSyncStatus.value === "ready");
   });
-  /** The open conversation, as it is shown. */
+  /** The messages shown in the open conversation. */
   const shown = () => timeline.messages;
   const listed = () => state.rooms.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();

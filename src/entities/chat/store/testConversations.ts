@@ -1,4 +1,4 @@
-/** For tests: conversations between accounts of `testAccounts`, and what is shown of them. */
+/** For tests: conversations between accounts of `testAccounts`, and the texts that they show. */
 import { until } from "#entities/chat/matrix/testServer";
 import { signIn } from "./testAccounts";
 import { expect } from "vitest";
@@ -17,13 +17,13 @@ export const open = (device: Device, roomId: string) =>
     await loadRoomMessages(device.state, roomId);
   });
 
-/** Scrolls up, or down, until there is nothing more. */
+/** Scrolls up or down to the end, and returns all texts that were shown. */
 export async function readAll(device: Device, way: "Older" | "Newer"): Promise<string[]> {
   const read = texts(device);
   while (device.timeline[`has${way}`]) {
     await device.run(() => device.timeline[`load${way}`]());
     const shown = texts(device);
-    // a slow machine shows the newest, and what came long before, sooner than those between
+    // on a slow machine, the newest messages and much older ones may be shown before those between them
     for (let i = shown.length - 1; i >= 0; i--) {
       const next = i + 1 < shown.length ? read.indexOf(shown[i + 1]) : read.length;
       if (!read.includes(shown[i])) read.splice(next, 0, shown[i]);
@@ -47,13 +47,13 @@ export async function edit(device: Device, roomId: string, eventId: string, text
   await device.client.sendEncryptedText(roomId, { ...encrypted, ...relation });
 }
 
-/** What the library has stored of an account: here its devices share it, which in truth they don't. */
+/** Deletes the data of the Matrix library. In these tests the devices of an account share it, unlike real ones. */
 export const forgetClient = ({ address }: Device) =>
   new Promise((resolve) => {
     indexedDB.deleteDatabase(`matrix-js-sdk:v7:${hexEncodeName(address)}`).onsuccess = resolve;
   });
 
-/** A group of two that exchange plain texts. */
+/** A group of two people who send unencrypted texts. */
 export async function group() {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({
@@ -64,12 +64,12 @@ export async function group() {
   await anna.client.joinRoom(roomId);
   let count = 0;
   const say = async (n: number) => {
-    const said = Array.from({ length: n }, () => `text ${++count}`);
-    for (const text of said) {
+    const sent = Array.from({ length: n }, () => `text ${++count}`);
+    for (const text of sent) {
       await ben.client.sendText(roomId, text);
-      await new Promise((resolve) => setTimeout(resolve, 2)); // texts of one millisecond have no order
+      await new Promise((resolve) => setTimeout(resolve, 2)); // texts sent in the same millisecond have no order
     }
-    return said;
+    return sent;
   };
   return { anna, ben, roomId, say };
 }

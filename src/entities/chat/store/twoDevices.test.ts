@@ -28,7 +28,7 @@ async function twoDevices() {
   return [await signIn({ address }), await signIn({ address, device: "-phone" })];
 }
 
-it("agrees about the user's own names for contacts, also about those given and taken offline", async () => {
+it("syncs contact aliases between devices, including offline changes", async () => {
   const [laptop, phone] = await twoDevices();
   const [ben, eva] = [newAddress(), newAddress()];
   const nameOn = (device: typeof phone, who: string) => device.run(() => getDisplayName(device.state, who));
@@ -48,7 +48,7 @@ it("agrees about the user's own names for contacts, also about those given and t
   await until(() => nameOn(tablet, eva) === "Eva");
 });
 
-it("shares names for contacts with an earlier version, and lets no old state of the server bring names back", async () => {
+it("shares contact aliases with an earlier version, but ignores outdated ones from the server", async () => {
   const TYPE = "m.merelin.contact_aliases";
   type Aliases = Record<string, { name: string; updatedAt: number }>;
   const [ben, eva] = [newAddress(), newAddress()];
@@ -72,7 +72,7 @@ it("shares names for contacts with an earlier version, and lets no old state of 
   await until(() => nameOn(tablet, eva) === "Eva" && nameOn(tablet, ben) === "Benny");
 });
 
-it("keeps what waits on one device to be sent, when another clears the history", async () => {
+it("keeps unsent messages when another device clears the history", async () => {
   const [laptop, phone] = await twoDevices();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });
   await until(() => phone.membershipOf(roomId) === "join" && shownRoom(phone.state, roomId));
@@ -91,7 +91,7 @@ it("keeps what waits on one device to be sent, when another clears the history",
   await until(() => shownRoom(phone.state, roomId)?.lastMessage?.content === "three");
 });
 
-it("clears a history everywhere up to the newest message, whatever the device's clock says", async () => {
+it("clears a history on all devices up to the newest message, even if the device's clock is wrong", async () => {
   const [laptop, phone] = await twoDevices();
   const ben = await signIn();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
@@ -116,7 +116,7 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");
 });
 
-it("loses no later message to a device that cleared with a clock far ahead", async () => {
+it("keeps later messages after a device with a clock far ahead has cleared the history", async () => {
   const [laptop, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
@@ -131,7 +131,7 @@ it("loses no later message to a device that cleared with a clock far ahead", asy
   await until(() => lastWords(phone) === "new");
 });
 
-it("clears nothing that has come since, when it can put right a time to come only later", async () => {
+it("keeps messages that arrive before a clearing time in the future can be corrected", async () => {
   const [laptop, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
@@ -148,14 +148,14 @@ it("clears nothing that has come since, when it can put right a time to come onl
   await until(later);
   await say("new");
   isUpToDate.mockRestore();
-  const [key, , goOn] = later()!;
+  const [key, , correct] = later()!;
   laptop.state.timers.clear(key);
-  goOn();
+  correct();
   await until(() => clearedAtOf(laptop.state, roomId));
   expect(lastWords()).toBe("new");
 });
 
-/** Somebody writes to the user, who is invited on both devices. */
+/** Another person invites the user and sends a text. Both devices have the invitation. */
 async function invited(text: string) {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const roomId = (await findOrCreateDirectRoom(ben.client, laptop.address))!;
@@ -177,14 +177,14 @@ async function invited(text: string) {
   return { laptop, phone, ben, roomId, join, comeBack };
 }
 
-it("keeps what somebody wrote whose first invitation was declined", async () => {
+it("keeps the messages of a person whose first invitation was declined", async () => {
   const { laptop, phone, roomId, comeBack } = await invited("It's me, from school");
   await laptop.run(() => declineInvite(laptop.state, roomId));
   await comeBack();
   await sees(phone, ["It's me, from school"]);
 });
 
-it("deletes nothing with a chat that the server doesn't let go, and later only what the user could see", async () => {
+it("keeps the messages of a chat that could not be left, and those that arrive while it is being deleted", async () => {
   const { laptop, phone, ben, roomId, join, comeBack } = await invited("old");
   await join();
   const say = async (text: string) => {
@@ -208,7 +208,7 @@ it("deletes nothing with a chat that the server doesn't let go, and later only w
   await sees(phone, ["My number is 7"]);
 });
 
-it("marks a room as read for all devices, also one that was never opened here", async () => {
+it("marks a room as read on all devices, also from one on which it was never opened", async () => {
   const address = newAddress();
   const [laptop, ben] = [await signIn({ address }), await signIn()];
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
@@ -223,7 +223,7 @@ it("marks a room as read for all devices, also one that was never opened here", 
   await until(() => !unread(laptop) && !unread(phone));
 });
 
-it("tells the other device later what was muted, unmuted, cleared and named without a connection", async () => {
+it("syncs mutes, cleared histories and contact aliases that were changed offline", async () => {
   const [laptop, ben] = [await signIn(), newAddress()];
   const { room_id: garden } = await laptop.client.createRoom({ name: "Garden" });
   const { room_id: kitchen } = await laptop.client.createRoom({ name: "Kitchen" });
@@ -256,21 +256,21 @@ it("tells the other device later what was muted, unmuted, cleared and named with
   await expect.poll(() => muted(phone)).toEqual([]);
 });
 
-it("keeps a room muted on the other device though an older list arrives after that", async () => {
+it("keeps a room muted that another device has muted, although an older list arrives later", async () => {
   const { client, run, state } = await signIn();
   const { room_id: roomId } = await client.createRoom({ name: "Garden" });
-  let answer = (_rules: string[]) => {};
-  vi.spyOn(state.service, "getMutedRoomIds").mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
-  const asking = run(() => syncMutedRoomsFromMatrix(state));
+  let respond = (_mutedIds: string[]) => {};
+  vi.spyOn(state.service, "getMutedRoomIds").mockReturnValueOnce(new Promise((resolve) => (respond = resolve)));
+  const syncing = run(() => syncMutedRoomsFromMatrix(state));
   await client.setRoomMuted(roomId, true);
   const muted = () => [...state.rooms.mutedRoomIds.value];
   await expect.poll(muted).toEqual([roomId]);
-  answer([]);
-  await asking;
+  respond([]);
+  await syncing;
   expect(muted()).toEqual([roomId]);
 });
 
-it("takes over rooms muted on the other device, and counts in them by itself", async () => {
+it("mutes rooms that another device has muted, and still counts their unread messages", async () => {
   const laptop = await signIn();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });
   await laptop.run(() => setRoomMute(laptop.state, roomId, true));
@@ -298,10 +298,10 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   expect(unread(again)).toBe(2);
 });
 
-it("tells of the end of an open chat only where somebody else has brought it about", async () => {
+it("reports that the open chat has ended only if another person has ended it", async () => {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const { message } = useToast();
-  const told = async (end: (roomId: string) => Promise<unknown>) => {
+  const messageAfter = async (end: (roomId: string) => Promise<unknown>) => {
     const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [laptop.userId] });
     await laptop.client.joinRoom(roomId);
     await until(() => [laptop, phone].every((device) => shownRoom(device.state, roomId)?.membership === "join"));
@@ -311,11 +311,11 @@ it("tells of the end of an open chat only where somebody else has brought it abo
     await until(() => !laptop.state.activeRoomId.value);
     return message.value;
   };
-  expect(await told((roomId) => phone.run(() => deleteChat(phone.state, roomId)))).toBe("");
-  expect(await told((roomId) => ben.client.kick(roomId, laptop.userId))).toContain("no longer a member");
+  expect(await messageAfter((roomId) => phone.run(() => deleteChat(phone.state, roomId)))).toBe("");
+  expect(await messageAfter((roomId) => ben.client.kick(roomId, laptop.userId))).toContain("no longer a member");
 });
 
-it("replaces a reaction of the other device that came while the client was being replaced", async () => {
+it("replaces a reaction from another device that arrived while the client was restarting", async () => {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [laptop.userId] });
   await laptop.client.joinRoom(roomId);
@@ -325,12 +325,12 @@ it("replaces a reaction of the other device that came while the client was being
   await until(async () => (await laptop.kit.messages.getByEventId(id)) && (await ben.kit.messages.getByEventId(id)));
 
   const { client } = laptop.client;
-  const told: Parameters<typeof handleTimelineEvent>[] = [];
-  laptop.client.setHandlers({ onTimeline: (event, room) => void told.push([laptop.state, event, room]) });
+  const received: Parameters<typeof handleTimelineEvent>[] = [];
+  laptop.client.setHandlers({ onTimeline: (event, room) => void received.push([laptop.state, event, room]) });
   await phone.client.sendReaction(roomId, id, "❤️");
-  await until(() => told.length);
+  await until(() => received.length);
   laptop.client.client = null;
-  await laptop.run(() => handleTimelineEvent(...told[0]));
+  await laptop.run(() => handleTimelineEvent(...received[0]));
   await until(async () => (await reactionsAt(laptop)) === "❤️");
   laptop.client.client = client;
   await laptop.run(() => toggleReaction(laptop.kit.outbox, id, "😂"));

@@ -1,6 +1,6 @@
 /**
- * Short runs in which one account is used on two devices, at moments that a seed decides: it reads, answers, mutes, starts anew,
- * loses the network, and hears of messages by pushes before a slow sync. Then both devices show as unread what nobody has read.
+ * Short random runs, each decided by a seed: one account reads, replies, mutes, restarts and goes offline on two devices,
+ * and gets messages by push before a slow sync. At the end, both devices must show the right number of unread messages.
  *
  * `UNREAD=100 npx vitest run --project logic unread` makes 100 new runs; `UNREAD_SEED=17` repeats one that failed.
  */
@@ -25,14 +25,14 @@ const STEPS = 24;
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterAll(() => server.close());
 
-/** Each device has its network and its storage. */
+/** Each device has its own network and storage. */
 interface Device {
   name: string;
   account: Awaited<ReturnType<typeof signIn>>;
   isOffline: boolean;
   slowness: Promise<unknown>;
   records: Map<string, string>;
-  /** One thing after the other. */
+  /** Resolves when the device has finished its steps so far. */
   work: Promise<unknown>;
 }
 const current = new AsyncLocalStorage<Device>();
@@ -56,10 +56,10 @@ vi.stubGlobal("localStorage", {
   removeItem: (key: string) => void records().delete(key),
 });
 
-it.each(seeds)("counts on each device what was read on none, whatever happens (%i)", async (seed) => {
+it.each(seeds)("both devices count the messages that were read on neither (seed %i)", async (seed) => {
   const random = randomFrom(seed);
   const address = newAddress();
-  const story: string[] = [];
+  const log: string[] = [];
   const start = async (device: Device) => {
     device.account = await current.run(device, () => signIn({ address, device: device.name }));
   };
@@ -76,15 +76,15 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
   await ben.client.joinRoom(roomId);
 
   /** In the order of the server. */
-  const said: { id: string; isOwn: boolean }[] = [];
+  const sent: { id: string; isOwn: boolean }[] = [];
   let readUntil = 0;
-  const read = (id: string) => (readUntil = Math.max(readUntil, said.findIndex((one) => one.id === id) + 1));
+  const read = (id: string) => (readUntil = Math.max(readUntil, sent.findIndex((one) => one.id === id) + 1));
   let isMuted = false;
-  let saying: Promise<unknown> = Promise.resolve();
-  const say = (account: Account, isOwn: boolean) =>
-    (saying = saying.then(async () => {
-      const id = await account.client.sendText(roomId, `${said.length + 1}`);
-      said.push({ id, isOwn });
+  let sending: Promise<unknown> = Promise.resolve();
+  const send = (account: Account, isOwn: boolean) =>
+    (sending = sending.then(async () => {
+      const id = await account.client.sendText(roomId, `${sent.length + 1}`);
+      sent.push({ id, isOwn });
       if (!isOwn && !isMuted) phone.work = phone.work.then(() => push(id));
       await sleep(3);
     }));
@@ -108,13 +108,13 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
     });
 
   const steps: Record<string, (device: Device) => unknown> = {
-    "hears from Ben": () => say(ben, false),
-    "hears from Ben again": () => say(ben, false),
-    "reads and answers": async (device) => {
+    "receives a message": () => send(ben, false),
+    "receives another message": () => send(ben, false),
+    "reads and replies": async (device) => {
       await readAll(device);
-      await say(device.account, true);
+      await send(device.account, true);
     },
-    "has sent what waited for the line": (device) => say(device.account, true),
+    "sends a delayed message": (device) => send(device.account, true),
     reads: readAll,
     "mutes or unmutes": (device) => on(device, ({ state }) => setRoomMute(state, roomId, (isMuted = !isMuted))),
     "has a slow sync": (device) => void (device.slowness = sleep(500)),
@@ -123,7 +123,7 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
       await sleep(300);
       device.isOffline = false;
     },
-    "starts anew": async (device) => {
+    restarts: async (device) => {
       await device.account.close();
       await start(device);
     },
@@ -132,7 +132,7 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
     const [name, step] = Object.entries(steps)[random(Object.keys(steps).length)];
     const device = devices[random(2)];
     device.work = device.work.then(() => {
-      story.push(`${device.name} ${name}`);
+      log.push(`${device.name} ${name}`);
       return step(device);
     });
     await sleep(random(100));
@@ -141,19 +141,19 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
   await phone.work; // the last pushes
 
   for (const device of devices) {
-    const { id } = said.at(-1) ?? {};
-    // what the sync passes over is found in the history, once the sync has come that far
+    const { id } = sent.at(-1) ?? {};
+    // messages that the sync has left out are loaded with the history, once the sync has reached the newest one
     if (id) await expect.poll(() => !!device.account.state.service.getRoom(roomId)?.findEventById(id)).toBe(true);
     await on(device, ({ state }) => syncMutedRoomsFromMatrix(state));
-    await on(device, ({ state }) => loadRoomMessages(state, roomId)); // as the list does with the rooms in sight
+    await on(device, ({ state }) => loadRoomMessages(state, roomId)); // as the room list does for rooms in view
   }
-  const unread = said.filter(({ isOwn }, i) => i >= readUntil && !isOwn).length;
+  const unread = sent.filter(({ isOwn }, i) => i >= readUntil && !isOwn).length;
   const shown = () =>
     devices.map(({ account: { state } }) => {
       const room = state.rooms.sortedRooms.value.find(({ id }) => id === roomId);
-      return [room?.unreadCount, said.length ? room?.lastMessage?.content : "0"];
+      return [room?.unreadCount, sent.length ? room?.lastMessage?.content : "0"];
     });
-  const expected = [unread, `${said.length}`];
-  await expect.poll(shown, { message: story.join("\n") }).toEqual([expected, expected]);
+  const expected = [unread, `${sent.length}`];
+  await expect.poll(shown, { message: log.join("\n") }).toEqual([expected, expected]);
   await endAll();
 });
