@@ -49,9 +49,7 @@ async function fetchMissed(state: ChatState, ignoredBefore: string[]): Promise<v
 
 async function loadRecentMessages(state: ChatState, roomIds: string[]): Promise<void> {
   for (const roomId of roomIds)
-    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch(
-      (error: unknown) => {
-        if (!state.closeSignal.aborted) console.warn("[chat-store] room not loaded again:", roomId, error);
-      },
-    );
+    await retryWhileUnavailable(() => fetchRecentMessages(state, roomId), state.closeSignal).catch((error: unknown) => {
+      if (!state.closeSignal.aborted) console.warn("[chat-store] room not loaded again:", roomId, error);
+    });
 }
