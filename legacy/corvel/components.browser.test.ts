@@ -25,7 +25,7 @@ beforeEach(() => {
     user: { address: { value: "PAlice" }, isState: (done: Listener) => done(true) },
     localization: { key: "en", e: (key: string) => key },
     nav: { api: { load, go: vi.fn(), links: vi.fn() }, wnds: {} },
-    Actions: { on() {}, provenOutputs: { author: async () => signer } },
+    Actions: { on() {}, verifiedTransactions: { author: async () => signer } },
     hsdk: {
       share: { get: () => post },
       accSet: { get: () => undefined },

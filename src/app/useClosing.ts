@@ -27,15 +27,15 @@ function addStep(): void {
 
 export function useClosing(): void {
   let address = location.href;
-  let isReturning = false;
+  let isRefunding = false;
 
   function followOpenThings(): void {
-    if (isReturning) return;
+    if (isRefunding) return;
     address = location.href;
     while (stepsHere() < openCount.value) addStep();
     const surplus = stepsHere() - openCount.value;
     if (surplus > 0) {
-      isReturning = true;
+      isRefunding = true;
       history.go(-surplus);
     }
   }
@@ -44,8 +44,8 @@ export function useClosing(): void {
 
   function onStep({ state }: PopStateEvent): void {
     // Without a state it is a new step, to a link that was put into the address bar; the router may have left it already.
-    const wentBack = state && !isReturning && location.href === address && stepsHere() < openCount.value;
-    isReturning = false;
+    const wentBack = state && !isRefunding && location.href === address && stepsHere() < openCount.value;
+    isRefunding = false;
     if (wentBack && !handleBackButton()) return history.back();
     followSoon();
   }

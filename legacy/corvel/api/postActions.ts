@@ -1,7 +1,7 @@
 /** Entries of the post menu that need more than one call. */
 import type { Transaction } from "#entities/platform/chain/index";
 import type { Verified } from "#entities/platform/node/quorum";
-import { loadVerified } from "#entities/platform/queue/ownHistory";
+import { loadVerified } from "#entities/platform/queue/ownTransactions";
 import { carries } from "#entities/platform/queue/verifiedTransactions";
 import type { hShare } from "../../display/index";
 import { settings } from "#shared/config/settings";
@@ -52,16 +52,17 @@ export function postActions(platform: Platform) {
     const read = (answer: unknown) =>
       app.hsdk.share.cleanData([answer as object[]].flat()).find((post) => post.txid === txid);
     const print = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
-    const { provenOutputs } = app.Actions;
+    const { verifiedTransactions } = app.Actions;
     const me = app.user.address.value!;
     const isSigned = async (answer: unknown, own: Transaction[]) => {
       const record = read(answer)?.alias();
       if (!record) return false;
       if (own.some((made) => carries(made, record.serialize()))) return true; // an edited version
-      if (await provenOutputs.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize())) return true;
+      if (await verifiedTransactions.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize()))
+        return true;
       return own.some((made) => made.getId() === txid) ? false : undefined; // its edits are in the same history
     };
-    const post = read(await loadVerified(provenOutputs, me, [nodeMethods.posts, [[txid]]], isSigned, print));
+    const post = read(await loadVerified(verifiedTransactions, me, [nodeMethods.posts, [[txid]]], isSigned, print));
     if (!post) throw "network";
     return post as Verified<hShare>;
   }

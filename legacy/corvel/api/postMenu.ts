@@ -36,7 +36,7 @@ export function postMenu(platform: Platform) {
   const withAuthor =
     (act: (address: string) => void) =>
     ({ txid, address }: hShare): void =>
-      void app.Actions.provenOutputs
+      void app.Actions.verifiedTransactions
         .author(txid)
         .then((author) => (author === address ? act(address) : Promise.reject(PROXIES_DISAGREE)))
         .catch(explain);

@@ -65,7 +65,7 @@ export class AppInitializer {
   }
 
   /** The height to go by after a notice of one proxy. */
-  hearBlockHeight(height: number): number {
+  updateBlockHeight(height: number): number {
     return this.height.hear(height);
   }
 

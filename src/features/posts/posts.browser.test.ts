@@ -18,7 +18,7 @@ vi.mock("#entities/platform/posts/index", async (importOriginal) => {
     ...(await importOriginal<object>()),
     getCachedPost: vi.fn(),
     loadPost: vi.fn(),
-    findTruePost: vi.fn(async () => undefined),
+    verifyPost: vi.fn(async () => undefined),
     loadMyPostScore: vi.fn(async () => null),
     loadPostComments: vi.fn(async () => []),
     pendingRating: vi.fn(() => null),
@@ -333,7 +333,7 @@ test("a post that its author has edited shows the new words, and comments are ab
 
 test("a post whose words are nobody's but a server's goes away", async () => {
   const comparing = Promise.withResolvers<null>();
-  vi.mocked(platform.findTruePost).mockReturnValueOnce(comparing.promise);
+  vi.mocked(platform.verifyPost).mockReturnValueOnce(comparing.promise);
   show();
   await expect.element(page.getByText("All are back")).toBeVisible();
   comparing.resolve(null);

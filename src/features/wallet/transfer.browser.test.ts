@@ -34,12 +34,12 @@ beforeEach(() => {
   );
   app.use(createPinia());
   wallet = app.runWithContext(() => useWalletStore());
-  Object.assign(wallet, { balance: 5, refresh: async () => {}, reckonTransfer: reckon, sendTransfer: send });
+  Object.assign(wallet, { balance: 5, refresh: async () => {}, planTransfer: reckon, sendTransfer: send });
   app.mount(document.body.appendChild(document.createElement("main")));
 });
 afterEach(() => app.unmount());
 
-const sent = { id: "1", to: BORIS, amount: 200_000_000, hasLeft: true, isCalledOff: false, isReturning: false };
+const sent = { id: "1", to: BORIS, amount: 200_000_000, hasLeft: true, isCalledOff: false, isRefunding: false };
 const amount = page.getByRole("textbox", { name: "Amount" });
 const button = (name: string) => page.getByRole("button", { name });
 
@@ -102,12 +102,12 @@ test("while a transfer is open there is no other", async () => {
   wallet.openTransfer = sent;
   await expect.element(page.getByRole("status")).toHaveTextContent("2 NUVOT");
   expect(amount.query()).toBeNull();
-  const callOff = vi.spyOn(wallet, "callOff").mockResolvedValue();
+  const cancelTransfer = vi.spyOn(wallet, "cancelTransfer").mockResolvedValue();
   await button("Cancel the transfer").click();
-  expect(callOff).toHaveBeenCalledWith(wallet.openTransfer);
-  wallet.openTransfer = { ...sent, isReturning: true };
+  expect(cancelTransfer).toHaveBeenCalledWith(wallet.openTransfer);
+  wallet.openTransfer = { ...sent, isRefunding: true };
   await expect.element(page.getByRole("status")).toHaveTextContent("has not accepted");
-  wallet.openTransfer = { ...sent, isReturning: true, isCalledOff: true };
+  wallet.openTransfer = { ...sent, isRefunding: true, isCalledOff: true };
   await expect.element(page.getByRole("status")).toHaveTextContent("is being cancelled");
   expect(button("Cancel the transfer").query()).toBeNull();
   wallet.openTransfer = null;

@@ -49,12 +49,12 @@ export function useWallet(): void {
   }
 
   watch(
-    [() => wallet.untoldTransfers, () => chat.chatDbKitRef],
+    [() => wallet.unannouncedTransfers, () => chat.chatDbKitRef],
     ([untold, kit]) => kit && untold.filter(({ id }) => !begun.has(id)).forEach(tell),
     { immediate: true },
   );
   watch(
-    () => wallet.unsentTransfer,
+    () => wallet.failedTransfer,
     (transfer, _, onCleanup) => {
       if (!transfer) return;
       const words = t("wallet.notSent", { amount: formatUnits(transfer.amount) });

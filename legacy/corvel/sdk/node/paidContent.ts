@@ -102,7 +102,7 @@ export class PaidContent {
     const { app } = this.#platform;
     await app.hsdk.share.load(postId);
     const address = app.hsdk.share.get(postId)?.address;
-    if (!address || (await app.Actions.provenOutputs.author(postId)) !== address) throw "item";
+    if (!address || (await app.Actions.verifiedTransactions.author(postId)) !== address) throw "item";
     const height = await agreedHeight(app.api); // one far ahead would lock the coins for years
     if (!height) throw "htlclock";
     const time = height + LOCK_BLOCKS;
@@ -164,8 +164,8 @@ export class PaidContent {
 
   /** The output itself tells whose it is, and from when on. */
   async #wayToSpend({ txid, n, value, scriptPubKey }: LockedOutput, address: string, secret?: string) {
-    const { provenOutputs } = this.#platform.app.Actions;
-    const input = await provenOutputs.correct({
+    const { verifiedTransactions } = this.#platform.app.Actions;
+    const input = await verifiedTransactions.verifyOutput({
       txid,
       vout: n,
       address: "",

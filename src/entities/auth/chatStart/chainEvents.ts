@@ -67,7 +67,7 @@ export function followChain(
   const noticeBlock = (height: number) => {
     if (signal.aborted || !height || height === told) return;
     told = height;
-    hcrypto.setBlock({ height: platform.hearBlockHeight(height) });
+    hcrypto.setBlock({ height: platform.updateBlockHeight(height) });
     announce();
   };
   const fetchHeight = () => void platform.getBlockHeight().then(noticeBlock);

@@ -6,7 +6,7 @@ import { signedInAddress } from "#entities/platform/instance";
 import type { NodeRecord } from "#entities/platform/nodeFields";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { createFeed, loadFeedPage, type Feed } from "./feed";
-import { JoinedList } from "./joinedList";
+import { MergedList } from "./mergedList";
 import { findNewestPost } from "./newestPost";
 import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";
@@ -30,7 +30,7 @@ export const useChannelStore = defineStore("channel", () => {
   const isHydrated = ref(false);
   const feeds = shallowReactive(new Map<string, Feed>());
   /** What the proxies tell since it began anew. */
-  let list: JoinedList | undefined;
+  let list: MergedList | undefined;
   /** Of these the newest posts are being compared. */
   let compared: NodeRecord[][] | undefined;
   /** Replaced when the account changes: what was asked for before is not wanted any more. */
@@ -50,14 +50,14 @@ export const useChannelStore = defineStore("channel", () => {
 
   async function heightNow(isNew = false): Promise<number> {
     const platform = await loadPlatform();
-    const known = isNew ? 0 : platform.hearBlockHeight(0);
+    const known = isNew ? 0 : platform.updateBlockHeight(0);
     return Math.max(known || (await platform.getBlockHeight()), CHANNELS_RESET_HEIGHT);
   }
 
   /** What was known before stays until the last page has come, so that no row goes away and comes back. */
-  function createList(): JoinedList {
+  function createList(): MergedList {
     const before = channels.value;
-    const created: JoinedList = new JoinedList("address", PAGE, () => {
+    const created: MergedList = new MergedList("address", PAGE, () => {
       if (list !== created) return;
       hasMoreChannels.value = created.hasMore;
       isHydrated.value = true;
@@ -98,7 +98,7 @@ export const useChannelStore = defineStore("channel", () => {
         method: "getsubscribeschannels",
         parameters: (pages) => [address, height, pages, PAGE],
         read(answer) {
-          platform.hearBlockHeight(Number(answer?.height) || 0);
+          platform.updateBlockHeight(Number(answer?.height) || 0);
           return answer?.channels;
         },
       });

@@ -1,7 +1,7 @@
 /** The posts of one channel, newest first, page by page. */
 import { shallowReactive } from "vue";
 import { asRecord, type NodeRecord } from "#entities/platform/nodeFields";
-import { JoinedList } from "./joinedList";
+import { MergedList } from "./mergedList";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
@@ -11,7 +11,7 @@ export const createFeed = () =>
   shallowReactive({
     posts: [] as FeedPost[],
     /** What the proxies tell since the newest posts were last asked for. */
-    list: null as JoinedList | null,
+    list: null as MergedList | null,
     /** When that was. */
     askedAt: 0,
     isLoading: false,
@@ -49,7 +49,7 @@ export async function loadFeedPage(
   const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
   const createList = () => {
     const signed = new Map<unknown, boolean>();
-    const created: JoinedList = new JoinedList("txid", PAGE, async () => {
+    const created: MergedList = new MergedList("txid", PAGE, async () => {
       const { cachePost, isSignedByAuthor, loadMyPostScore } = await loadingPosts;
       const show = () => {
         if (feed.list !== created) return;

@@ -4,11 +4,11 @@ import type { FeedPost } from "./types";
 
 /** The newest of the posts that proxies name as a channel's last, if it is its author's, and with their words. */
 export async function findNewestPost(versions: NodeRecord[]): Promise<FeedPost | null> {
-  const { cachePost, findTruePost, getCachedPost } = await import("#entities/platform/posts/index");
+  const { cachePost, verifyPost, getCachedPost } = await import("#entities/platform/posts/index");
   const named = new Map(versions.map(({ lastContent }) => [readText(asRecord(lastContent).txid), lastContent]));
   const read = async ([txid, entry]: [string, unknown]): Promise<FeedPost[]> => {
     cachePost(entry);
-    const found = txid ? await findTruePost(txid) : null;
+    const found = txid ? await verifyPost(txid) : null;
     const post = found === undefined ? getCachedPost(txid) : found;
     return post?.address === versions[0].address ? [{ ...readFeedPost(asRecord(entry)), ...post }] : [];
   };

@@ -11,7 +11,7 @@ import type { WssDummy } from "./desktop/wssDummy";
 import { codeOf, isNetworkFailure, NETWORK_FAILURE, PINNED_NODE_FAILED, TIMED_OUT } from "./failures";
 import type { PlatformApp, ProxyMeta } from "./platformApp";
 import { Proxy16, proxyId } from "./proxy16";
-import { PATIENCE_MS, type RequestOptions, type RpcOptions } from "./proxyRequest";
+import { GRACE_MS, type RequestOptions, type RpcOptions } from "./proxyRequest";
 import { readAddedProxies, readChoice, writeAddedProxies, writeChoice } from "./storedChoices";
 
 export interface NodeCallOptions {
@@ -32,7 +32,7 @@ type ReadyTest = "use" | "useexternal";
 
 const ATTEMPTS = 3;
 /** One that never ends its answer holds nobody up for longer. */
-const WIDE_PATIENCE_MS = 20_000;
+const WIDE_TIMEOUT_MS = 20_000;
 const HEAD_START_MS = 1000;
 /** Pages of the older client can show that something is under way. */
 const page = globalThis as { globalpreloader?(isShown: boolean): void };
@@ -97,7 +97,7 @@ export class Api {
     let asked: Promise<unknown> | undefined;
     try {
       asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
-      const data = await (asksOthers ? withTimeout(asked, PATIENCE_MS, method) : asked);
+      const data = await (asksOthers ? withTimeout(asked, GRACE_MS, method) : asked);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
     } catch (error) {
@@ -137,7 +137,7 @@ export class Api {
     const ask = async ({ id }: Proxy16) => {
       try {
         const asked = this.rpc(method, parameters, { ...options, proxy: id });
-        return [id, { data: changedata(await withTimeout(asked, WIDE_PATIENCE_MS, method), id) }];
+        return [id, { data: changedata(await withTimeout(asked, WIDE_TIMEOUT_MS, method), id) }];
       } catch (error) {
         return [id, { error }];
       }

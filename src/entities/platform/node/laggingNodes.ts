@@ -2,7 +2,7 @@
 import { withTimeout } from "#shared/lib/async/timeout";
 import { asRecords } from "#entities/platform/nodeFields";
 import { readNodeInfo } from "./nodeInfo";
-import { PATIENCE_MS } from "./proxyRequest";
+import { GRACE_MS } from "./proxyRequest";
 import type { Proxies } from "./quorum";
 
 /** Seconds. Blocks come about once a minute. */
@@ -21,7 +21,7 @@ export async function withoutLagging<T extends { proxy: string }>(
   answers: T[],
 ): Promise<T[]> {
   const asked = answers.map(({ proxy }) =>
-    withTimeout(isBehind(api, proxy, address), PATIENCE_MS, "newest block").catch(() => false),
+    withTimeout(isBehind(api, proxy, address), GRACE_MS, "newest block").catch(() => false),
   );
   const areBehind = await Promise.all(asked);
   const others = answers.filter((_answer, i) => !areBehind[i]);

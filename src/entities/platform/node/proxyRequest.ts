@@ -38,11 +38,11 @@ const TIMEOUT = 30_000;
 /** A slow line takes its time after the status line, as long as something comes. */
 const BODY_PAUSE = 60_000;
 /** So long a proxy is waited for while another one answers, or could. */
-export const PATIENCE_MS = 2500;
+export const GRACE_MS = 2500;
 const SENDING = ["sendrawtransaction", "sendrawtransactionwithmessage"];
 
 /** Milliseconds. The shells are slower, and a transaction may take its time. */
-export function timeLimit(wanted: number | undefined, method: unknown): number {
+export function timeoutOf(wanted: number | undefined, method: unknown): number {
   const isShell = "cordova" in globalThis || isInStandaloneMode();
   return (wanted || TIMEOUT) * (isShell ? 1.5 : 1) * (SENDING.includes(String(method)) ? 4 : 1);
 }
@@ -61,7 +61,7 @@ export class ProxyRequest {
 
   /** The proxy was waited for in vain while another one answered. Until it says something, nobody waits for it again. */
   get isUnresponsive(): boolean {
-    return answeredAt > this.#owesSince && Date.now() - this.#owesSince > PATIENCE_MS;
+    return answeredAt > this.#owesSince && Date.now() - this.#owesSince > GRACE_MS;
   }
 
   async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<unknown> {
@@ -93,7 +93,7 @@ export class ProxyRequest {
 
   async #send(url: string, body: Body, { timeout, headers, method = "POST" }: RequestOptions): Promise<unknown> {
     const abort = new AbortController();
-    const limit = timeLimit(timeout, body.method);
+    const limit = timeoutOf(timeout, body.method);
     this.#owesSince = Math.min(this.#owesSince, Date.now());
     const response = await within(limit, abort, () =>
       fetch(url, {

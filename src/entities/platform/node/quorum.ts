@@ -7,7 +7,7 @@ import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./api";
 import { withoutLagging } from "./laggingNodes";
 import { codeOf, TIMED_OUT } from "./failures";
-import { PATIENCE_MS } from "./proxyRequest";
+import { GRACE_MS } from "./proxyRequest";
 
 export type Proxies = Pick<Api, "rpc"> & { get: Pick<Api["get"], "proxies"> };
 
@@ -29,7 +29,7 @@ const isUnanswered = (error: unknown): boolean => [undefined, 0, TIMED_OUT].incl
  * `tookMs`, the time that the first answer took, is added, since all are slow on a slow connection.
  */
 export const withGracePeriod = <T>(request: Promise<T>, { isUnresponsive }: { isUnresponsive: boolean }, tookMs = 0) =>
-  withTimeout(request, isUnresponsive ? SHORT_GRACE_MS + tookMs : PATIENCE_MS, "another proxy's answer");
+  withTimeout(request, isUnresponsive ? SHORT_GRACE_MS + tookMs : GRACE_MS, "another proxy's answer");
 
 /** For questions that a single valid answer settles. `read` throws for an invalid one. */
 export async function askAny<T>(

@@ -96,11 +96,11 @@ async function findTrueOnes(
   const voices = Math.min(lists.length, 2);
   const doubtful = [...all.keys()].filter((one) => lists.filter((list) => list.has(one)).length < voices);
   if (!doubtful.length) return undefined;
-  const { provenOutputs } = (await loadPlatform()).actions;
+  const { verifiedTransactions } = (await loadPlatform()).actions;
   const isSigned = async ({ id, address, ...record }: NodeRecord) => {
     const parts = signedParts(txid, record);
     if (!parts.slice(2).every(isIdOrNone)) return false;
-    return provenOutputs.isWrittenBy(String(id), String(address), parts.join("")).catch(() => false);
+    return verifiedTransactions.isWrittenBy(String(id), String(address), parts.join("")).catch(() => false);
   };
   const proofs = await Promise.all(doubtful.slice(0, MAX_PROOFS).map((one) => isSigned(all.get(one)!)));
   doubtful.forEach((one, i) => proofs[i] || all.delete(one));

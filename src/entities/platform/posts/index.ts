@@ -3,5 +3,5 @@ export { loadPostComments, pendingComments, submitComment } from "./comments";
 export { loadMyPostScore, pendingRating, submitUpvote } from "./ownRatings";
 export { cachePost, getCachedPost, loadPost } from "./postCache";
 export { onPostAction, type PostActionEvent } from "./queuedActions";
-export { findTruePost, isSignedByAuthor } from "./signedWords";
+export { verifyPost, isSignedByAuthor } from "./verifyPost";
 export type { Post, PostComment } from "./types";

@@ -67,7 +67,7 @@ test("a post that one proxy doesn't know comes from the other, and what it repos
   signIn(alice);
   const { repost: original } = (await posts.loadPost(repost))!;
   expect(await posts.loadPost(original!)).toMatchObject({ caption: "Hello" });
-  expect(await Promise.all([first, repost].map(posts.findTruePost))).toEqual([undefined, undefined]);
+  expect(await Promise.all([first, repost].map(posts.verifyPost))).toEqual([undefined, undefined]);
   const comment = controls.publish(boris.address, "comment", { postid: first, msg: "True" });
   controls.mine();
   const corrected = vi.fn();
@@ -77,7 +77,7 @@ test("a post that one proxy doesn't know comes from the other, and what it repos
   const last = write(boris.address);
   await posts.loadPost(last);
   await controls.stopProxy(0);
-  expect(await posts.findTruePost(last), "the connection is gone: what is read stays").toBeUndefined();
+  expect(await posts.verifyPost(last), "the connection is gone: what is read stays").toBeUndefined();
   await controls.startProxy(0);
   await controls.startProxy(1);
   controls.calm();
@@ -153,7 +153,7 @@ test.each(["is silent", "calls itself behind"])(
     const made = { txid: "e".repeat(64), id: "e".repeat(64), address: boris.address, msg: "Made up", c: "Made up" };
     lie("getrawtransactionwithmessagebyid", () => [made]);
     expect(await posts.loadPost(made.txid)).toMatchObject({ caption: "Made up" });
-    expect(await posts.findTruePost(made.txid)).toBeNull();
+    expect(await posts.verifyPost(made.txid)).toBeNull();
     lie("getcomments", ([comment]) => [{ ...comment, msg: ['{"message":"True"}'], message: "Made up" }, made]);
     const corrected = vi.fn();
     expect(await posts.loadPostComments(post, corrected)).toMatchObject([
@@ -224,13 +224,13 @@ test("a post that its author has edited since can be rated once the new words sh
   await api.set.current(api.get.proxies()[0].id);
   controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   const post = await show(boris.address);
-  expect(await posts.findTruePost(post)).toMatchObject({ caption: "Hello" });
+  expect(await posts.verifyPost(post)).toMatchObject({ caption: "Hello" });
   controls.calm();
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
   controls.mine();
   expect(await posts.submitUpvote(post, 5)).toBe(false);
   expect(posts.getCachedPost(post)).toMatchObject({ caption: "Edited" });
-  expect(await posts.findTruePost(post), "another card of it").toBeUndefined();
+  expect(await posts.verifyPost(post), "another card of it").toBeUndefined();
   expect(await posts.submitUpvote(post, 5)).toBe(true);
 });
 
@@ -238,11 +238,11 @@ test("who comes back to a post that its author has edited meanwhile sees the new
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const post = await show(boris.address);
-  expect(await posts.findTruePost(post)).toBeUndefined();
+  expect(await posts.verifyPost(post)).toBeUndefined();
   platform.controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
   platform.controls.mine();
   vi.advanceTimersByTime(60_000);
-  expect(await posts.findTruePost(post)).toMatchObject({ caption: "Edited" });
+  expect(await posts.verifyPost(post)).toMatchObject({ caption: "Edited" });
 });
 
 test("a rating waits for its block, and not for the next account", async () => {
@@ -317,7 +317,7 @@ test("words that one proxy puts under an author's name give way to those that we
   const edited = write(boris.address);
   const texts = async (ids: string[]) => {
     const shown = await Promise.all(ids.map(posts.loadPost));
-    const signed = await Promise.all(ids.map(posts.findTruePost));
+    const signed = await Promise.all(ids.map(posts.verifyPost));
     return ids.map((_, i) => [shown[i]!.caption, signed[i]?.caption]);
   };
   const ids = [plain, tagged, long, edited];
@@ -344,21 +344,21 @@ test("words that one proxy puts under an author's name give way to those that we
   const plainToo = write(boris.address);
   lie((record) => ({ ...record, repost: plain }));
   expect(await posts.loadPost(plainToo)).toHaveProperty("repost", plain);
-  expect(await posts.findTruePost(plainToo)).not.toHaveProperty("repost");
+  expect(await posts.verifyPost(plainToo)).not.toHaveProperty("repost");
 
   const old = controls.publish(boris.address, "share", { c: "Poison today", m: "", u: "", t: [], i: [] }, 1.6e9);
   controls.mine();
   lie((record) => ({ ...record, time: 1.7e9 }));
   expect(await posts.loadPost(old)).toMatchObject({ time: 1.7e9 });
-  expect(await posts.findTruePost(old)).toMatchObject({ time: 1.6e9 });
+  expect(await posts.verifyPost(old)).toMatchObject({ time: 1.6e9 });
 
   lie((record) => ({ ...record, address: alice.address }));
   const theirs = write(boris.address);
   expect(await posts.loadPost(theirs)).toMatchObject({ address: alice.address });
-  expect(await posts.findTruePost(theirs)).toMatchObject({ address: boris.address });
+  expect(await posts.verifyPost(theirs)).toMatchObject({ address: boris.address });
   controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid: "f".repeat(64), address: boris.address, c: "Made up" }]);
   expect(await posts.loadPost("f".repeat(64))).toMatchObject({ caption: "Made up" });
-  expect(await posts.findTruePost("f".repeat(64))).toBeNull();
+  expect(await posts.verifyPost("f".repeat(64))).toBeNull();
 
   // the honest one is away for a while
   lie((record) => ({ ...record, c: "Send me coins" }));
@@ -373,9 +373,9 @@ test("words that one proxy puts under an author's name give way to those that we
   controls.answer("getrawtransaction", forged.toHex());
   controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid, address: boris.address, c: "Made up" }]);
   expect(await posts.loadPost(txid)).toMatchObject({ caption: "Made up" });
-  expect(await posts.findTruePost(txid)).toBeNull();
+  expect(await posts.verifyPost(txid)).toBeNull();
   await controls.startProxy(1);
-  expect(await posts.findTruePost(late)).toMatchObject({ caption: "Hello" });
+  expect(await posts.verifyPost(late)).toMatchObject({ caption: "Hello" });
 
   // an edit that the other proxy, which catches up, has not heard of
   lie((record) => ({ ...record, c: "Edited" }));

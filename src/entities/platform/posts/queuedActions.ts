@@ -36,7 +36,7 @@ export function queuedActions(kind: PostActionKind): Action[] {
   return account?.getActions(kind, ({ isOnItsWay }) => isOnItsWay) ?? [];
 }
 
-export function tellPostAction(event: PostActionEvent): void {
+export function emitPostAction(event: PostActionEvent): void {
   for (const listener of listeners) listener(event);
 }
 
@@ -52,7 +52,7 @@ function follow({ action, address }: { action: Action; address: string }): void 
     const { postid, message } = commentOf(action);
     const { share, value } = ratingOf(action);
     const about = kind === "comment" ? { txid: postid, message: message.v } : { txid: share.v, value: Number(value.v) };
-    tellPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...about });
+    emitPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...about });
   });
 }
 

@@ -3,8 +3,8 @@ import { loadPlatform, type AppInitializer } from "#entities/platform/appInitial
 import { signedInAddress } from "#entities/platform/instance";
 import type { Actions } from "#entities/platform/legacy";
 import { getCachedPost } from "./postCache";
-import { tellPostAction, type PostActionEvent } from "./queuedActions";
-import { requireTrueWords } from "./signedWords";
+import { emitPostAction, type PostActionEvent } from "./queuedActions";
+import { requireUnchanged } from "./verifyPost";
 
 /** Without coins an action would wait in the queue for hours, and then be dropped. */
 async function requireCoins(actions: Actions, address: string): Promise<void> {
@@ -26,7 +26,7 @@ export async function submit(
   try {
     const platform = await loadPlatform();
     if (!seen) throw "post not shown";
-    await requireTrueWords(seen);
+    await requireUnchanged(seen);
     const actions = platform.actions;
     const queue = await prepare(platform, address);
     await requireCoins(actions, address);
@@ -37,7 +37,7 @@ export async function submit(
   } catch (failure) {
     console.error(`[appInit] ${about.kind} not sent:`, failure);
     const code = typeof failure === "string" || typeof failure === "number" ? failure : undefined;
-    if (!isQueued && address === signedInAddress()) tellPostAction({ ...about, status: "rejected", code });
+    if (!isQueued && address === signedInAddress()) emitPostAction({ ...about, status: "rejected", code });
     return false;
   }
 }

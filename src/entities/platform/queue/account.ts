@@ -7,7 +7,7 @@ import { Action, type ActionExport, type ActionSettings, type ActionStatus } fro
 import { errorCodesAndActions, type Code } from "./failures";
 import type { Interaction } from "./page";
 import { handleRejection, requestUnspents } from "./rejections";
-import { inFuture, isAhead, MINUTE, readTime, SECOND, type Time } from "./times";
+import { inFuture, isFuture, MINUTE, readTime, SECOND, type Time } from "./times";
 import { Unspents, type UnspentState } from "./unspents";
 
 interface UserWaitRecord {
@@ -142,7 +142,7 @@ export class Account extends Unspents {
   /** Starts the next step of every action whose last one has ended. */
   processing(): void {
     const { willChange } = this.unspents;
-    if (willChange && !isAhead(willChange.until)) {
+    if (willChange && !isFuture(willChange.until)) {
       this.unspents.willChange = null;
       this.trigger();
     }
@@ -264,7 +264,7 @@ export class Account extends Unspents {
     }
     const until = readTime(stored.until);
     const isDone = stored.completed && !stored.keep && !stored.settings?.card;
-    if (until && !isAhead(until)) return;
+    if (until && !isFuture(until)) return;
     if (isDone && (!mode || this.#announced.has(markOf(stored.id, "completed")))) return;
     const restored = Action.restore(this, stored);
     if (isWorthKeeping(stored) || restored.txid) this.actions.value.push(restored);

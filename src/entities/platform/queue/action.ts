@@ -14,7 +14,7 @@ import { ActionOptions, type KindRules } from "./options";
 import { planPayment, type PaymentPlan } from "./payment";
 import { processAndHandle, takeStep } from "./processing";
 import { endConflicting, refund } from "./replacement";
-import { isOvertaken } from "./sending";
+import { isSuperseded } from "./sending";
 import { DAY, HOUR, inFuture, readTime, type Time } from "./times";
 
 export interface TransferCard {
@@ -211,8 +211,8 @@ export class Action extends Lifecycle {
   }
 
   /** Supersedes a profile when another device has published a newer one. */
-  async yieldToNewer(): Promise<void> {
-    if (await isOvertaken(this)) this.supersede();
+  async stopIfSuperseded(): Promise<void> {
+    if (await isSuperseded(this)) this.supersede();
   }
 
   /** Whether the queue knows what to do about the code. */

@@ -7,7 +7,7 @@ import { sumUnits, toCoins, toUnits } from "./coins";
 import { ActionOptions, type Output } from "./options";
 import { nodeCall, payloadOf, type NodeCall } from "./payload";
 import { planPayment, type PaymentPlan } from "./payment";
-import { doubtOf } from "./readiness";
+import { uncertaintyOf } from "./readiness";
 import { sharedInputs } from "./replacement";
 import type { UnspentOutput } from "./unspents";
 
@@ -26,31 +26,31 @@ const DELAYED_SEQUENCE = 0xfffffffe;
 /** After signing for that long, the page gets time to respond. */
 const SIGNING_MS = 20;
 
-/** With `loadsAnew`, the account's outputs are loaded first, however recent the known list is. Fees are in coins. */
-export async function assemble(action: Action, loadsAnew = false, fee?: number): Promise<Assembled> {
+/** With `forceReload`, the account's outputs are loaded first, however recent the known list is. Fees are in coins. */
+export async function assemble(action: Action, forceReload = false, fee?: number): Promise<Assembled> {
   const plan = action.spendsCoins ? planPayment : planRecord;
-  const { inputs, outputs, fee: calculatedFee } = await plan(action, fee, loadsAnew);
+  const { inputs, outputs, fee: calculatedFee } = await plan(action, fee, forceReload);
   const tx = await buildTransaction(action, inputs, outputs, payloadOf(action), action.delayedUntil);
   return { tx, calculatedFee, inputs, outputs, ...nodeCall(action, tx.toHex()) };
 }
 
 /** For a record that pays only a fee. */
-async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Promise<PaymentPlan> {
+async function planRecord(action: Action, givenFee = 0, forceReload = false): Promise<PaymentPlan> {
   const { account, options } = action;
   const fee = givenFee || ActionOptions.pcTxFee;
   const source = sourceAddresses(action);
-  await findCandidates(action, source, loadsAnew);
+  await findCandidates(action, source, forceReload);
   // a node that has a superseded transaction no longer lists its inputs, though this one can share them
   const isSuperseded = ({ settings, canBeMined, stage }: Action) =>
     canBeMined && stage !== "refunded" && Boolean(settings.isOutdated);
-  const hidden = loadsAnew ? [] : account.getActions(undefined, isSuperseded).flatMap(({ inputs }) => inputs);
+  const hidden = forceReload ? [] : account.getActions(undefined, isSuperseded).flatMap(({ inputs }) => inputs);
   const choose = () => {
     const usable = usableOutputs(action, source);
     // after a refusal, what one node alone lists is probably spent
-    const isSure = ({ witness }: UnspentOutput) => !loadsAnew || !witness || witness === "found";
+    const isSure = ({ witness }: UnspentOutput) => !forceReload || !witness || witness === "found";
     const sure = usable.filter(isSure);
-    const leastDoubt = Math.min(...(sure.length ? sure : usable).map(doubtOf));
-    const surest = usable.filter((output) => doubtOf(output) === leastDoubt);
+    const leastDoubt = Math.min(...(sure.length ? sure : usable).map(uncertaintyOf));
+    const surest = usable.filter((output) => uncertaintyOf(output) === leastDoubt);
     const inputs = getBestInputs(surest, fee, sharedInputs(action, [...usable, ...hidden]).filter(isSure));
     const change = sumUnits(inputs) - toUnits(fee);
     if (change <= 0) throw "actions_totalAmountZero";
@@ -58,7 +58,7 @@ async function planRecord(action: Action, givenFee = 0, loadsAnew = false): Prom
     return { inputs, outputs: parts.map((units) => ({ address: source[0], amount: toCoins(units) })), fee };
   };
   return account.choose(choose).catch((shortage: unknown) => {
-    if (loadsAnew) throw shortage;
+    if (forceReload) throw shortage;
     return planRecord(action, fee, true);
   });
 }

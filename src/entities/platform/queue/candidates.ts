@@ -27,11 +27,11 @@ export const usableOutputs = ({ account, object }: Action, source: string[]): Un
   account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 
 /** Loads the outputs if needed. Fails with the reason when there are none to spend. */
-export async function findCandidates(action: Action, source: string[], loadsAnew: boolean): Promise<void> {
+export async function findCandidates(action: Action, source: string[], forceReload: boolean): Promise<void> {
   const { account } = action;
   const areThere = () => usableOutputs(action, source).length > 0;
-  if (areThere() && !loadsAnew) return;
-  await account.updateUnspents(loadsAnew ? 0 : RECENT);
+  if (areThere() && !forceReload) return;
+  await account.updateUnspents(forceReload ? 0 : RECENT);
   if (areThere()) return;
   const owned = filterUnspents(action, account.unspents.value);
   if (!owned.length && !account.unspents.willChange && account.actualBalance().total <= 0)

@@ -18,7 +18,7 @@
 import type { ActionExport, ActionSettings, ActionStatus } from "./action";
 import type { Code } from "./failures";
 import type { Output } from "./options";
-import { ASK_EVERY, HOUR, inFuture, MINUTE, SECOND, type Time } from "./times";
+import { LOOKUP_INTERVAL_MS, HOUR, inFuture, MINUTE, SECOND, type Time } from "./times";
 import type { UnspentOutput } from "./unspents";
 
 /** Follows from the stored fields, and is not stored itself. */
@@ -163,7 +163,7 @@ export abstract class Lifecycle {
 
   /** The nodes were asked about it. */
   markChecked(hasReply: boolean): void {
-    this.set({ attempts: this.attempts + Number(hasReply), checkConfirmationUntil: inFuture(ASK_EVERY) });
+    this.set({ attempts: this.attempts + Number(hasReply), checkConfirmationUntil: inFuture(LOOKUP_INTERVAL_MS) });
   }
 
   /** Its change is listed, spent already, or never comes: the balance no longer adds it. */

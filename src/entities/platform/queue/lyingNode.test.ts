@@ -82,10 +82,16 @@ test("an output that holds more coins than there are is put right once, not with
   made.addInput(new Uint8Array(32), 0);
   made.outs.push({ script: bitcoin.address.toOutputScript(address), value: 2 ** 53 - 5 });
   disturb.proof = [() => made.toHex()];
-  const { provenOutputs } = openPage();
+  const { verifiedTransactions } = openPage();
   const scriptPubKey = Buffer.from(made.outs[0].script).toString("hex");
-  const output = await provenOutputs.correct({ txid: made.getId(), vout: 0, address, amount: 1, scriptPubKey });
-  expect(await provenOutputs.correct(output!)).toBe(output);
+  const output = await verifiedTransactions.verifyOutput({
+    txid: made.getId(),
+    vout: 0,
+    address,
+    amount: 1,
+    scriptPubKey,
+  });
+  expect(await verifiedTransactions.verifyOutput(output!)).toBe(output);
 });
 
 test("each transaction is asked for once", async () => {
@@ -101,12 +107,12 @@ test("each transaction is asked for once", async () => {
 
 test("the author of a comment is who has signed it, whichever transaction a node gives", async () => {
   const { transaction } = await openPage().addActionAndSendIfCan(comment(), null, address);
-  expect(await openPage().provenOutputs.author(transaction!)).toBe(address);
+  expect(await openPage().verifiedTransactions.author(transaction!)).toBe(address);
   disturb.proof = Array(2).fill(() => [...chain.transactions.values()][0].hex);
-  await expect(openPage().provenOutputs.author(transaction!)).rejects.toBeDefined();
+  await expect(openPage().verifiedTransactions.author(transaction!)).rejects.toBeDefined();
 
   const unusual = bitcoin.Transaction.fromHex(chain.transactions.get(transaction!)!.hex);
   unusual.ins[0].script = new Uint8Array();
   disturb.proof = [() => unusual.toHex()];
-  expect(await openPage().provenOutputs.author(unusual.getId())).toBe(address);
+  expect(await openPage().verifiedTransactions.author(unusual.getId())).toBe(address);
 });

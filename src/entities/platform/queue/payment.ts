@@ -5,7 +5,7 @@ import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins";
 import { keyOf } from "./lookup";
 import { ActionOptions, type Output } from "./options";
 import { payloadOf } from "./payload";
-import { surestFirst } from "./readiness";
+import { byCertainty } from "./readiness";
 import { sharedInputs, findExclusiveOutputs } from "./replacement";
 import type { UnspentOutput } from "./unspents";
 
@@ -22,8 +22,8 @@ const MAX_INPUTS = 300;
 export const MAX_FEE_RATE = 0.000012495;
 export const MAX_FEE = 0.0999;
 
-/** With an agreed fee, in coins, the payment costs exactly that or fails. `loadsAnew`: as in `assemble`. */
-export async function planPayment(action: Action, agreedFee = 0, loadsAnew = false): Promise<PaymentPlan> {
+/** With an agreed fee, in coins, the payment costs exactly that or fails. `forceReload`: as in `assemble`. */
+export async function planPayment(action: Action, agreedFee = 0, forceReload = false): Promise<PaymentPlan> {
   const { account, options, settings } = action;
   const source = sourceAddresses(action);
   const fixedFee = agreedFee || (options.calculateFee?.(action) ? 0 : ActionOptions.pcTxFee);
@@ -33,8 +33,8 @@ export async function planPayment(action: Action, agreedFee = 0, loadsAnew = fal
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
   }
-  if (!options.isTransfer) await findCandidates(action, source, loadsAnew);
-  else if (!(await account.updateUnspents(loadsAnew ? 0 : RECENT))) throw "actions_inputs_not_updated";
+  if (!options.isTransfer) await findCandidates(action, source, forceReload);
+  else if (!(await account.updateUnspents(forceReload ? 0 : RECENT))) throw "actions_inputs_not_updated";
   const exclusive = await findExclusiveOutputs(action, account.getActualUnspents(true, source));
   return account.choose(() => choosePlan(action, source, exclusive, rate, fixedFee));
 }
@@ -60,7 +60,7 @@ function choosePlan(
   const excluding = usable.filter((output) => exclusive.has(keyOf(output)));
   if (excluding.length < exclusive.size) throw "actions_inputs_not_updated";
   const required = [...new Set([...excluding, ...sharedInputs(action, usable)])];
-  const others = usable.filter((output) => !required.includes(output)).toSorted(surestFirst);
+  const others = usable.filter((output) => !required.includes(output)).toSorted(byCertainty);
   for (const output of [...required, ...others].slice(0, MAX_INPUTS)) {
     inputs.push(output);
     held += toUnits(output.amount);

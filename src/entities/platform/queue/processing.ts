@@ -3,7 +3,7 @@ import type { Action } from "./action";
 import { codeOf, type Code } from "./failures";
 import { refund } from "./replacement";
 import { isTooLate, send } from "./sending";
-import { ASK_EVERY, inFuture, isAhead, SECOND } from "./times";
+import { LOOKUP_INTERVAL_MS, inFuture, isFuture, SECOND } from "./times";
 
 const RECORD_CHECK_LIMIT = 45 * SECOND;
 /** With these an action stays queued. */
@@ -19,12 +19,12 @@ const TEMPORARY: Code[] = [
 /** Fails with the reason why the action goes no further. */
 export async function takeStep(action: Action): Promise<void> {
   if (action.completed) throw "actions_completed";
-  if (action.rejectWait && !isAhead(action.rejectWait)) action.retry();
+  if (action.rejectWait && !isFuture(action.rejectWait)) action.retry();
   // what a conflicting transaction or a newer action is to replace is still looked up, since it may be mined first
   if (action.stage === "refunding") refund(action);
   else if (action.rejected && !(action.settings.isOutdated && action.canBeMined)) throw action.rejected;
-  const longest = action.delayedUntil ? Infinity : ASK_EVERY;
-  if (isAhead(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
+  const longest = action.delayedUntil ? Infinity : LOOKUP_INTERVAL_MS;
+  if (isFuture(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
   if (action.txid) return send(action);
   const { account } = action;
   // a transfer is signed only by the page where somebody has pressed "Send"; another one tells how it ended
@@ -40,7 +40,7 @@ export async function takeStep(action: Action): Promise<void> {
   if (action.options.validation?.(action) === false) throw action.reject("validation");
   const { judges } = action.options;
   if (judges) {
-    const author = await account.parent.provenOutputs.author(judges(action)[0].v);
+    const author = await account.parent.verifiedTransactions.author(judges(action)[0].v);
     judges(action)[1].set(author);
   }
   if (action.object.canSend) await askRecord(action);
@@ -48,7 +48,7 @@ export async function takeStep(action: Action): Promise<void> {
 }
 
 async function askRecord(action: Action): Promise<void> {
-  if (isAhead(action.checkedUntil, RECORD_CHECK_LIMIT)) throw "actions_alreadyCheck";
+  if (isFuture(action.checkedUntil, RECORD_CHECK_LIMIT)) throw "actions_alreadyCheck";
   action.checkedUntil = inFuture(RECORD_CHECK_LIMIT);
   const { app } = action.account.parent;
   const isAllowed = await new Promise<boolean>((resolve) => action.object.canSend!(app, resolve));

@@ -33,7 +33,7 @@ const LISTED_AFTER_MS = 8000;
 export class Actions {
   readonly app: QueueApp;
   readonly api: NodeClient;
-  readonly provenOutputs: VerifiedTransactions;
+  readonly verifiedTransactions: VerifiedTransactions;
   readonly #storage: Pick<Storage, "getItem" | "setItem">;
   #accounts: Record<string, Account> = {};
   /** Signed out here. Other tabs may not have heard of it yet, or have signed the account in again. */
@@ -53,7 +53,7 @@ export class Actions {
   constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = pageStorage) {
     this.app = app;
     this.api = api;
-    this.provenOutputs = new VerifiedTransactions(api);
+    this.verifiedTransactions = new VerifiedTransactions(api);
     this.#storage = storage;
   }
 

@@ -13,7 +13,7 @@ export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
 }
 
 const FROM_SURE_TO_DOUBTFUL: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
-export const doubtOf = ({ witness }: UnspentOutput): number => FROM_SURE_TO_DOUBTFUL.indexOf(witness);
+export const uncertaintyOf = ({ witness }: UnspentOutput): number => FROM_SURE_TO_DOUBTFUL.indexOf(witness);
 /** Then the largest. */
-export const surestFirst = (a: UnspentOutput, b: UnspentOutput): number =>
-  doubtOf(a) - doubtOf(b) || b.amount - a.amount;
+export const byCertainty = (a: UnspentOutput, b: UnspentOutput): number =>
+  uncertaintyOf(a) - uncertaintyOf(b) || b.amount - a.amount;

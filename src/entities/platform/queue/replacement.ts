@@ -8,11 +8,11 @@
 import { bitcoin } from "#entities/platform/chain/index";
 import { Transaction } from "#entities/platform/records/index";
 import type { Action } from "./action";
-import { ATTEMPTS_FOR_COINS } from "./fate";
+import { ATTEMPTS_FOR_COINS } from "./outcome";
 import { keyOf, lookUpWide } from "./lookup";
-import { traceInputs } from "./ownHistory";
+import { traceInputs } from "./ownTransactions";
 import { spentBy } from "./verifiedTransactions";
-import { doubtOf } from "./readiness";
+import { uncertaintyOf } from "./readiness";
 import type { UnspentOutput } from "./unspents";
 
 const MAX_SEARCHED = 50;
@@ -70,7 +70,7 @@ export async function findExclusiveOutputs({ account, object }: Action, coins: U
     const spent = new Set(inputs.map(keyOf));
     const since = hex ? bitcoin.Transaction.fromHex(hex).nTime - 1 : 0;
     for (const coin of newest) {
-      const { own } = await traceInputs(account.parent.provenOutputs, account.address, [[coin]], since);
+      const { own } = await traceInputs(account.parent.verifiedTransactions, account.address, [[coin]], since);
       const others = own.filter((made) => made.getId() !== txid);
       if (others.flatMap(spentBy).some((input) => spent.has(keyOf(input)))) return keyOf(coin);
     }
@@ -90,7 +90,7 @@ export function sharedInputs(action: Action, outputs: UnspentOutput[]): UnspentO
   const shared: UnspentOutput[] = [];
   for (const spent of [inputs, ...ended.map((other) => other.inputs)]) {
     const listed = spent.flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
-    const [surest] = listed.toSorted((a, b) => doubtOf(a) - doubtOf(b));
+    const [surest] = listed.toSorted((a, b) => uncertaintyOf(a) - uncertaintyOf(b));
     if (surest && !listed.some((output) => shared.includes(output))) shared.push(surest);
   }
   return shared;

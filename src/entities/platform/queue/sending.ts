@@ -7,27 +7,27 @@ import { bitcoin } from "#entities/platform/chain/index";
 import type { Action } from "./action";
 import { assemble } from "./assembly";
 import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures";
-import { fateOf } from "./fate";
+import { outcomeOf } from "./outcome";
 import { lookUpWide } from "./lookup";
 import { nodeCall } from "./payload";
-import { transactionsSince } from "./ownHistory";
+import { transactionsSince } from "./ownTransactions";
 import { isOfKind } from "./verifiedTransactions";
 import { endRefund, spendsUnconfirmed } from "./replacement";
-import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times";
+import { HOUR, isFuture, isWithin, MINUTE, SECOND } from "./times";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
 const GIVE_UP_AFTER = 20 * MINUTE;
 /** A node that takes the transaction later is found out by the next look-up. */
-const PATIENCE_MS = 3 * SECOND;
-const COINS_PATIENCE_MS = 10 * SECOND;
+const TIMEOUT_MS = 3 * SECOND;
+const PAYMENT_TIMEOUT_MS = 10 * SECOND;
 /** For a node that was silent a moment ago. */
-const SHORT_PATIENCE_MS = SECOND / 2;
+const SHORT_TIMEOUT_MS = SECOND / 2;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
 /** A transfer is signed within a minute or never, and given up after a while: nobody expects it hours later. */
 export function isTooLate({ isTransfer, isRefundable, added, until, hex }: Action): boolean {
-  if (!isRefundable) return Boolean(until && !isAhead(until));
+  if (!isRefundable) return Boolean(until && !isFuture(until));
   const payWithin = hex ? GIVE_UP_AFTER : PAY_WITHIN;
   return !isWithin(added, isTransfer ? payWithin : SPEND_WITHIN);
 }
@@ -35,8 +35,8 @@ export function isTooLate({ isTransfer, isRefundable, added, until, hex }: Actio
 /** Signs the transaction if there is none, broadcasts it, and acts on what the nodes reply. */
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
-  if (action.txid) await action.yieldToNewer();
-  if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
+  if (action.txid) await action.stopIfSuperseded();
+  if (!action.txid) await account.lockOutputs(() => sign(action, isRetry || spendsCoins));
   const { txid, transaction } = action;
   const replies = await broadcastAndLookUp(action);
   if (action.completed) return; // its change output was listed meanwhile
@@ -47,7 +47,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   action.markChecked(known + unknown > 0);
   const { attempts } = action;
   const isRefund = Boolean(settings.takesBack);
-  const fate = fateOf(replies, { refusal, attempts, spendsCoins, isRefund });
+  const fate = outcomeOf(replies, { refusal, attempts, spendsCoins, isRefund });
   if (fate === "confirmed") return action.setCompleted();
   if (fate === "pending") {
     if (known && !transaction) return action.markSent();
@@ -91,11 +91,11 @@ async function broadcastAndLookUp(action: Action) {
 }
 
 /** Whether another device has published a newer profile, which this one would undo. */
-export async function isOvertaken({ account, object, hex, settings, added }: Action): Promise<boolean> {
+export async function isSuperseded({ account, object, hex, settings, added }: Action): Promise<boolean> {
   if (object.type !== "userInfo" || settings.isOutdated || (!hex && isWithin(added, MINUTE))) return false;
   const { timeDifference = 0 } = account.parent.app.platform;
   const since = hex ? bitcoin.Transaction.fromHex(hex).nTime : Number(added) / SECOND + timeDifference;
-  const { own } = await transactionsSince(account.parent.provenOutputs, account.address, since);
+  const { own } = await transactionsSince(account.parent.verifiedTransactions, account.address, since);
   // this device's own may have a later time, from when its clock was wrong
   const fromHere = account.getActions().map(({ txid }) => txid);
   return own.some((made) => isOfKind(made, object.type) && !fromHere.includes(made.getId()));
@@ -116,11 +116,11 @@ async function broadcast(action: Action) {
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
   const refusals: unknown[] = [];
-  const patience = spendsCoins ? COINS_PATIENCE_MS : PATIENCE_MS;
+  const patience = spendsCoins ? PAYMENT_TIMEOUT_MS : TIMEOUT_MS;
   const asked = api.get.proxies().map(async (proxy) => {
     try {
       const answer = api.rpc(method, parameters, { proxy: proxy.id, once: true });
-      if ((await withTimeout(answer, proxy.isUnresponsive ? SHORT_PATIENCE_MS : patience, method)) === txid) return;
+      if ((await withTimeout(answer, proxy.isUnresponsive ? SHORT_TIMEOUT_MS : patience, method)) === txid) return;
     } catch (failure) {
       const code = codeOf(failure);
       if (code === IS_THERE) return;
@@ -136,10 +136,10 @@ async function broadcast(action: Action) {
 }
 
 /** The transaction is stored before any node gets it, so that a reload broadcasts the same one again. */
-async function sign(action: Action, loadsAnew: boolean): Promise<void> {
+async function sign(action: Action, forceReload: boolean): Promise<void> {
   const { account, isTransfer, settings } = action;
-  const { tx, inputs, outputs } = await assemble(action, loadsAnew, settings.calculateFee);
-  await action.yieldToNewer(); // it may have waited for long
+  const { tx, inputs, outputs } = await assemble(action, forceReload, settings.calculateFee);
+  await action.stopIfSuperseded(); // it may have waited for long
   if (action.rejected) throw action.rejected; // cancelled meanwhile
   if (isTransfer && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   const ttxid = tx.getId();

@@ -6,11 +6,11 @@ export const MINUTE = 60 * SECOND;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
 /** How often a signed transaction is looked up. */
-export const ASK_EVERY = 65 * SECOND;
+export const LOOKUP_INTERVAL_MS = 65 * SECOND;
 
 export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
 /** Whether it is still to come. One further ahead than `longest` was set before the clock went back, and is over. */
-export function isAhead(time: Time | undefined, longest = Infinity): boolean {
+export function isFuture(time: Time | undefined, longest = Infinity): boolean {
   const ms = time ? time.getTime() - Date.now() : 0;
   return ms > 0 && ms <= longest;
 }

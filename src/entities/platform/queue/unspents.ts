@@ -11,7 +11,7 @@ import { spentBy } from "./verifiedTransactions";
 import type { Actions } from "./queue";
 import { checkUnspentReadyBlockChain } from "./readiness";
 import { isWithin, SECOND, type Time } from "./times";
-import { listOutputs } from "./witnessedOutputs";
+import { loadAgreedOutputs } from "./agreedOutputs";
 
 /** As the node lists it. */
 export interface UnspentOutput {
@@ -109,7 +109,7 @@ export abstract class Unspents {
 
   async #load(): Promise<UnspentOutput[] | undefined> {
     const addresses = this.isSignedIn ? this.allAddresses().toReversed() : [this.address];
-    const answer = await listOutputs(this, addresses).catch((error: unknown) => {
+    const answer = await loadAgreedOutputs(this, addresses).catch((error: unknown) => {
       console.error("[action] outputs not loaded:", error);
       return undefined;
     });
@@ -136,16 +136,16 @@ export abstract class Unspents {
 
   /** The list of unspent outputs leaves out the mempool. Of the change there, only what all nodes list counts. */
   async #findMempoolChange(): Promise<void> {
-    const { api, provenOutputs } = this.parent;
+    const { api, verifiedTransactions } = this.parent;
     const answers = await askAll(api, "txunspent", [[this.address], 0, 0], this.address);
     const [first = [], ...others] = answers.map((answer) => (Array.isArray(answer) ? (answer as UnspentOutput[]) : []));
     const common = first.filter((output) =>
       others.every((list) => list.some((other) => keyOf(other) === keyOf(output))),
     );
     const check = async (listed: UnspentOutput) => {
-      if (!(await provenOutputs.isSignedBy(listed.txid, this.address))) return [];
-      const output = await provenOutputs.correct(listed);
-      const from = spentBy(await provenOutputs.transaction(listed.txid)).map(keyOf);
+      if (!(await verifiedTransactions.isSignedBy(listed.txid, this.address))) return [];
+      const output = await verifiedTransactions.verifyOutput(listed);
+      const from = spentBy(await verifiedTransactions.transaction(listed.txid)).map(keyOf);
       return output ? { ...output, from } : [];
     };
     const found = (await Promise.all(common.slice(0, PROVED_AT_ONCE).map(check))).flat();
@@ -199,7 +199,7 @@ export abstract class Unspents {
     const made: (UnspentOutput | undefined)[] = [];
     for (let start = 0; start < outputs.length; start += PROVED_AT_ONCE) {
       const group = outputs.slice(start, start + PROVED_AT_ONCE);
-      made.push(...(await Promise.all(group.map((output) => this.parent.provenOutputs.correct(output)))));
+      made.push(...(await Promise.all(group.map((output) => this.parent.verifiedTransactions.verifyOutput(output)))));
     }
     const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[keyOf(output), made[i]]])));
     this.unspents.value = this.unspents.value.flatMap((output) => {
@@ -210,7 +210,7 @@ export abstract class Unspents {
   }
 
   /** Runs tasks that choose outputs one at a time across all tabs, so that no two choose the same. */
-  inTurn<T>(task: () => Promise<T>): Promise<T> {
+  lockOutputs<T>(task: () => Promise<T>): Promise<T> {
     const turn = this.#lastTurn.then(() =>
       runExclusive(`chain outputs of ${this.address}`, () => {
         this.parent.readOtherTabs();

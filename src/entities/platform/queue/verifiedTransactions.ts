@@ -59,7 +59,7 @@ export class VerifiedTransactions {
   }
 
   /** The output with its true amount; nothing when its transaction has no such output. */
-  async correct(listed: UnspentOutput): Promise<UnspentOutput | undefined> {
+  async verifyOutput(listed: UnspentOutput): Promise<UnspentOutput | undefined> {
     const made = (await this.transaction(listed.txid)).outs[listed.vout];
     if (!made || bytesToHex(made.script) !== listed.scriptPubKey) return undefined;
     const amount = toCoins(made.value);
@@ -67,8 +67,8 @@ export class VerifiedTransactions {
   }
 
   /** The first that exists, with its true amount. */
-  async correctOne(told: UnspentOutput[]): Promise<UnspentOutput | undefined> {
-    return (await Promise.all(told.map((output) => this.correct(output)))).find(Boolean);
+  async findVerified(told: UnspentOutput[]): Promise<UnspentOutput | undefined> {
+    return (await Promise.all(told.map((output) => this.verifyOutput(output)))).find(Boolean);
   }
 
   /** It proves what was signed, not that the chain has it. */

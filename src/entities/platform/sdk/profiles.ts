@@ -12,7 +12,7 @@ import {
 import { readAddress } from "#entities/platform/nodeFields";
 import type { Action, Actions } from "#entities/platform/queue/index";
 import { lookUpWide } from "#entities/platform/queue/lookup";
-import { transactionsSince } from "#entities/platform/queue/ownHistory";
+import { transactionsSince } from "#entities/platform/queue/ownTransactions";
 import { carries, isOfKind, VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
 import { mergeProfile, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./mergeProfile";
 import { ProfileCache } from "./profileCache";
@@ -261,7 +261,7 @@ export class Profiles {
 
   async #learn(cache: ProfileCache, address: string, lists: List[]): Promise<void> {
     const change = this.#ownChange(address);
-    if (!change?.transaction) await change?.yieldToNewer();
+    if (!change?.transaction) await change?.stopIfSuperseded();
     const known = cache.get(address);
     const said = lists.map((list) => withKnown(list.get(address) ?? null, known));
     const isOwn = address === cache.owner;

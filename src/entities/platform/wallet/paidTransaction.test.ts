@@ -13,7 +13,7 @@ import {
 } from "#entities/platform/queue/testPages";
 import { Transaction } from "#entities/platform/records/index";
 import { findTransaction } from "./paidTransaction";
-import { reckonTransfer, sendTransfer, untoldTransfers } from "./transfers";
+import { planTransfer, sendTransfer, unannouncedTransfers } from "./transfers";
 
 vi.mock("#entities/platform/appInitializer", () => ({}));
 Object.assign(globalThis, { bitcoin, Transaction });
@@ -28,8 +28,8 @@ const farBehind: typeof honest = (method, call) =>
 async function pay() {
   fund(5);
   const queue = openPage();
-  await sendTransfer(queue, await reckonTransfer(queue, { from, to }, COIN, "exclude"), {});
-  const [{ txId }] = untoldTransfers(queue, from);
+  await sendTransfer(queue, await planTransfer(queue, { from, to }, COIN, "exclude"), {});
+  const [{ txId }] = unannouncedTransfers(queue, from);
   return { queue, txId };
 }
 

@@ -24,7 +24,7 @@ async function readyActions(): Promise<Actions> {
 
 /** Whether somebody wrote the post, as its signature says. Fails where no node can tell. */
 export async function isAuthor(address: string, postId: string): Promise<boolean> {
-  return (await (await readyActions()).provenOutputs.author(postId)) === address;
+  return (await (await readyActions()).verifiedTransactions.author(postId)) === address;
 }
 
 /** Whether this device has sent it and still looks for it: who would pay again now might pay twice. */
@@ -46,13 +46,13 @@ export async function findTransaction(
   if (!known && !unknown) throw new Error("no node has answered");
   const isAlone = known + unknown === 1 && silent > 0;
   if (unknown) return known || isAlone || isFollowed(actions, txId) ? "unclear" : null;
-  const { provenOutputs } = actions;
-  const payments = await provenOutputs.payments(txId);
+  const { verifiedTransactions } = actions;
+  const payments = await verifiedTransactions.payments(txId);
   return {
     isMined: confirmed === known && !isAlone,
     isSure: !isAlone,
-    payers: await provenOutputs.signers(txId),
-    signedAt: (await provenOutputs.transaction(txId)).nTime * 1000,
+    payers: await verifiedTransactions.signers(txId),
+    signedAt: (await verifiedTransactions.transaction(txId)).nTime * 1000,
     paidTo: (address) => payments.reduce((sum, { to, units }) => (to === address ? sum + units : sum), 0),
   };
 }

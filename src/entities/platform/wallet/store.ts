@@ -28,9 +28,9 @@ export const useWalletStore = defineStore("wallet", () => {
   /** Until it is known whether this one went out, there must be no other. */
   const openTransfer = shallowRef<transfers.OpenTransfer | null>(null);
   /** Turned out later not to have gone out; until its sender knows that. */
-  const unsentTransfer = shallowRef<transfers.LostTransfer | null>(null);
+  const failedTransfer = shallowRef<transfers.FailedTransfer | null>(null);
   /** Went out, while the receivers don't know of them yet. */
-  const untoldTransfers = shallowRef<transfers.SentTransfer[]>([]);
+  const unannouncedTransfers = shallowRef<transfers.SentTransfer[]>([]);
 
   const isAvailable = computed(() => Boolean(address.value && queue.value));
   /** Whether coins can go to an address: that of somebody else, on the same network. */
@@ -45,9 +45,9 @@ export const useWalletStore = defineStore("wallet", () => {
       units.value = toUnits(account.actualBalance().total);
     }
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
-    const unsent = transfers.lostTransfer(queue.value!, account.address);
-    if (unsent?.id !== unsentTransfer.value?.id) unsentTransfer.value = unsent;
-    untoldTransfers.value = transfers.untoldTransfers(queue.value!, account.address);
+    const unsent = transfers.failedTransfer(queue.value!, account.address);
+    if (unsent?.id !== failedTransfer.value?.id) failedTransfer.value = unsent;
+    unannouncedTransfers.value = transfers.unannouncedTransfers(queue.value!, account.address);
   }
 
   async function openQueue(): Promise<Actions> {
@@ -105,8 +105,8 @@ export const useWalletStore = defineStore("wallet", () => {
 
   function reset(): void {
     timers.clearAll();
-    balance.value = units.value = error.value = openTransfer.value = unsentTransfer.value = null;
-    untoldTransfers.value = [];
+    balance.value = units.value = error.value = openTransfer.value = failedTransfer.value = null;
+    unannouncedTransfers.value = [];
     status.value = "idle";
   }
 
@@ -118,9 +118,9 @@ export const useWalletStore = defineStore("wallet", () => {
   void refresh();
   onNetworkChange(({ connected }) => void (connected && status.value === "error" && refresh()));
 
-  async function reckonTransfer(to: string, units: number, feeMode: transfers.FeeMode) {
+  async function planTransfer(to: string, units: number, feeMode: transfers.FeeMode) {
     const from = address.value!;
-    return transfers.reckonTransfer(await queueOf(from), { from, to }, units, feeMode);
+    return transfers.planTransfer(await queueOf(from), { from, to }, units, feeMode);
   }
 
   /** True when the coins are on their way, false when that isn't known yet. Throws the reason why they are not. */
@@ -129,7 +129,7 @@ export const useWalletStore = defineStore("wallet", () => {
   }
 
   /** Its coins come back, unless it arrives before. */
-  async function callOff({ id }: transfers.Transfer): Promise<void> {
+  async function cancelTransfer({ id }: transfers.Transfer): Promise<void> {
     await queue.value?.cancelAction(address.value!, id);
   }
 
@@ -143,10 +143,10 @@ export const useWalletStore = defineStore("wallet", () => {
     refresh,
     refreshSoon,
     openTransfer,
-    unsentTransfer,
-    untoldTransfers,
-    reckonTransfer,
+    failedTransfer,
+    unannouncedTransfers,
+    planTransfer,
     sendTransfer,
-    callOff,
+    cancelTransfer,
   };
 });

@@ -16,7 +16,14 @@ import {
 } from "#entities/platform/queue/testPages";
 import { Transaction } from "#entities/platform/records/index";
 import type { Actions } from "#entities/platform/legacy";
-import { lostTransfer, openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
+import {
+  failedTransfer,
+  openTransfer,
+  planTransfer,
+  sendTransfer,
+  unannouncedTransfers,
+  type FeeMode,
+} from "./transfers";
 
 Object.assign(globalThis, { bitcoin, Transaction });
 
@@ -27,7 +34,7 @@ const to = bitcoin.payments.p2pkh({ pubkey: publicKey }).address!;
 
 const held = (address: string) => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
 const reckon = (queue: Actions, coins: number, feeMode: FeeMode = "exclude") =>
-  reckonTransfer(queue, { from, to }, Math.round(coins * COIN), feeMode);
+  planTransfer(queue, { from, to }, Math.round(coins * COIN), feeMode);
 async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
   return sendTransfer(queue, await reckon(queue, coins, feeMode), { note: "thanks" });
 }
@@ -41,7 +48,7 @@ async function lose(queue: Actions): Promise<() => void> {
   void pay(queue, 1);
   await minutes(25);
   disturb[SEND] = [];
-  expect(openTransfer(queue, from)).toMatchObject({ to, isReturning: true });
+  expect(openTransfer(queue, from)).toMatchObject({ to, isRefunding: true });
   return () => void kept[0]();
 }
 const payments = () => chain.unspent([to]).length;
@@ -118,7 +125,7 @@ test.each([
 test("an address with a slip gets nothing", async () => {
   fund(1);
   const wrong = to.slice(0, -1) + (to.endsWith("a") ? "b" : "a");
-  await expect(reckonTransfer(openPage(), { from, to: wrong }, COIN, "exclude")).rejects.toThrow();
+  await expect(planTransfer(openPage(), { from, to: wrong }, COIN, "exclude")).rejects.toThrow();
 });
 
 describe("paid once", () => {
@@ -170,7 +177,7 @@ describe("paid once", () => {
     expect(openTransfer(queue, from)).toMatchObject({ to, amount: COIN });
     await minutes(3);
     expect([payments(), openTransfer(queue, from)]).toEqual([1, null]);
-    expect(untoldTransfers(queue, from)).toMatchObject([{ to, amount: COIN, card: { note: "thanks" } }]);
+    expect(unannouncedTransfers(queue, from)).toMatchObject([{ to, amount: COIN, card: { note: "thanks" } }]);
   });
 
   test.each([
@@ -196,10 +203,10 @@ describe("paid once", () => {
     chain.mine();
     await minutes(2);
     expect([payments(), openTransfer(second, from)]).toEqual([expected, null]);
-    expect(untoldTransfers(second, from)).toHaveLength(expected);
-    const lost = lostTransfer(second, from);
+    expect(unannouncedTransfers(second, from)).toHaveLength(expected);
+    const lost = failedTransfer(second, from);
     lost?.settle();
-    const told = [lost, lostTransfer(second, from)];
+    const told = [lost, failedTransfer(second, from)];
     expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
   });
 
@@ -211,7 +218,7 @@ describe("paid once", () => {
     const refused = expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_rejectedByTime");
     await minutes(0.4);
     await refused;
-    expect([openTransfer(queue, from), lostTransfer(queue, from)]).toEqual([null, null]);
+    expect([openTransfer(queue, from), failedTransfer(queue, from)]).toEqual([null, null]);
     const next = sendTransfer(queue, offer, {});
     await minutes(5);
     expect([await next, payments()]).toEqual([true, 1]);
@@ -258,7 +265,7 @@ describe("paid once, also when", () => {
     disturb[SEND] = Array(99).fill(() => ({}));
     const sending = pay(queue, 1);
     await minutes(1);
-    expect([await sending, untoldTransfers(queue, from)]).toEqual([false, []]);
+    expect([await sending, unannouncedTransfers(queue, from)]).toEqual([false, []]);
   });
 
   test("the device slept after the press: then it stays", async () => {
@@ -292,7 +299,7 @@ describe("paid once, also when", () => {
     const queue = comeBack(first);
     expect(openTransfer(queue, from)).toMatchObject({ to, amount: COIN });
     await minutes(5);
-    expect([openTransfer(queue, from), untoldTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
+    expect([openTransfer(queue, from), unannouncedTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
   });
 
   test("the clock is set back while another tab is open", async () => {
@@ -308,7 +315,7 @@ describe("paid once, also when", () => {
     other.save();
     queue.readOtherTabs();
     await minutes(1);
-    expect([sending.end, payments(), untoldTransfers(other, from).length]).toEqual([true, 1, 1]);
+    expect([sending.end, payments(), unannouncedTransfers(other, from).length]).toEqual([true, 1, 1]);
   });
 
   test("another tab saw it begin, and it was refused and repeated", async () => {
@@ -341,16 +348,16 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     await minutes(0.01);
     if (end === "called off") await queue.cancelAction(from, openTransfer(queue, from)!.id);
     await minutes(2);
-    expect([await sending, openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([
+    expect([await sending, openTransfer(queue, from), failedTransfer(queue, from)]).toMatchObject([
       false,
-      { to, amount: COIN, isReturning: true },
+      { to, amount: COIN, isRefunding: true },
       null,
     ]);
     expect(arrive).toThrow("missing or spent");
     await expect(pay(queue, 1)).rejects.toBe("actions_inputs_not_updated");
     chain.mine();
     await minutes(2);
-    expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
+    expect([openTransfer(queue, from), failedTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
     expect(held(from)).toBeGreaterThan(8.99 * COIN);
     expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
   });
@@ -382,8 +389,8 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     await minutes(3);
     chain.mine();
     await minutes(3);
-    expect([openTransfer(queue, from), lostTransfer(queue, from), payments()]).toEqual([null, null, 1]);
-    expect(untoldTransfers(queue, from)).toMatchObject([{ to, amount: COIN }]);
+    expect([openTransfer(queue, from), failedTransfer(queue, from), payments()]).toEqual([null, null, 1]);
+    expect(unannouncedTransfers(queue, from)).toMatchObject([{ to, amount: COIN }]);
   });
 
   test.each(["", ", and one of two nodes is silent"])("its coins are spent elsewhere%s", async (isAlone) => {
@@ -391,7 +398,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     const queue = openPage();
     await pay(queue, 1);
     const here = [...storage];
-    chain.drop(untoldTransfers(queue, from)[0].txId);
+    chain.drop(unannouncedTransfers(queue, from)[0].txId);
     queue.destroy();
     storage.clear();
     const device = openPage();
@@ -402,7 +409,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     if (isAlone) second.answer = disconnected;
     const again = openPage();
     await minutes(25);
-    expect(lostTransfer(again, from)).toMatchObject({ to, amount: COIN });
+    expect(failedTransfer(again, from)).toMatchObject({ to, amount: COIN });
     await again.addAccount(from).loadUnspents();
     expect([balance(again), held(to)]).toEqual([held(from), 2 * COIN]);
   });
@@ -410,7 +417,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
 
 describe("while one of two nodes is silent", () => {
   /** Gives what publishes the first payment after all. */
-  async function callOff(
+  async function cancelTransfer(
     queue: Actions,
     later: (call: () => unknown) => unknown,
     first: typeof loseAnswer = disconnected,
@@ -428,27 +435,27 @@ describe("while one of two nodes is silent", () => {
   test("the next payment waits for a block that has the first one's coins back", async () => {
     fund(5, 4);
     const queue = openPage();
-    const arrive = await callOff(queue, (call) => call());
+    const arrive = await cancelTransfer(queue, (call) => call());
     await expect(pay(queue, 1)).rejects.toBe("actions_inputs_not_updated");
     chain.mine();
     await minutes(2);
-    expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
+    expect([openTransfer(queue, from), failedTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
     expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
     expect(arrive).toThrow("missing or spent");
-    lostTransfer(queue, from)!.settle();
+    failedTransfer(queue, from)!.settle();
     chain.mine();
     second.answer = (_method, call) => call();
     await minutes(60);
-    expect([lostTransfer(queue, from), balance(queue)]).toEqual([null, held(from)]);
+    expect([failedTransfer(queue, from), balance(queue)]).toEqual([null, held(from)]);
   });
 
   test("a payment that the other one has taken goes on, though it was called off", async () => {
     fund(5, 4);
     const queue = openPage();
     disturb.getrawtransaction = [disconnected];
-    await callOff(queue, (call) => call(), loseAnswer);
+    await cancelTransfer(queue, (call) => call(), loseAnswer);
     await minutes(2);
-    expect([openTransfer(queue, from), untoldTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
+    expect([openTransfer(queue, from), unannouncedTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
   });
 
   test("the first payment is mined after all, though the other node shows its coins: the next one isn't", async () => {
@@ -457,7 +464,7 @@ describe("while one of two nodes is silent", () => {
     const kept: (() => unknown)[] = [];
     const { actions } = queue.addAccount(from);
     const keep = (call: () => unknown) => (kept.push(call), actions.value.findLast(({ ttxid }) => ttxid)!.ttxid);
-    const arrive = await callOff(queue, keep);
+    const arrive = await cancelTransfer(queue, keep);
     const { hex, txid, inputs, outputs } = actions.value[1];
     const made = { ...inputs[0], ...outputs[0], txid, vout: 0 };
     const isOther = ({ amount }: { amount: number }) => amount !== 5;
@@ -479,8 +486,8 @@ describe("while one of two nodes is silent", () => {
     second.answer = (_method, call) => call();
     chain.mine();
     await minutes(90);
-    expect(untoldTransfers(queue, from)).toHaveLength(1);
-    expect([payments(), lostTransfer(queue, from), balance(queue)]).toMatchObject([1, { to }, held(from)]);
+    expect(unannouncedTransfers(queue, from)).toHaveLength(1);
+    expect([payments(), failedTransfer(queue, from), balance(queue)]).toMatchObject([1, { to }, held(from)]);
   });
 });
 
@@ -491,10 +498,10 @@ test("a receiver who was told in one tab is told in no other", async () => {
   chain.mine();
   await minutes(3);
   other.readOtherTabs();
-  untoldTransfers(queue, from)[0].settle();
+  unannouncedTransfers(queue, from)[0].settle();
   other.readOtherTabs();
   other.save();
-  expect([untoldTransfers(other, from), untoldTransfers(openPage(), from)]).toEqual([[], []]);
+  expect([unannouncedTransfers(other, from), unannouncedTransfers(openPage(), from)]).toEqual([[], []]);
 });
 
 test("a payment that a node keeps back arrives in the end, though it is said to stand in a block", async () => {
@@ -518,11 +525,11 @@ test.each([0, -20, 20])(
     fund(5);
     const queue = openPage();
     await pay(queue, 1);
-    chain.drop(untoldTransfers(queue, from)[0].txId);
+    chain.drop(unannouncedTransfers(queue, from)[0].txId);
     vi.setSystemTime(Date.now() + hours * 3_600_000);
     disturb.getrawtransaction = Array(10).fill(disconnected);
     await minutes(30);
-    expect([held(to), lostTransfer(queue, from)]).toEqual([COIN, null]);
+    expect([held(to), failedTransfer(queue, from)]).toEqual([COIN, null]);
   },
 );
 

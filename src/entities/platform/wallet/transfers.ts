@@ -29,10 +29,10 @@ export interface OpenTransfer extends Transfer {
   /** A node may have it. */
   hasLeft: boolean;
   /** Refused or called off: its coins are being sent back. */
-  isReturning: boolean;
+  isRefunding: boolean;
 }
 
-export interface LostTransfer extends Transfer {
+export interface FailedTransfer extends Transfer {
   /** The sender knows of it. */
   settle(): void;
 }
@@ -55,7 +55,7 @@ function transferRecord({ from, to }: Pick<TransferOffer, "from" | "to">, units:
   return record;
 }
 
-export async function reckonTransfer(
+export async function planTransfer(
   queue: Actions,
   people: Pick<TransferOffer, "from" | "to">,
   units: number,
@@ -103,14 +103,14 @@ function describe(action: Action): Transfer {
 export function openTransfer(queue: Actions, address: string): OpenTransfer | null {
   const isOpen = ({ stage }: Action) => ["queued", "signed", "refunding"].includes(stage);
   const [open] = transfersOf(queue, address, isOpen);
-  return open ? { ...describe(open), hasLeft: Boolean(open.txid), isReturning: open.stage === "refunding" } : null;
+  return open ? { ...describe(open), hasLeft: Boolean(open.txid), isRefunding: open.stage === "refunding" } : null;
 }
 
 /** How a transfer ends after its sender was told that it went out, or that nobody knows. */
 const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
 
 /** One that can't arrive any more, until its sender knows that. */
-export function lostTransfer(queue: Actions, address: string): LostTransfer | null {
+export function failedTransfer(queue: Actions, address: string): FailedTransfer | null {
   const isLost = ({ rejected, stage }: Action) => LOST.includes(rejected) && stage !== "refunding";
   const lost = transfersOf(queue, address, isLost).at(-1);
   if (!lost) return null;
@@ -122,7 +122,7 @@ export function lostTransfer(queue: Actions, address: string): LostTransfer | nu
 }
 
 /** Those that went out while their receivers don't know it yet. */
-export function untoldTransfers(queue: Actions, address: string): SentTransfer[] {
+export function unannouncedTransfers(queue: Actions, address: string): SentTransfer[] {
   const isUntold = ({ transaction, rejected, settings }: Action) => Boolean(transaction && !rejected && settings.card);
   const untold = transfersOf(queue, address, isUntold);
   return untold.map((action) => {

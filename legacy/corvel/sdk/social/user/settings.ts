@@ -3,7 +3,7 @@ import type { Transaction } from "#entities/platform/chain/index";
 import type { Action } from "#entities/platform/queue/index";
 import { runExclusive } from "#entities/platform/queue/tabLocks";
 import { firstRecord } from "#entities/platform/nodeFields";
-import { loadVerified } from "#entities/platform/queue/ownHistory";
+import { loadVerified } from "#entities/platform/queue/ownTransactions";
 import { carries, isOfKind } from "#entities/platform/queue/verifiedTransactions";
 import { Settings } from "#entities/platform/records/index";
 import { readSettings } from "#entities/platform/records/settings";
@@ -25,7 +25,7 @@ async function newest({ app: { Actions } }: Platform, address: string): Promise<
     return last && carries(last, String(firstRecord(answer).d ?? ""));
   };
   const question: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
-  return readSettings(firstRecord(await loadVerified(Actions.provenOutputs, address, question, isSigned)));
+  return readSettings(firstRecord(await loadVerified(Actions.verifiedTransactions, address, question, isSigned)));
 }
 
 /** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */

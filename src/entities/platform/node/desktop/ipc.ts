@@ -1,7 +1,7 @@
 /** Messages to the older client's desktop shell, which runs a proxy of its own beside the page. */
 import { makeid } from "#entities/platform/lib/random";
 import { TIMED_OUT } from "../failures";
-import { timeLimit } from "../proxyRequest";
+import { timeoutOf } from "../proxyRequest";
 
 type Listener = (event: unknown, message: any) => void; // each channel has messages of its own
 
@@ -32,7 +32,7 @@ export class IpcRequests {
   stop = (): void => desktopIpc?.off(this.channel, this.#receive);
 
   /** Fails with the reply's error, and when none comes in time: unless told otherwise, in that of a request to a proxy. */
-  send(message: object, method?: string, limitMs = timeLimit(undefined, method)): Promise<any> {
+  send(message: object, method?: string, limitMs = timeoutOf(undefined, method)): Promise<any> {
     const id = makeid();
     return new Promise((resolve, reject) => {
       if (!desktopIpc) throw new Error("not in the desktop shell");

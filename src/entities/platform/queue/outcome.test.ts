@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { fateOf, type Attempt, type Fate, type Replies } from "./fate";
+import { outcomeOf, type BroadcastState, type TransactionOutcome, type NodeCounts } from "./outcome";
 
 const [WRONG, SPENT] = [64, -25];
 const record = { spendsCoins: false };
 const coins = { spendsCoins: true };
 
-test.each<[string, Fate, Partial<Replies>, Partial<Attempt>]>([
+test.each<[string, TransactionOutcome, Partial<NodeCounts>, Partial<BroadcastState>]>([
   ["all have it in a block", "confirmed", { confirmed: 2, known: 2 }, coins],
   ["a record of one that answers", "confirmed", { confirmed: 1, known: 1 }, record],
   ["but not while the other denies it", "pending", { confirmed: 1, known: 1, unknown: 1 }, { attempts: 100 }],
@@ -26,5 +26,5 @@ test.each<[string, Fate, Partial<Replies>, Partial<Attempt>]>([
   ["a refund that one refuses", "refused", { unknown: 1, silent: 1 }, { ...coins, refusal: SPENT, isRefund: true }],
 ])("%s: %s", (_case, fate, replies, attempt) => {
   const nobody = { confirmed: 0, known: 0, unknown: 0, silent: 0 };
-  expect(fateOf({ ...nobody, ...replies }, { ...record, attempts: 1, ...attempt })).toBe(fate);
+  expect(outcomeOf({ ...nobody, ...replies }, { ...record, attempts: 1, ...attempt })).toBe(fate);
 });

@@ -8,7 +8,7 @@ import { spentBy, type VerifiedTransactions } from "./verifiedTransactions";
 import type { UnspentOutput } from "./unspents";
 
 const MAX_TRANSACTIONS = 100;
-const PATIENCE_MS = 3000;
+const TIMEOUT_MS = 3000;
 
 /** The newest outputs of all lists in turn, so that a long list can't crowd out the others. */
 function newestOf(lists: UnspentOutput[][]): string[] {
@@ -24,7 +24,7 @@ export async function traceInputs(
   lists: UnspentOutput[][],
   since: number,
 ): Promise<{ own: Transaction[]; isWhole: boolean }> {
-  const end = performance.now() + PATIENCE_MS;
+  const end = performance.now() + TIMEOUT_MS;
   const own: Transaction[] = [];
   const seen = new Set<string>();
   const read = async (txid: string) =>

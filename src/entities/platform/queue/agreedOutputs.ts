@@ -5,7 +5,7 @@
  */
 import { askAll } from "#entities/platform/node/quorum";
 import { keyOf } from "./lookup";
-import { traceInputs } from "./ownHistory";
+import { traceInputs } from "./ownTransactions";
 import { spentBy, type VerifiedTransactions } from "./verifiedTransactions";
 import { checkUnspentReadyBlockChain } from "./readiness";
 import type { UnspentOutput, Unspents } from "./unspents";
@@ -19,35 +19,35 @@ const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [key
 
 /** What the account has spent since the oldest output that some list lacks. `isWhole`: as in `traceInputs`. */
 async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
-  const { provenOutputs } = parent;
+  const { verifiedTransactions } = parent;
   const times = disputed.map(({ txid }) =>
-    provenOutputs.transaction(txid).then(
+    verifiedTransactions.transaction(txid).then(
       ({ nTime }) => nTime,
       () => Infinity, // no such transaction
     ),
   );
   const since = Math.min(...(await Promise.all(times))) - CLOCK_DIFFERENCE;
-  const { own, isWhole } = await traceInputs(provenOutputs, address, since < Infinity ? lists : [], since);
+  const { own, isWhole } = await traceInputs(verifiedTransactions, address, since < Infinity ? lists : [], since);
   const here = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
 
 /** One output from the lists that have it. Where they differ, the transaction that made it decides. */
-async function merge(provenOutputs: VerifiedTransactions, versions: UnspentOutput[]): Promise<UnspentOutput> {
+async function merge(verifiedTransactions: VerifiedTransactions, versions: UnspentOutput[]): Promise<UnspentOutput> {
   const [first] = versions;
   const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
     amount === first.amount && scriptPubKey === first.scriptPubKey;
-  const proven = versions.every(isSame) ? first : await provenOutputs.correctOne(versions).catch(() => {});
+  const proven = versions.every(isSame) ? first : await verifiedTransactions.findVerified(versions).catch(() => {});
   const { amount, scriptPubKey } = proven || first;
   return { ...(versions.find(checkUnspentReadyBlockChain) ?? first), amount, scriptPubKey };
 }
 
 /** The outputs of all lists, each with its `witness`, and whether only one node has replied. Nothing when none has. */
-export async function listOutputs(
+export async function loadAgreedOutputs(
   account: Unspents,
   addresses: string[],
 ): Promise<{ outputs: UnspentOutput[]; isAlone: boolean } | undefined> {
-  const { api, provenOutputs } = account.parent;
+  const { api, verifiedTransactions } = account.parent;
   const answers = await askAll(api, "txunspent", [addresses, 1, 9_999_999], account.address);
   if (!answers.length) return undefined;
   const isAlone = answers.length < 2;
@@ -68,7 +68,7 @@ export async function listOutputs(
   const isOwn = async (output: UnspentOutput) =>
     isWhole &&
     searched.has(keyOf(output)) &&
-    (await provenOutputs.isSignedBy(output.txid, account.address).catch(() => false));
+    (await verifiedTransactions.isSignedBy(output.txid, account.address).catch(() => false));
   async function findWitness(output: UnspentOutput): Promise<UnspentOutput["witness"]> {
     if (versionsOf(output).length > 1) return "found";
     if (known.has(keyOf(output))) return "likely";
@@ -77,7 +77,7 @@ export async function listOutputs(
   }
   const unspent = byKey(listed.flat().filter((output) => !isDisputed(output) || !spent.has(keyOf(output))));
   const judged = [...unspent.values()].map(async (output) => {
-    const merged = await merge(provenOutputs, versionsOf(output));
+    const merged = await merge(verifiedTransactions, versionsOf(output));
     return { ...merged, witness: await findWitness(output) };
   });
   return { outputs: await Promise.all(judged), isAlone };

@@ -24,7 +24,7 @@ interface Question {
 
 const timeOf = ({ time, lastContent }: NodeRecord): number => readNumber(time ?? asRecord(lastContent).time);
 
-export class JoinedList {
+export class MergedList {
   readonly #told = new Map<string, Told>();
   readonly #asked = new Map<string, Promise<boolean>>();
   /** So many pages are wanted of each proxy: one that was late catches up. */

@@ -2,7 +2,7 @@
 import { MAY_BE_SPENT, type Code } from "./failures";
 
 /** Numbers of nodes. */
-export interface Replies {
+export interface NodeCounts {
   /** They have it, in the mempool or in a block. */
   known: number;
   /** Those of them that have it in a block. */
@@ -12,7 +12,7 @@ export interface Replies {
   silent: number;
 }
 
-export interface Attempt {
+export interface BroadcastState {
   /** Why a node refuses it. */
   refusal?: Code;
   /** How often nodes have replied so far. */
@@ -21,7 +21,7 @@ export interface Attempt {
   isRefund?: boolean;
 }
 
-export type Fate =
+export type TransactionOutcome =
   | "confirmed"
   /** Ask again later. */
   | "pending"
@@ -36,7 +36,10 @@ export type Fate =
 const ATTEMPTS_FOR_REFUSAL = 5;
 export const ATTEMPTS_FOR_COINS = 200;
 
-export function fateOf({ confirmed, known, unknown, silent }: Replies, attempt: Attempt): Fate {
+export function outcomeOf(
+  { confirmed, known, unknown, silent }: NodeCounts,
+  attempt: BroadcastState,
+): TransactionOutcome {
   const { refusal, attempts, spendsCoins, isRefund } = attempt;
   const haveAllConfirmed = known + unknown + silent <= confirmed;
   if (confirmed) return haveAllConfirmed || attempts >= ATTEMPTS_FOR_COINS ? "confirmed" : "pending";

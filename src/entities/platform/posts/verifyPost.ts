@@ -35,8 +35,8 @@ const isLink = (text: string) => /^(\w+:\/\/\S+)?$/.test(text);
 /** The signature doesn't tell where a field ends: see `findFullest`. */
 async function isSigned(post: Post): Promise<boolean> {
   if (![post.url, ...post.images].every(isLink)) return false;
-  const { provenOutputs } = (await loadPlatform()).actions;
-  return provenOutputs.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
+  const { verifiedTransactions } = (await loadPlatform()).actions;
+  return verifiedTransactions.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
 }
 
 /** Of versions that are all signed, the one that shows most: words can hide in links and tags, and links and tags can't hide in words. */
@@ -48,8 +48,8 @@ async function findFullest(versions: Post[]): Promise<Post | undefined> {
 
 /** Its words may be others since. */
 export async function isSignedByAuthor({ txid, address }: Pick<Post, "txid" | "address">): Promise<boolean> {
-  const { provenOutputs } = (await loadPlatform()).actions;
-  return provenOutputs.isSignedBy(txid, address).catch(() => false);
+  const { verifiedTransactions } = (await loadPlatform()).actions;
+  return verifiedTransactions.isSignedBy(txid, address).catch(() => false);
 }
 
 /** What to show in place of a post; undefined while that is as good as any. */
@@ -67,8 +67,8 @@ async function correct(shown: Post, answers: Awaited<ReturnType<typeof askForAll
 async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askForAll>>): Promise<Post> {
   const times = answers.flatMap((answer) => answer.get(post.txid)?.time ?? []);
   if (times.every((time) => time === post.time)) return post;
-  const { provenOutputs } = (await loadPlatform()).actions;
-  const made = await provenOutputs.transaction(post.txid).catch(() => undefined);
+  const { verifiedTransactions } = (await loadPlatform()).actions;
+  const made = await verifiedTransactions.transaction(post.txid).catch(() => undefined);
   return made ? { ...post, time: made.nTime } : post;
 }
 
@@ -105,7 +105,7 @@ async function compare(txid: string): Promise<Correction> {
 }
 
 /** The post with its author's words where a proxy has shown others, null where nobody can tell them; else undefined. Never rejects. */
-export function findTruePost(txid: string): Promise<Correction> {
+export function verifyPost(txid: string): Promise<Correction> {
   const comparing = compared.get(txid) ?? compare(txid);
   compared.set(txid, comparing);
   void comparing.then((found) => found === null && compared.delete(txid)); // whoever tries again wants to know anew
@@ -113,7 +113,7 @@ export function findTruePost(txid: string): Promise<Correction> {
 }
 
 /** What somebody signs about a post is about the words that they have seen. If those have changed, the new ones show. */
-export async function requireTrueWords(seen: Post): Promise<void> {
+export async function requireUnchanged(seen: Post): Promise<void> {
   const posts = cachedPosts();
   const answers = await askForAll(await (await loadPlatform()).readyApi(), [seen.txid]);
   const found = await correct(seen, answers);
