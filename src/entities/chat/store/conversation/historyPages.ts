@@ -1,11 +1,14 @@
-/** The history of a room: page by page from the home server into the database, where the views find it. */
+/**
+ * Loads the history of a room page by page from the home server into the database, where the views find it. Each page makes
+ * a gap in the stored history smaller.
+ */
 import type { HistoryGap } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { gapsOf, isGapBefore, withGap } from "./findGaps";
+import { gapsOf, isGapBefore, withGap } from "./storedRanges";
 import { runExclusive } from "./runExclusive";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
@@ -13,10 +16,10 @@ import { countSoon } from "../reading/countingTurns";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-const AROUND = 50;
+const CONTEXT_SIZE = 50;
 
-/** One that cannot be read does not cost the others. */
-async function tryToRead(
+/** Undefined for an event that is no message, or that can't be read: the rest of the page is stored all the same. */
+async function readSafely(
   state: ChatState,
   event: RawEvent,
   roomId: string,
@@ -32,12 +35,12 @@ async function tryToRead(
   }
 }
 
-/** `page`: the oldest event first. `isAmidStored`: older messages are stored already, and may have been taken back since. */
-async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], isAmidStored: boolean): Promise<void> {
+/** `page` begins with the oldest event. With `hasOlderStored`, its redactions may concern messages that are stored already. */
+async function storePage(state: ChatState, roomId: string, page: RawEvent[], hasOlderStored: boolean): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const clearedAt = clearedAtOf(state, roomId);
   const events = page.filter((event) => event.origin_server_ts! > clearedAt);
-  const read = await Promise.all(events.map((event) => tryToRead(state, event, roomId, page)));
+  const read = await Promise.all(events.map((event) => readSafely(state, event, roomId, page)));
   const messages = await resolveQuotes(
     state,
     read.filter((message) => message !== undefined),
@@ -45,31 +48,46 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   if (!kit) return;
   const byId = new Map(events.map((event) => [event.event_id, event]));
   const incoming = messages.map((message) => toIncoming(message, byId.get(message.id)!));
-  await storeEvents(state, roomId, events, incoming, isAmidStored);
-  // the server counts calls that were taken, too, and nothing in a muted room
+  await storeEvents(state, roomId, events, incoming, hasOlderStored);
+  // the server also counts answered calls, and nothing in a muted room
   if (roomOf(state, roomId)?.unreadCount) countSoon(state, roomId);
 }
 
-/** What is stored now, and where the server goes on before it and after it; without a place there is nothing more. */
-interface Loaded {
+/** The times of the loaded messages, and the pagination tokens that lead on from them. Without one, there are no more. */
+interface LoadedRange {
   oldest: number;
   newest: number;
-  before?: string;
-  after?: string;
+  olderToken?: string;
+  newerToken?: string;
   /** The gap that they were loaded for. */
   gap?: HistoryGap;
 }
 
-/** The gaps that are left: one that the messages were put into becomes two. */
-const withoutLoaded = (gaps: HistoryGap[], { oldest, newest, before, after, gap: filled }: Loaded): HistoryGap[] =>
+const isSameGap = (one: HistoryGap, other?: HistoryGap) => one.after === other?.after && one.before === other.before;
+
+/** The gaps that remain. One that the messages lie in the middle of becomes two. */
+const withoutLoaded = (
+  gaps: HistoryGap[],
+  { oldest, newest, olderToken, newerToken, gap: filled }: LoadedRange,
+): HistoryGap[] =>
   gaps.flatMap((gap) => {
-    const isFilled = gap.after === filled?.after && gap.before === filled.before; // perhaps all within a millisecond
-    if (!isFilled && (gap.before <= oldest || gap.after >= newest)) return [gap];
+    // the filled gap always shrinks, even if all its messages have the same time
+    if (!isSameGap(gap, filled) && (gap.before <= oldest || gap.after >= newest)) return [gap];
     const rest: HistoryGap[] = [];
-    if (after && newest <= gap.before) rest.push({ ...gap, after: newest, next: after });
-    if (before && gap.after <= oldest) rest.push({ ...gap, before: oldest, token: before });
+    if (newerToken && newest <= gap.before) rest.push({ ...gap, after: newest, next: newerToken });
+    if (olderToken && gap.after <= oldest) rest.push({ ...gap, before: oldest, token: olderToken });
     return rest;
   });
+
+/** The server no longer accepts a pagination token of this gap: it is loaded from its other end, or from the newest event. */
+const withoutToken = (gaps: HistoryGap[], gap: HistoryGap, forwards: boolean): HistoryGap[] => {
+  const { after, believedAfter } = gap;
+  const replacement = forwards ? { ...gap, next: undefined } : { after, before: Infinity, believedAfter };
+  return gaps.flatMap((other) => {
+    if (other.before === gap.before) return [replacement];
+    return other.before > gap.before && !forwards ? [] : [other];
+  });
+};
 
 const isRefused = (error: unknown) => [400, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
 
@@ -80,18 +98,18 @@ interface FillOptions {
   fetchPage?: FetchPage;
 }
 
-/** Asks for the next page while the last one is being stored. Only for who goes on at once: it may be outdated later. */
+/** Requests the next page while the last one is being stored. Only for loading one page after the other: it soon is outdated. */
 export function prefetchPages({ service }: ChatState): FetchPage {
   let next: { token: string; page: ReturnType<FetchPage> } | undefined;
   return async (roomId, token, ...options) => {
     const page = await (next && next.token === token ? next.page : service.fetchHistory(roomId, token, ...options));
     next = page.end ? { token: page.end, page: service.fetchHistory(roomId, page.end, ...options) } : undefined;
-    next?.page.catch(() => {}); // heard of when its turn comes
+    next?.page.catch(() => {}); // handled when the page is awaited
     return page;
   };
 }
 
-/** Loads a page of a gap from its newer end, or `forwards` from where a jump left it. */
+/** Loads one page of a gap, backwards from its newer end or `forwards` from its older one. */
 async function fillGap(
   state: ChatState,
   roomId: string,
@@ -102,38 +120,29 @@ async function fillGap(
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const token = forwards ? gap.next : gap.token;
-  const direction = forwards ? "f" : "b";
-  const isThis = (other: HistoryGap) => other.after === gap.after && other.before === gap.before;
-  await kit.historyGaps.change(roomId, (gaps) => gaps ?? [gap]); // else none that comes meanwhile would be noted
+  // a room needs a list of gaps before others are recorded there, and one may be found during the request
+  await kit.historyGaps.change(roomId, (gaps) => gaps ?? [gap]);
   try {
-    const { events, end } = await fetchPage(roomId, token, limit, direction);
+    const { events, end } = await fetchPage(roomId, token, limit, forwards ? "f" : "b");
     if (!forwards) events.reverse();
-    const isAmidStored = forwards || (await kit.messages.getMessages(roomId, 1, gap.before)).length > 0;
-    await storeHistory(state, roomId, events, isAmidStored);
+    const hasOlderStored = forwards || (await kit.messages.getMessages(roomId, 1, gap.before)).length > 0;
+    await storePage(state, roomId, events, hasOlderStored);
     const times = events.map((event) => event.origin_server_ts);
     const loaded = forwards
-      ? { oldest: gap.after, newest: end ? Math.max(...times) : Infinity, after: end, gap }
-      : { oldest: end ? Math.min(...times) : -Infinity, newest: gap.before, before: end, gap };
-    // what arrives follows on the newest event of all only if nothing is passed over
-    const isInDoubt = !forwards && gap.before === Infinity && !kit.eventWriter.gaplessRooms.has(roomId);
-    const takeOut = (gaps: HistoryGap[] = []) => {
-      // Those noted since the page was asked for stand before this one, and it knows nothing of them.
-      const place = forwards ? 0 : gaps.findIndex(isThis);
-      const newer = place < 0 ? gaps.length : place;
-      return [...gaps.slice(0, newer), ...withoutLoaded(gaps.slice(newer), loaded)];
+      ? { oldest: gap.after, newest: end ? Math.max(...times) : Infinity, newerToken: end, gap }
+      : { oldest: end ? Math.min(...times) : -Infinity, newest: gap.before, olderToken: end, gap };
+    const updateGaps = (gaps: HistoryGap[] = []) => {
+      // gaps that were found since the request come first, and are not part of the page
+      const index = forwards ? 0 : gaps.findIndex((other) => isSameGap(other, gap));
+      const newerGaps = index < 0 ? gaps.length : index;
+      return [...gaps.slice(0, newerGaps), ...withoutLoaded(gaps.slice(newerGaps), loaded)];
     };
-    await kit.historyGaps.change(roomId, takeOut, isInDoubt ? Math.max(gap.after, ...times) : undefined);
+    // the next event of the sync may not follow on this page
+    const mayMissNewer = !forwards && gap.before === Infinity && !kit.eventWriter.gaplessRooms.has(roomId);
+    await kit.historyGaps.change(roomId, updateGaps, mayMissNewer ? Math.max(gap.after, ...times) : undefined);
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
-    // the server no longer knows the place: from the gap's other end, or from the newest event once more
-    const { after, believedAfter } = gap;
-    const anew = forwards ? { ...gap, next: undefined } : { after, before: Infinity, believedAfter };
-    await kit.historyGaps.change(roomId, (gaps = []) =>
-      gaps.flatMap((other) => {
-        if (other.before === gap.before) return [anew];
-        return other.before > gap.before && !forwards ? [] : [other];
-      }),
-    );
+    await kit.historyGaps.change(roomId, (gaps = []) => withoutToken(gaps, gap, forwards));
   }
 }
 
@@ -141,8 +150,8 @@ const knownGaps = async (state: ChatState, roomId: string): Promise<HistoryGap[]
   state.chatDbKitRef.value ? await gapsOf(state.chatDbKitRef.value, roomId) : [];
 
 /**
- * Loads the next page before a time, by default the newest that is missing; gives whether there was anything left to load.
- * Throws when the server cannot be asked. `isWanted` is asked when its turn comes: the load before it may have been enough.
+ * Loads the next page before `time`, by default the newest one that is missing. Returns whether there was anything to load, and
+ * throws if the server can't be reached. `isWanted` is asked after earlier loads have ended, which may have been enough.
  */
 export const loadOlder = (
   state: ChatState,
@@ -159,7 +168,7 @@ export const loadOlder = (
     return !!gap;
   });
 
-/** The same for what follows a time. */
+/** Loads the next page after `time`, like `loadOlder`. */
 export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
   runExclusive(state, roomId, async () => {
     const gap = (await knownGaps(state, roomId)).findLast((one) => !isGapBefore(one, time));
@@ -167,27 +176,30 @@ export const loadNewer = (state: ChatState, roomId: string, limit: number, time:
     return !!gap;
   });
 
-/** Loads a message with what was said around it. False when the server does not know it; throws when it cannot be asked. */
+/** Loads a message and those around it. Returns false if the server doesn't know it, and throws if it can't be reached. */
 export async function loadAround(state: ChatState, roomId: string, eventId: string): Promise<boolean> {
-  const asking = state.service.fetchEventContext(roomId, eventId, AROUND);
-  asking.catch(() => {}); // heard of when its turn comes
+  const request = state.service.fetchEventContext(roomId, eventId, CONTEXT_SIZE);
+  request.catch(() => {}); // handled below
   return await runExclusive(state, roomId, async () => {
     const kit = state.chatDbKitRef.value;
     let context;
     try {
-      context = await asking;
+      context = await request;
     } catch (error) {
       if (isRefused(error)) return false;
       throw error;
     }
     const { events, start, end } = context;
     const times = events.map((event) => event.origin_server_ts);
-    const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };
-    const heardUpTo = newestTimeIn(state.service.getRoom(roomId));
-    if (loaded.newest > heardUpTo) await kit?.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, heardUpTo)); // the sync lags behind
+    const loaded = { oldest: Math.min(...times), newest: Math.max(...times), olderToken: start, newerToken: end };
+    // if the sync lags behind, there is a gap between its newest event and these messages
+    const syncedUntil = newestTimeIn(state.service.getRoom(roomId));
+    if (loaded.newest > syncedUntil)
+      await kit?.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, syncedUntil));
+    // the newer end of the newest gap has to be known before these messages can divide it
     const [newest] = await knownGaps(state, roomId);
-    if (newest && !newest.token) await fillGap(state, roomId, newest, AROUND); // a gap needs two ends
-    await storeHistory(state, roomId, events, true);
+    if (newest && !newest.token) await fillGap(state, roomId, newest, CONTEXT_SIZE);
+    await storePage(state, roomId, events, true);
     await kit?.historyGaps.change(roomId, (gaps) => gaps && withoutLoaded(gaps, loaded));
     return true;
   });

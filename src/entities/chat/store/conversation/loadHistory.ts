@@ -1,13 +1,17 @@
-/** When older messages of a room are loaded, and how many. */
+/**
+ * Decides when a room's history is loaded from the server, and how much of it. In the open room, the gaps before the newest
+ * messages are filled at once. Others get a few pages.
+ */
 import type { Room } from "matrix-js-sdk";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { sleep } from "#shared/lib/async/timeout";
 import { prefetchPages, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
-import { checkForGaps, recheckRoom, gapsOf, shownAfter } from "./findGaps";
+import { checkForGaps, recheckRoom } from "./findGaps";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
+import { gapsOf, rangeAround } from "./storedRanges";
 import { countSoon, noteReadElsewhere } from "../reading/countingTurns";
 import { forgetPushed } from "../reading/pushedAhead";
 import { readHereUntil } from "../reading/readUntil";
@@ -16,62 +20,60 @@ import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
-const LARGE_PAGE = 100;
-const LARGEST_PAGE = 800;
-const MAX_CONCURRENT = 250;
+/** The first page of the open room has all unread messages, up to this many. */
+const MAX_FIRST_PAGE = 250;
+const MIN_SEARCH_PAGE = 100;
+const MAX_SEARCH_PAGE = 800;
+/** Enough messages to fill a small screen. */
 const FIRST_SCREEN = 20;
-const PAGES_IN_BACKGROUND = 5;
+const MAX_BACKGROUND_PAGES = 5;
 const RETRY_MS = 3000;
 
-/** Something was missed since the stored messages, or there are too few of them for a screen. */
-async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> {
+/** Whether messages are missing that the user expects to see first: new ones, unread ones, or enough to fill the screen. */
+async function needsMessages(state: ChatState, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   const [gap] = kit ? await gapsOf(kit, roomId) : [];
   if (!kit || !gap) return false;
   const readUntil = readHereUntil(state, roomOf(state, roomId)) || Infinity;
-  if ((gap.after && !gap.next) || !gap.token || gap.before > readUntil) return true;
-  return (
-    (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <
-    FIRST_SCREEN
-  );
+  const isFromAbsence = gap.after && !gap.next; // `next` is set where the user has jumped to an old message
+  if (isFromAbsence || !gap.token || gap.before > readUntil) return true;
+  const { after } = await rangeAround(kit, roomId);
+  return (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, after)).length < FIRST_SCREEN;
 }
 
-/** Nothing was missed, as far as the client knows. */
+/** Whether the room was checked for gaps, and needs no messages from the server. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
+  const { checkedRooms } = state.conversation;
   const room = state.service.getRoom(roomId);
-  await (room && state.conversation.checkedRooms.get(room)?.catch(() => {})); // before, no gap is noted
-  return !!room && state.conversation.checkedRooms.has(room) && !(await isIncomplete(state, roomId));
+  await (room && checkedRooms.get(room)?.catch(() => {}));
+  return !!room && checkedRooms.has(room) && !(await needsMessages(state, roomId));
 }
 
-/** Of the open room, what was unread when it was opened, or has been missed since. */
-function unreadIn(state: ChatState, room: Room): number {
+/** In the open room, messages count as unread that were so when it was opened, or that the server has counted since. */
+function unreadCountOf(state: ChatState, room: Room): number {
   const opened = state.conversation.preOpenUnread.value;
   if (opened?.roomId === room.roomId) return Math.max(opened.count, serverCountOf(room));
   return roomOf(state, room.roomId)?.unreadCount ?? 0;
 }
 
 /**
- * A reader waits for the place where the unread messages begin, with a screen full of them: it comes first where one page
- * does not reach it.
+ * The list opens at the first unread message. If there are too many for one page, the messages around the read marker are
+ * loaded first. Returns whether the first unread message is stored, with enough after it to fill the screen.
  */
 async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   const { roomId } = room;
-  if (unreadIn(state, room)) await noteReadElsewhere(state, room);
-  const isThere = async () => {
+  if (unreadCountOf(state, room)) await noteReadElsewhere(state, room);
+  const isStored = async () => {
     const first = await findFirstUnread(state, roomId);
     return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);
   };
-  const read = room.getReadReceiptForUserId(state.service.getUserId() ?? "", true)?.eventId;
-  if (await isThere()) return true;
-  return (
-    !!read &&
-    unreadIn(state, room) > MAX_CONCURRENT - FIRST_SCREEN &&
-    (await loadAround(state, roomId, read)) &&
-    (await isThere())
-  );
+  const lastReadId = room.getReadReceiptForUserId(state.service.getUserId() ?? "", true)?.eventId;
+  if (await isStored()) return true;
+  const fitsOnePage = unreadCountOf(state, room) <= MAX_FIRST_PAGE - FIRST_SCREEN;
+  return !!lastReadId && !fitsOnePage && (await loadAround(state, roomId, lastReadId)) && (await isStored());
 }
 
-/** A room just joined or made may not have reached the client yet; without its state its history would be misread. */
+/** The client may not know a new room yet, or not its state, without which its events would be misread. */
 async function findRoom(state: ChatState, roomId: string, wait: boolean): Promise<Room | undefined> {
   const find = () => {
     const room = state.service.getRoom(roomId);
@@ -82,8 +84,8 @@ async function findRoom(state: ChatState, roomId: string, wait: boolean): Promis
 }
 
 /**
- * Makes the room's recent history whole: everything missed in the open room, a few pages in others. False when that is not
- * possible yet; throws when the server cannot be asked.
+ * Fills the gaps before the newest messages: all of them in the open room, a few pages in others. Returns false if the room could
+ * not be checked for gaps yet, and throws if the server can't be reached.
  */
 export async function fetchRecentMessages(
   state: ChatState,
@@ -94,21 +96,22 @@ export async function fetchRecentMessages(
   const isWanted = () => !wasOpen || roomId === state.activeRoomId.value;
   const room = await findRoom(state, roomId, waitForSdk);
   if (!room) return false;
-  const isCompared = await checkForGaps(state, room);
+  const isChecked = await checkForGaps(state, room);
   if (await loadFirstUnread(state, room)) onFirstUnread();
-  const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, room) + FIRST_SCREEN), MAX_CONCURRENT) : PAGE;
-  const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
-  for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++)
-    if (!(await loadOlder(state, roomId, size, Infinity, lacksMessages))) break;
-  onFirstUnread(); // if there is one, it is stored now
-  countSoon(state, roomId); // of what was missed in a muted room, the server has not counted anything
+  const firstPage = Math.min(Math.max(PAGE, unreadCountOf(state, room) + FIRST_SCREEN), MAX_FIRST_PAGE);
+  const size = wasOpen ? firstPage : PAGE;
+  const isNeeded = async () => isWanted() && (await needsMessages(state, roomId));
+  for (let pages = 0; wasOpen || pages < MAX_BACKGROUND_PAGES; pages++)
+    if (!(await loadOlder(state, roomId, size, Infinity, isNeeded))) break;
+  onFirstUnread(); // the first unread message, if any, is stored now
+  countSoon(state, roomId); // the server counts no unread messages in muted rooms
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
   if (wasOpen) await loadPinnedMessages(state, roomId);
-  return isCompared;
+  return isChecked;
 }
 
-/** The same for views, which show what is stored meanwhile. In the open room it is tried until it succeeds. */
+/** `fetchRecentMessages` for views: never throws, and retries as long as the room is open. */
 export async function loadRoomMessages(
   state: ChatState,
   roomId: string,
@@ -118,50 +121,50 @@ export async function loadRoomMessages(
   const { historyRefusedSince } = state.conversation;
   const startedAt = Date.now();
   try {
-    const isWhole = await fetchRecentMessages(state, roomId, options);
+    const isComplete = await fetchRecentMessages(state, roomId, options);
     historyRefusedSince.delete(roomId);
-    if (isWhole) return;
+    if (isComplete) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
     if (!state.service.isUpToDate()) historyRefusedSince.delete(roomId);
     else if (!historyRefusedSince.has(roomId)) historyRefusedSince.set(roomId, startedAt);
   }
-  loadSoon(state, roomId);
+  retrySoon(state, roomId);
 }
 
-function loadSoon(state: ChatState, roomId: string): void {
+function retrySoon(state: ChatState, roomId: string): void {
   const isOpen = () => roomId === state.activeRoomId.value;
   if (!isOpen()) return;
   state.timers.start("history of the open room", RETRY_MS, () => isOpen() && void loadRoomMessages(state, roomId));
 }
 
-/** Something that arrived in the room was not stored: the client still has it, and is compared once more. */
+/** An event could not be stored. The client still holds it, so the next check for gaps finds it. */
 export function reloadUnstored(state: ChatState, roomId: string): void {
   recheckRoom(state, roomId);
-  loadSoon(state, roomId);
+  retrySoon(state, roomId);
 }
 
-/** For the open room: a new client, or one that has only now come to know the room, may have passed over events. */
+/** After a new client has started, or has received the open room for the first time. */
 export function checkOpenRoom(state: ChatState): void {
   const room = state.service.getRoom(state.activeRoomId.value ?? "");
   if (room && !state.conversation.checkedRooms.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
-/** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */
+/** The sync has skipped events of the room. They are loaded at once if it is open, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
   forgetPushed(state, room.roomId);
   recheckRoom(state, room.roomId);
-  await yieldToEventLoop(); // the new events are added meanwhile
+  await yieldToEventLoop(); // until the client has added the new events
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 
 /**
- * Loads the whole history, for views that search it. Throws when the server cannot be asked. The first pages come soon, and the
- * later ones are large: much is done once for each page, however little it brings.
+ * Loads the whole history, for views that search it. Throws if the server can't be reached. Pages start small, so that the first
+ * results come soon, and grow: each takes some time however few messages it has.
  */
 export async function loadAllMessages(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
   const isWanted = async () => !signal.aborted;
   const fetchPage = prefetchPages(state);
-  for (let size = LARGE_PAGE; await loadOlder(state, roomId, size, Infinity, isWanted, fetchPage);)
-    size = Math.min(2 * size, LARGEST_PAGE);
+  for (let size = MIN_SEARCH_PAGE; await loadOlder(state, roomId, size, Infinity, isWanted, fetchPage);)
+    size = Math.min(2 * size, MAX_SEARCH_PAGE);
 }

@@ -1,6 +1,6 @@
 /** The way back through a room's whole history, for views that look for something in it. */
 import type { LocalMessage } from "#entities/chat/types";
-import { rangeAround } from "./findGaps";
+import { rangeAround } from "./storedRanges";
 import { loadOlder } from "./historyPages";
 import type { ChatState } from "../state";
 

@@ -10,7 +10,7 @@ import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import { sleep } from "#shared/lib/async/timeout";
 import { clearedAtOf } from "./clearedHistory";
-import { rangeAround, type ContiguousRange } from "./findGaps";
+import { rangeAround, type ContiguousRange } from "./storedRanges";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -69,9 +69,9 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
   if (from === undefined) {
     const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, whole.after);
     const isFull = rows.length === FIRST_SHOWN;
-    if (isFull || !whole.isContinued) stretch.from = isFull ? rows[0].timestamp : 0;
+    if (isFull || !whole.hasGapBefore) stretch.from = isFull ? rows[0].timestamp : 0;
     const beyond = await ownBeyond(state, kit, stretch, whole);
-    return { stretch, rows, beyond, hasOlder: isFull || whole.isContinued, hasNewer: false };
+    return { stretch, rows, beyond, hasOlder: isFull || whole.hasGapBefore, hasNewer: false };
   }
   stretch.from = Math.max(from, whole.after + 1);
   const upTo = Math.min(stretch.to, whole.upTo);
@@ -84,7 +84,7 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
     stretch,
     rows: rows.slice(0, MAX_SHOWN),
     beyond,
-    hasOlder: older.length > 0 || whole.isContinued,
+    hasOlder: older.length > 0 || whole.hasGapBefore,
     hasNewer: upTo < Infinity || rows.length > MAX_SHOWN,
   };
 }

@@ -1,4 +1,4 @@
-/** Events that come together, from the history or from what the client has of a room, on their way into the database. */
+/** Stores several events of a room at once: a page of its history, or all that the client holds. */
 import type { IncomingMessage } from "#entities/chat/db/index";
 import type { RawEvent } from "../clientRoom";
 import type { ChatState } from "../state";
@@ -6,15 +6,17 @@ import { applyChanges, changesAnotherMessage, reactionOf } from "./changedMessag
 import { applyRedaction, redactedIdOf } from "./redactions";
 
 /**
- * `messages`: those among the events. Their reactions are stored together with them, since a page that closes half-way would take
- * both for known. Edits, votes and the rest may have to be decrypted first: that all is stored, who calls notes only then.
+ * `messages` are those among the events. With `hasOlderStored`, redactions may concern messages that are stored already.
+ *
+ * Messages and their reactions are stored in one step: if the page closed between the two, both would count as known. Edits and
+ * votes follow, since they may have to be decrypted first. Callers record the events as loaded only after all of that.
  */
 export async function storeEvents(
   state: ChatState,
   roomId: string,
   events: readonly RawEvent[],
   messages: readonly IncomingMessage[],
-  isAmidStored = true,
+  hasOlderStored = true,
 ): Promise<void> {
   const reactions = new Map(events.map((event) => [event, reactionOf(state, event, roomId)]));
   await state.chatDbKitRef.value?.eventWriter.writeMessages(
@@ -23,7 +25,8 @@ export async function storeEvents(
   );
   const changes = events.filter((event) => changesAnotherMessage(event) && !reactions.get(event));
   await applyChanges(state, changes, roomId);
-  for (const event of isAmidStored ? events : []) {
+  if (!hasOlderStored) return;
+  for (const event of events) {
     const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
     if (redactedId) await applyRedaction(state, roomId, redactedId, event);
   }

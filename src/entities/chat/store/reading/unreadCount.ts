@@ -4,7 +4,7 @@
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { isWholeBetween } from "../conversation/findGaps";
+import { hasGapBetween } from "../conversation/storedRanges";
 import { isBetweenTwo, isRemovedWithoutTrace, liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
@@ -121,7 +121,7 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
       const older = since && since < from ? await stored(since, from - 1) : 0;
       if (client.older > older) client.older -= await countRungBefore(state, room, from);
       // servers count on what was deleted a while after it was sent
-      const isAllStored = client.older > older && since && (await isWholeBetween(kit, roomId, since, from));
+      const isAllStored = client.older > older && since && !(await hasGapBetween(kit, roomId, since, from));
       client.older = isAllStored ? older : Math.max(older, client.older);
     }
     unread = client.older + client.unread + (await stored(Math.max(since, to)));

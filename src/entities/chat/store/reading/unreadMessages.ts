@@ -3,7 +3,8 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { checkForGaps, rangeAround } from "../conversation/findGaps";
+import { checkForGaps } from "../conversation/findGaps";
+import { rangeAround } from "../conversation/storedRanges";
 import { readHereUntil, wasEverRead } from "./readUntil";
 import type { ChatState } from "../state";
 
