@@ -2,8 +2,8 @@ import { md5 } from "@noble/hashes/legacy.js";
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { accountHexId, matrixId } from "#entities/chat/identifiers";
 import { decryptBytes, deriveFileKey, numbersInKey } from "./fileCipher";
-import type { Recipients, RoomSealer } from "./sealer";
-import { ownSecret } from "./ownRecords";
+import type { Recipients, PairwiseCipher } from "./pairwiseCipher";
+import { deriveOwnSecret } from "./encryptedRecords";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 
@@ -48,7 +48,7 @@ export class GroupKeys {
   constructor(
     private readonly roomId: string,
     private readonly session: CryptoSession,
-    private readonly sealer: RoomSealer,
+    private readonly sealer: PairwiseCipher,
   ) {}
 
   /** Decrypts a text with the key that it names. */
@@ -220,7 +220,7 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);
   const length = numbersInKey(users.length, MAX_LONG_KEYS) * Uint32Array.BYTES_PER_ELEMENT;
-  const bytes = ownSecret(privateKeys, ["group key", roomId, members], length);
+  const bytes = deriveOwnSecret(privateKeys, ["group key", roomId, members], length);
   return new Uint32Array(bytes.slice().buffer).join();
 }
 

@@ -6,10 +6,10 @@ import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { base64Text } from "#entities/chat/identifiers";
 import { encryptedSize } from "./encryptedSize";
 import { encryptBytes } from "./fileCipher";
-import { computePairKeys } from "./pairKeys";
+import { computeSharedSecrets } from "./sharedSecrets";
 import { eventOf, say, TestRoom, type Party } from "./testParties";
 
-vi.mock(import("./pairKeys"), { spy: true });
+vi.mock(import("./sharedSecrets"), { spy: true });
 
 // Node has no web workers: this is the page's own way. The worker's is in worker.browser.test.ts.
 beforeAll(() => {
@@ -64,7 +64,7 @@ describe("one-to-one texts", () => {
     const [a, b] = parties.map(({ hcrypto }) => hcrypto);
     const users = [a, b].map(({ user }) => user!.userinfo);
     const compute = (block: number) =>
-      computePairKeys({ users, privateKeys: a.privateKeys, block, targetUserIds: ["bb"] });
+      computeSharedSecrets({ users, privateKeys: a.privateKeys, block, targetUserIds: ["bb"] });
     const first = await compute(0);
     for (let block = 1; block < 60; block++) await compute(block);
     expect(await compute(0)).toEqual(first);
@@ -104,13 +104,13 @@ describe("one-to-one texts", () => {
     const onKeysLoaded = vi.fn();
     reader.hcrypto.onKeysLoaded = onKeysLoaded;
     shared.profileRequests.length = 0;
-    vi.mocked(computePairKeys).mockClear();
+    vi.mocked(computeSharedSecrets).mockClear();
     const early = reader.hcrypto.rooms.get("!room:server")!;
     const texts = await Promise.all(events.map(async (event) => (await early.decryptEvent(event)).body));
     expect(texts).toEqual(events.map((_, i) => `text ${i}`));
     await room;
     expect(shared.profileRequests).toEqual([["aa", "bb"]]);
-    expect(computePairKeys).toHaveBeenCalledTimes(1);
+    expect(computeSharedSecrets).toHaveBeenCalledTimes(1);
     expect(onKeysLoaded).toHaveBeenCalledTimes(1);
   });
 
@@ -285,10 +285,10 @@ it.each([true, false])(
   async (isDirect) => {
     const { shared, parties } = await meet(isDirect, "aa", "bb");
     const [a, b] = parties;
-    if (isDirect) a.room.readers = ["bb"];
+    if (isDirect) a.room.recipients = ["bb"];
     const old = await a.room.encryptEvent("old");
     const c = await shared.join("cc");
-    if (isDirect) a.room.readers = ["bb", "cc"];
+    if (isDirect) a.room.recipients = ["bb", "cc"];
     await a.room.prepare();
     expect(await say(a, "for all", b, c)).toEqual(["for all", "for all"]);
     const correction = eventOf("aa", await a.room.encryptEvent("new", old));

@@ -5,9 +5,9 @@ import { accountHexId } from "#entities/chat/identifiers";
 import { runCrypto } from "./bridge";
 import { decryptedFileType, encryptBytes, encryptFile, numbersInKey, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
-import { isOpenToAll } from "./openGroups";
+import { isUnencryptedRoom } from "./unencryptedGroups";
 import { HCRYPTO_KEY_COUNT } from "./keyCount";
-import { RoomSealer } from "./sealer";
+import { PairwiseCipher } from "./pairwiseCipher";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
 
@@ -16,14 +16,14 @@ const MAX_LONG_KEYS = 40;
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
-  readonly #sealer: RoomSealer;
+  readonly #sealer: PairwiseCipher;
   readonly #groupKeys: GroupKeys;
 
   constructor(
     readonly roomId: string,
     private readonly session: CryptoSession,
   ) {
-    this.#sealer = new RoomSealer(roomId, session);
+    this.#sealer = new PairwiseCipher(roomId, session);
     this.#groupKeys = new GroupKeys(roomId, session, this.#sealer);
   }
 
@@ -31,14 +31,14 @@ export class HcryptoRoom {
     return this.session.service.getRoom(this.roomId);
   }
 
-  /** For a conversation of two: see `RoomMembers.readers`. */
-  set readers(readers: readonly string[] | undefined) {
-    this.#sealer.members.readers = readers;
+  /** For a conversation of two: see `RoomMembers.recipients`. */
+  set recipients(recipients: readonly string[] | undefined) {
+    this.#sealer.members.recipients = recipients;
   }
 
   /** Never a conversation of two: its encryption can't end. */
   #isOpen(room: Room): boolean {
-    return !this.#sealer.isDirect(room) && isOpenToAll(room);
+    return !this.#sealer.isDirect(room) && isUnencryptedRoom(room);
   }
 
   /** Texts may leave in clear only when this is false. */

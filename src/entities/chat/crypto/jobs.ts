@@ -1,9 +1,9 @@
 /** What encryption leaves to the worker, and to the page when there is none. */
 import { decryptBytes } from "./fileCipher";
-import { computePairKeys, type PairKeyRequest } from "./pairKeys";
+import { computeSharedSecrets, type SharedSecretsRequest } from "./sharedSecrets";
 
 export type CryptoJob =
-  | ({ type: "computeKeys" } & PairKeyRequest)
+  | ({ type: "computeKeys" } & SharedSecretsRequest)
   /** `secret` is the key text. */
   | { type: "decryptFile"; data: ArrayBuffer; secret: string };
 
@@ -15,5 +15,5 @@ export interface CryptoJobResults {
 export type CryptoJobOf<T extends keyof CryptoJobResults> = Extract<CryptoJob, { type: T }>;
 
 export async function runCryptoJob(job: CryptoJob): Promise<CryptoJobResults[keyof CryptoJobResults]> {
-  return job.type === "computeKeys" ? await computePairKeys(job) : await decryptBytes(job.data, job.secret);
+  return job.type === "computeKeys" ? await computeSharedSecrets(job) : await decryptBytes(job.data, job.secret);
 }

@@ -2,4 +2,4 @@
 export const HCRYPTO_KEY_COUNT = 12;
 
 /** Begins the error that names whoever has published what is no key. */
-export const NO_KEYS_OF = "no keys: ";
+export const INVALID_KEYS_OF = "no keys: ";

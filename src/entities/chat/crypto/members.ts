@@ -32,7 +32,7 @@ interface LoadOptions {
 /** Who is in a room, and with which keys. */
 export class RoomMembers {
   /** In a conversation of two, who the others are for whom to encrypt, whatever the server says of the room. */
-  readers?: readonly string[];
+  recipients?: readonly string[];
   /** Changes with the keys. */
   revision = 0;
   readonly #keys = new Map<string, MemberKeys>();
@@ -48,7 +48,7 @@ export class RoomMembers {
 
   /** The people for whom to encrypt: those who joined, are invited or will be in a moment. */
   present(room: Room, isDirect: boolean): string[] {
-    if (this.readers) return [this.session.user!.userinfo.id, ...this.readers];
+    if (this.recipients) return [this.session.user!.userinfo.id, ...this.recipients];
     const members = room.currentState.getStateEvents("m.room.member");
     const idsWith = (...memberships: string[]) =>
       members
@@ -70,7 +70,7 @@ export class RoomMembers {
     if (!ids.length) return ids;
     const { service, helpers } = this.session;
     const state = service.getRoom(this.roomId)?.currentState;
-    const expected = [...(this.readers ?? []), ...(helpers?.expectedMembers?.(this.roomId) ?? [])];
+    const expected = [...(this.recipients ?? []), ...(helpers?.expectedMembers?.(this.roomId) ?? [])];
     return ids.filter((id) => {
       if (state?.getStateEvents("m.room.member", matrixId(id)) || expected.includes(id)) return true;
       if (this.#strangers.size < MAX_STRANGERS) this.#strangers.add(id);
@@ -93,7 +93,7 @@ export class RoomMembers {
    */
   holdingUp(room: Room, ids: readonly string[]): string[] {
     const missing = ids.filter((id) => !this.hasKeys(id));
-    if (this.readers || ids.length - missing.length < 2) return missing;
+    if (this.recipients || ids.length - missing.length < 2) return missing;
     const isMember = (id: string) =>
       room.currentState.getStateEvents("m.room.member", matrixId(id))?.getContent().membership === "join";
     const hasNone = (id: string) => {

@@ -8,7 +8,7 @@ import {
 } from "matrix-js-sdk";
 import { CallEventHandlerEvent } from "matrix-js-sdk/lib/webrtc/callEventHandler.js";
 import { limitInvitation } from "./callInvitations";
-import { recallServerTime } from "./serverTime";
+import { restoreServerTime } from "./serverTime";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 interface Receiver {
@@ -41,7 +41,7 @@ export function forwardClientEvents(
     if (isOpen()) handlers.onMembership?.(event, member);
   });
   client.on(RoomEvent.Timeline, (event, room, _toStart, _removed, data) => {
-    recallServerTime(event);
+    restoreServerTime(event);
     const roomId = event.getRoomId();
     // Events loaded around an old message also join a timeline, but are no news.
     if (!isOpen() || !data.liveEvent || !roomId) return;

@@ -3,12 +3,12 @@
  * imported on demand, and other modules take no more than types and small constants from there.
  */
 import { ClientEvent, createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
-import "./inPortions";
+import "./syncBatches";
 import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
 import { forgetFailedCaptures } from "./runningCalls";
 import { replaceSendEvent } from "./sendEvent";
-import { checkAnswers } from "./serverAnswers";
+import { validateResponses } from "./validateResponses";
 import type { SyncRequests } from "./syncRequests";
 import { SyncStore } from "./syncStore";
 
@@ -44,7 +44,7 @@ export async function openClient(
     localTimeoutMs: REQUEST_TIMEOUT_MS,
     ...options,
   });
-  checkAnswers(client, syncRequests);
+  validateResponses(client, syncRequests);
   replaceSendEvent(client);
   await store.startup().catch((error) => console.error("[matrix-client] no stored state:", error));
   return client;

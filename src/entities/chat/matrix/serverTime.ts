@@ -28,7 +28,7 @@ function learn({ origin_server_ts: time, unsigned }: ServerEvent): void {
 }
 
 /** From what the client has kept, as long as the server has not answered. */
-export function recallServerTime(event: MatrixEvent): void {
+export function restoreServerTime(event: MatrixEvent): void {
   // `localTimestamp` is the device's time at arrival minus the age.
   if (!told.length && typeof event.getUnsigned().age === "number") offset = event.getTs() - event.localTimestamp;
 }

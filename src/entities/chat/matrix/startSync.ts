@@ -1,6 +1,6 @@
 /** Starts a client's sync, and with it all that the server sends by itself. */
 import { ClientEvent, Filter, type MatrixClient } from "matrix-js-sdk";
-import { hearHiddenCalls } from "./hiddenCalls";
+import { fetchMissedCalls } from "./missedCalls";
 import { SYNC_FILTER } from "./syncFilter";
 
 export async function startSync(client: MatrixClient): Promise<void> {
@@ -41,7 +41,7 @@ function startCallHandling(client: MatrixClient): void {
     client.off(ClientEvent.Sync, hooks.startMatrixRTC); // another kind of call, which would follow every room's state
     client.off(ClientEvent.Sync, hooks.startCallEventHandler);
     client.callEventHandler?.start();
-    hearHiddenCalls(client);
+    fetchMissedCalls(client);
     hooks.startCallEventHandler = () => {};
     console.info("[matrix-client] CallEventHandler started eagerly, SDK auto-start unregistered");
   } catch (error) {

@@ -5,8 +5,8 @@
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
 import { LocalIndexedDBStoreBackend } from "matrix-js-sdk/lib/store/indexeddb-local-backend.js";
 import type { IRooms, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
-import { forgetDeleted, type HeardRooms } from "./forgetDeleted";
-import { shortenState } from "./shortState";
+import { eraseDeleted, type HeardRooms } from "./eraseDeleted";
+import { truncateState } from "./truncateState";
 
 const SAVE_EVERY_MS = 300_000;
 /** Saving takes the longer the more rooms there are, so what was deleted in a moment goes from the disk together. */
@@ -35,7 +35,7 @@ export class StoredSync {
     await this.backend.connect();
     // as earlier versions have stored them
     for (const { invite_state: state } of Object.values(this.heard.inviteRooms))
-      shortenState(state?.events ?? [], true);
+      truncateState(state?.events ?? [], true);
     const saved = await this.backend.getSavedSync(copy);
     // the state of each room is there twice, and the client would go through both
     for (const room of Object.values(saved?.roomsData.join ?? {})) room.state = { events: [] };
@@ -44,7 +44,7 @@ export class StoredSync {
 
   async keep(news: ISyncResponse): Promise<void> {
     await this.backend.setSyncData(news);
-    if (forgetDeleted(this.heard.joinRooms, news) && !this.isDeletionUnsaved) {
+    if (eraseDeleted(this.heard.joinRooms, news) && !this.isDeletionUnsaved) {
       this.isDeletionUnsaved = true;
       setTimeout(() => this.isDeletionUnsaved && void this.save(), COLLECT_MS);
     }

@@ -2,7 +2,7 @@ import { MediaPrefix, Method } from "matrix-js-sdk";
 import { torIsOn } from "#shared/native/torChoice";
 import type { MatrixClientService } from "./clientService";
 import { nativeUploadFor } from "./nativeUpload";
-import { patientUpload } from "./patientUpload";
+import { uploadWithXhr } from "./xhrUpload";
 import type { MediaUploadEndpoint, UploadProgress } from "./types";
 
 /** The web view ends a service worker's request then. */
@@ -52,7 +52,7 @@ export async function uploadContentMxc(
     const upload = running.http.authedRequest<{ content_uri: string }>(Method.Post, "/upload", {}, file, options);
     return (await upload).content_uri;
   }
-  return (await patientUpload(running, file, onProgress, signal)).content_uri;
+  return (await uploadWithXhr(running, file, onProgress, signal)).content_uri;
 }
 
 /** The size in bytes of the largest file that the server accepts; undefined when the server names no limit. */

@@ -8,7 +8,7 @@ import { hasUserConsent, isSentUnencrypted } from "./unencryptedRooms";
 /** What the outbox asks of a room's encryption. */
 export interface RoomCrypto {
   /** In a conversation of two: who the others are, whatever the server says of the room. */
-  readers?: readonly string[];
+  recipients?: readonly string[];
   /** Asks for the members' keys, where some are missing. */
   prepare(): Promise<unknown>;
   canBeEncrypt(): boolean;
@@ -63,7 +63,7 @@ export async function chooseCrypto(
   const { db, service } = rooms;
   const crypto = await getRoomCrypto(roomId);
   const row = await db.rooms.get(roomId);
-  if (crypto) crypto.readers = row && recipientsOf(row);
+  if (crypto) crypto.recipients = row && recipientsOf(row);
   await crypto?.prepare();
   await checkRecipients(rooms, roomId);
   if (crypto?.canBeEncrypt()) {

@@ -1,5 +1,5 @@
 import type { Room } from "matrix-js-sdk";
-import { isOpenToAll } from "#entities/chat/crypto/index";
+import { isUnencryptedRoom } from "#entities/chat/crypto/index";
 import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 
@@ -9,7 +9,7 @@ export function isSentUnencrypted(
   room: Room | null,
   row?: Pick<LocalRoom, "peer">,
 ): boolean {
-  return !!room && !row?.peer && !new MatrixKit(service).isTetatetChat(room) && isOpenToAll(room);
+  return !!room && !row?.peer && !new MatrixKit(service).isTetatetChat(room) && isUnencryptedRoom(room);
 }
 
 /** Whether the user has agreed to that. In a large group people come and go, and nobody wants to be asked each time. */

@@ -13,7 +13,7 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
   try {
     const crypto = state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
     const row = roomOf(state, roomId);
-    if (row?.peer) crypto.readers = recipientsOf(row);
+    if (row?.peer) crypto.recipients = recipientsOf(row);
     return crypto;
   } catch (error) {
     console.warn("[chat-store] ensureRoomCrypto failed for", roomId, error);

@@ -1,5 +1,5 @@
 /** Previews and joins rooms, and accepts invitations. */
-import { isOpenGroup } from "#entities/chat/crypto/index";
+import { isUnencryptedGroup } from "#entities/chat/crypto/index";
 import { addressFromMatrixId, isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/async/timeout";
@@ -95,7 +95,7 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
       topic: room.topic,
       avatar: room.avatar_url,
       memberCount: room.num_joined_members,
-      isEncrypted: !isOpenGroup(room.join_rule, room.num_joined_members),
+      isEncrypted: !isUnencryptedGroup(room.join_rule, room.num_joined_members),
       isUnlisted: room.world_readable,
     };
   } catch (error) {

@@ -2,7 +2,7 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { isOpenToAll } = await import("#entities/chat/crypto/index");
+const { isUnencryptedRoom } = await import("#entities/chat/crypto/index");
 const { getJoinRule, PEER_TYPE } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#entities/platform/hexName");
@@ -231,7 +231,7 @@ it("a group that grows to 50 members needs consent before messages are sent unen
     await letIn(n);
   }
   expect((await peekRoom(anna.state, roomId))?.isEncrypted).toBe(false);
-  await until(() => isOpenToAll(anna.client.getRoom(roomId)!));
+  await until(() => isUnencryptedRoom(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for us");
   await isAsked(anna, roomId).toBe("everybody");
   const again = await signIn({ address: ben.address, device: "new" });
@@ -248,7 +248,7 @@ it("a group that grows to 50 members needs consent before messages are sent unen
 
   // the consent stays while people join and leave, but is needed again once the group is public
   await letIn(0);
-  await until(() => isOpenToAll(anna.client.getRoom(roomId)!));
+  await until(() => isUnencryptedRoom(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for all of us");
   await expect.poll(async () => (await read(ben, roomId)).clear, { timeout: 5000 }).toContain("for all of us");
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });

@@ -11,13 +11,13 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
 import { sha224Digest } from "#entities/chat/directRoomAlias";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
-import { HCRYPTO_KEY_COUNT, NO_KEYS_OF } from "./keyCount";
+import { HCRYPTO_KEY_COUNT, INVALID_KEYS_OF } from "./keyCount";
 import type { MemberKeys } from "./types";
 
 const { Point } = secp256k1;
 const order = Point.Fn.ORDER;
 
-export interface PairKeyRequest {
+export interface SharedSecretsRequest {
   /** Everybody who takes part, the own account included, in the order that all of them use. */
   users: Pick<MemberKeys, "id" | "keys">[];
   /** The own twelve private keys in hex. */
@@ -28,7 +28,7 @@ export interface PairKeyRequest {
 }
 
 /** The 32-byte key shared with each target. */
-export async function computePairKeys(request: PairKeyRequest): Promise<Record<string, Uint8Array>> {
+export async function computeSharedSecrets(request: SharedSecretsRequest): Promise<Record<string, Uint8Array>> {
   const { users, privateKeys, block, targetUserIds } = request;
   const weights = indexHashes(users, block);
   const scalar = privateKeys.reduce((sum, key, i) => (sum + BigInt(`0x${key}`) * weights[i]) % order, 0n);
@@ -36,7 +36,7 @@ export async function computePairKeys(request: PairKeyRequest): Promise<Record<s
   for (const { id, keys: published } of users.filter((user) => targetUserIds.includes(user.id))) {
     await yieldToEventLoop(); // this may run on the page
     const sum = await weightedSum(published.slice(0, HCRYPTO_KEY_COUNT), weights).catch((cause: unknown) => {
-      throw new Error(NO_KEYS_OF + id, { cause });
+      throw new Error(INVALID_KEYS_OF + id, { cause });
     });
     const shared = sum.multiply(scalar);
     keys[id] = pbkdf2(sha512, shared.toHex(true), settings.hcryptoSalt, { c: 64, dkLen: 32 });
@@ -69,7 +69,7 @@ async function weightedSum(published: string[], weights: bigint[]): Promise<Inst
 }
 
 /** One weight for each of the twelve key positions. */
-function indexHashes(users: PairKeyRequest["users"], block: number): bigint[] {
+function indexHashes(users: SharedSecretsRequest["users"], block: number): bigint[] {
   return Array.from({ length: HCRYPTO_KEY_COUNT }, (_, i) => {
     const text = users.map(({ keys }) => keys[i]).join("") + block;
     const hash = pbkdf2(sha256, bytesToHex(sha224Digest(text)), settings.hcryptoSalt, { c: 1, dkLen: 32 });

@@ -34,7 +34,7 @@ function shorten(value: unknown, longest = LONGEST, depth = 0): unknown {
 }
 
 /** An invitation shows nothing else of its room, so that `all` can be cut. */
-export function shortenState<T extends StateEvent>(events: T[], all = false): T[] {
+export function truncateState<T extends StateEvent>(events: T[], all = false): T[] {
   for (const event of events) {
     if (!all && !SHOWN_ONLY.test(String(event.type))) continue;
     event.content = shorten(event.content ?? {});

@@ -6,13 +6,17 @@ import { base64 } from "@scure/base";
 import { AesSiv } from "./aesSiv";
 
 /** A secret that all devices of the account derive alike, and nobody else can. `purpose` tells it from others. */
-export function ownSecret(privateKeys: readonly string[], purpose: readonly unknown[], bytes: number): Uint8Array {
+export function deriveOwnSecret(
+  privateKeys: readonly string[],
+  purpose: readonly unknown[],
+  bytes: number,
+): Uint8Array {
   if (!privateKeys.length) throw new Error("The account's keys are not there");
   return hkdf(sha256, hexToBytes(privateKeys.join("")), undefined, utf8ToBytes(JSON.stringify(purpose)), bytes);
 }
 
 const cipherFor = (privateKeys: readonly string[], name: string) =>
-  new AesSiv(ownSecret(privateKeys, ["record", name], 32));
+  new AesSiv(deriveOwnSecret(privateKeys, ["record", name], 32));
 
 export function encryptRecord(privateKeys: readonly string[], name: string, record: unknown): string {
   return base64.encode(cipherFor(privateKeys, name).seal(utf8ToBytes(JSON.stringify(record)), 0));

@@ -5,7 +5,7 @@ import { accountHexId, base64Text } from "#entities/chat/identifiers";
 import { runInSlices } from "#shared/lib/async/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
-import { NO_KEYS_OF } from "./keyCount";
+import { INVALID_KEYS_OF } from "./keyCount";
 import { RoomMembers } from "./members";
 import type { CryptoSession, MemberKeys, ParticipantOrder, RawEvent, SealedText, SealedTexts } from "./types";
 
@@ -48,7 +48,7 @@ interface ReadBody {
  * Seals a text for each person in a room, and opens what others sealed, with AES-SIV under the key that the two share.
  * Sealing takes microseconds, less than asking the worker; the keys, which take long, come from there and are kept.
  */
-export class RoomSealer {
+export class PairwiseCipher {
   readonly members: RoomMembers;
   readonly #ciphers = new Map<string, AesSiv>();
   /** Those whose keys are being computed. */
@@ -67,7 +67,7 @@ export class RoomSealer {
   }
 
   isDirect(room: Room): boolean {
-    return !!this.members.readers || !!this.session.helpers?.isTetatetChat(room);
+    return !!this.members.recipients || !!this.session.helpers?.isTetatetChat(room);
   }
 
   /**
@@ -203,7 +203,7 @@ export class RoomSealer {
     try {
       return await runCrypto(() => ({ type: "computeKeys", users: participants, privateKeys, block, targetUserIds }));
     } catch (error) {
-      const [, id] = (error as Error).message.split(NO_KEYS_OF);
+      const [, id] = (error as Error).message.split(INVALID_KEYS_OF);
       if (id) this.members.refuseKeys(id);
       throw error;
     }

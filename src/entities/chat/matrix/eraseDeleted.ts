@@ -20,7 +20,7 @@ interface StoredEvent {
 export type HeardRooms = Record<string, { _timeline: { event: StoredEvent }[] }>;
 
 /** `news` are among what was heard already. Gives whether anything went that the disk may still have. */
-export function forgetDeleted(joinRooms: HeardRooms, news: ISyncResponse): boolean {
+export function eraseDeleted(joinRooms: HeardRooms, news: ISyncResponse): boolean {
   // Who left and was invited anew since the last news hears of the invitation only. With the room as it was still there, the
   // library would take the account for a member at the next start.
   const invitedAnew = Object.keys(news.rooms?.invite ?? {}).filter((roomId) => joinRooms[roomId]);

@@ -1,7 +1,7 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import { afterEach, expect, test, vi } from "vitest";
 import { announceReconnection } from "#shared/lib/page/connectivity";
-import { patientUpload } from "./patientUpload";
+import { uploadWithXhr } from "./xhrUpload";
 
 afterEach(() => {
   vi.useRealTimers();
@@ -23,7 +23,7 @@ test("waits minutes for what a phone has taken over, but not once the network wa
   });
   const onEnd = vi.fn();
   const client = { http: { getUrl: () => "", opts: {} } } as unknown as MatrixClient;
-  patientUpload(client, new Blob()).catch(onEnd);
+  uploadWithXhr(client, new Blob()).catch(onEnd);
   request.upload.onprogress({ loaded: 1_500_000, total: 1_500_000 });
   await vi.advanceTimersByTimeAsync(200_000);
   announceReconnection();

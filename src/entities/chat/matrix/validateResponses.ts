@@ -6,7 +6,7 @@ import type { MatrixClient } from "matrix-js-sdk";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import type { QueryDict } from "matrix-js-sdk/lib/utils";
 import { clampTimestamps } from "./serverTime";
-import { shortenState } from "./shortState";
+import { truncateState } from "./truncateState";
 import type { SyncRequests } from "./syncRequests";
 
 type Fields = Record<string, unknown>;
@@ -28,7 +28,7 @@ const isRoomEvent = (event: unknown): event is Fields =>
   [event.event_id, event.sender, event.state_key ?? "", event.redacts ?? ""].every(isText) &&
   isTime(event.origin_server_ts);
 
-const roomEvents = (events: unknown[]): Fields[] => shortenState(clampTimestamps(events.filter(isRoomEvent)));
+const roomEvents = (events: unknown[]): Fields[] => truncateState(clampTimestamps(events.filter(isRoomEvent)));
 
 const PARTS_OF_ROOMS = new Set(["timeline", "state", "state_after", "org.matrix.msc4222.state_after"]);
 
@@ -37,7 +37,7 @@ function checkParts(parts: unknown): void {
     if (!Array.isArray(part?.events)) continue;
     part.events = PARTS_OF_ROOMS.has(name)
       ? roomEvents(part.events)
-      : shortenState(part.events.filter(isEvent), name === "invite_state");
+      : truncateState(part.events.filter(isEvent), name === "invite_state");
   }
 }
 
@@ -55,7 +55,7 @@ function checkPage(answer: Fields): void {
   if ("event" in answer && !isRoomEvent(answer.event)) delete answer.event;
 }
 
-export function checkAnswers(client: MatrixClient, syncRequests: SyncRequests): void {
+export function validateResponses(client: MatrixClient, syncRequests: SyncRequests): void {
   const { http } = client;
   const { authedRequest } = http;
   const ask = <T>(...request: Parameters<typeof authedRequest>) => authedRequest.apply(http, request) as Promise<T>;

@@ -12,7 +12,7 @@ const TAKEN_OVER = 1_000_000;
 /** Bytes per millisecond, where a phone's data are used up. */
 const SLOWEST = 4;
 
-export async function patientUpload(
+export async function uploadWithXhr(
   { http }: MatrixClient,
   file: Blob,
   onProgress?: (progress: UploadProgress) => void,

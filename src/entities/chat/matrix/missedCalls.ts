@@ -23,7 +23,7 @@ async function callEventsBefore(client: MatrixClient, roomId: string, place: str
   return latest.reverse().map(client.getEventMapper());
 }
 
-export function hearHiddenCalls(client: MatrixClient): void {
+export function fetchMissedCalls(client: MatrixClient): void {
   const handler = client.callEventHandler as unknown as Handler | undefined;
   if (!handler) return;
   let heardUntil = 0;
