@@ -39,20 +39,20 @@ export function useContacts() {
   /** A localisation key. */
   const searchError = ref<string | null>(null);
 
-  let newestSearch = 0;
+  let latestSearchId = 0;
   let debounce: ReturnType<typeof setTimeout> | undefined;
 
   const withoutOneself = (hits: SearchUserRecord[]) => hits.filter(({ address }) => address !== ownAddress());
 
   /** Stores the profiles of people who have none yet. Profiles from the chain are not replaced by search results. */
-  function rememberNew(found: UserProfile[]): void {
+  function storeNewProfiles(found: UserProfile[]): void {
     users.setUsers(found.filter(({ address, name }) => name !== address && !users.getUser(address)));
   }
 
   async function searchUsers(text: string): Promise<void> {
     const query = text.trim();
-    const search = ++newestSearch;
-    const isCurrent = () => search === newestSearch && !chat.closeSignal.aborted;
+    const searchId = ++latestSearchId;
+    const isCurrent = () => searchId === latestSearchId && !chat.closeSignal.aborted;
     searchError.value = null;
     isSearching.value = !!query;
     if (!query) {
@@ -75,7 +75,7 @@ export function useContacts() {
     if (!found.length) searchError.value = isReachable ? "search.userNotFound" : "search.serviceUnavailable";
     isSearching.value = false;
     if (!isReachable) return; // names from the home server alone are not reliable enough to be stored
-    rememberNew(searchResults.value);
+    storeNewProfiles(searchResults.value);
     await cacheResults(query, found);
   }
 
@@ -83,7 +83,7 @@ export function useContacts() {
   function debouncedSearch(text: string): void {
     const query = text.trim();
     clearTimeout(debounce);
-    newestSearch++;
+    latestSearchId++;
     isSearching.value = !!query;
     searchResults.value = query ? filterPeople(searchResults.value, query) : [];
     debounce = setTimeout(() => void searchUsers(query), DEBOUNCE_MS);
@@ -112,12 +112,12 @@ export function useContacts() {
   /** Opens the conversation with a person, or creates one. On failure, resolves to null and changes nothing. */
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
-    const former = chat.activeRoomId;
+    const formerRoomId = chat.activeRoomId;
     const open = chat.createRoomOpener();
     const mayCreate = async () => {
       const exists = !!users.getUser(address) || (await accountExists(address));
       // a text typed in the meantime must not be sent to the former room
-      if (exists && chat.activeRoomId === former) chat.setActiveRoom(null);
+      if (exists && chat.activeRoomId === formerRoomId) chat.setActiveRoom(null);
       return exists;
     };
     try {
@@ -125,7 +125,7 @@ export function useContacts() {
       if (!(await chat.unblockPerson(address))) return null;
       const find = () => findOrCreateDirectRoom(chat.service, address, mayCreate);
       let roomId = await find();
-      if (roomId && (await chat.leavingRooms.get(roomId))) roomId = await find(); // their former chat was just being deleted
+      if (roomId && (await chat.leavingRooms.get(roomId))) roomId = await find(); // it was being deleted
       if (!roomId) return null;
       await listDirectRoom(roomId, address);
       open(roomId);
@@ -133,7 +133,7 @@ export function useContacts() {
       return roomId;
     } catch (error) {
       console.error("[useContacts] getOrCreateRoom failed:", error);
-      if (former && !chat.activeRoomId) open(former);
+      if (formerRoomId && !chat.activeRoomId) open(formerRoomId);
       return null;
     } finally {
       isCreatingRoom.value = false;

@@ -10,7 +10,7 @@ import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 import { withTimeout } from "#shared/lib/async/timeout";
 
 const DIRECTORY_LIMIT = 20;
-const MAX_HEX_NAME = 80;
+const MAX_HEX_NAME_LENGTH = 80;
 /** The platform asks unresponsive nodes one after the other, which would take minutes. */
 const SEARCH_TIMEOUT_MS = 20_000;
 const NAMES_TIMEOUT_MS = 5000;
@@ -26,7 +26,7 @@ export interface DirectoryHit {
 /** Undefined for a user who has no account of the platform. */
 export function parseDirectoryUser({ user_id, display_name, avatar_url }: DirectoryHit): SearchUserRecord | undefined {
   const hexName = accountHexId(user_id).toLowerCase();
-  if (hexName.length > MAX_HEX_NAME || !/^([0-9a-f]{2})+$/.test(hexName)) return undefined;
+  if (hexName.length > MAX_HEX_NAME_LENGTH || !/^([0-9a-f]{2})+$/.test(hexName)) return undefined;
   const address = hexDecodeName(hexName);
   if (!CHAIN_ADDRESS_PATTERN.test(address)) return undefined;
   return { address, name: display_name && display_name !== user_id ? display_name : address, image: avatar_url ?? "" };
@@ -55,20 +55,20 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
 
 type Show = (found: SearchUserRecord[]) => void;
 
-const searchPlatform = (query: string, showFirst: Show, isWanted: () => boolean) =>
+const searchPlatform = (query: string, showFirst: Show, isCurrent: () => boolean) =>
   searchSource("platform search", async () => {
     const platform = await loadPlatform();
     const nameFirst = (hits: SearchUserRecord[]) =>
-      replaceNames(hits, isWanted, FIRST_NAMES_TIMEOUT_MS).then(showFirst);
-    return await replaceNames(await platform.searchUsers(query, (first) => void nameFirst(first)), isWanted);
+      replaceNames(hits, isCurrent, FIRST_NAMES_TIMEOUT_MS).then(showFirst);
+    return await replaceNames(await platform.searchUsers(query, (first) => void nameFirst(first)), isCurrent);
   });
 
-const searchDirectory = (service: MatrixClientService, query: string, isWanted: () => boolean) =>
+const searchDirectory = (service: MatrixClientService, query: string, isCurrent: () => boolean) =>
   searchSource("directory search", async () => {
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
     const hits = results.flatMap((hit) => parseDirectoryUser(hit) ?? []);
-    return filterPeople(await replaceNames(hits, isWanted), query);
+    return filterPeople(await replaceNames(hits, isCurrent), query);
   });
 
 /**
@@ -77,10 +77,10 @@ const searchDirectory = (service: MatrixClientService, query: string, isWanted: 
  */
 async function replaceNames(
   hits: SearchUserRecord[],
-  isWanted: () => boolean,
+  isCurrent: () => boolean,
   timeoutMs = NAMES_TIMEOUT_MS,
 ): Promise<SearchUserRecord[]> {
-  if (!hits.length || !isWanted()) return hits; // after a switch of accounts, the profiles would be stored for the wrong one
+  if (!hits.length || !isCurrent()) return hits; // the active account may have changed, and must not store these profiles
   const addresses = hits.map(({ address }) => address);
   const loadNames = async () => {
     const platform = await loadPlatform();
@@ -115,11 +115,11 @@ export async function searchServers(
   service: MatrixClientService,
   query: string,
   showFirst: Show,
-  isWanted = () => true,
+  isCurrent = () => true,
 ): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
   const [platformHits, directoryHits] = await Promise.all([
-    searchPlatform(query, showFirst, isWanted),
-    searchDirectory(service, query, isWanted),
+    searchPlatform(query, showFirst, isCurrent),
+    searchDirectory(service, query, isCurrent),
   ]);
   return { hits: [...(platformHits ?? []), ...(directoryHits ?? [])], isReachable: !!platformHits };
 }

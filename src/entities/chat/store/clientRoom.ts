@@ -49,19 +49,19 @@ export interface RoomMembers {
   /** Hex names. */
   joined: string[];
   invited: string[];
-  /** Chain addresses of all, former members too; users who are no account of the platform are left out. */
+  /** Chain addresses, also of former members. Without users who have no account of the platform. */
   addresses: string[];
 }
 
 /** Letters and digits only, as in every chain address. */
 export const isAlphanumeric = (text: string): boolean => /^[a-z0-9]+$/i.test(text);
 
-const known = new WeakMap<RoomState, RoomMembers>();
+const memberCache = new WeakMap<RoomState, RoomMembers>();
 const MEMBERS_CHANGED = "RoomState.members" as RoomStateEvent.Members;
 
 /** Cached until a membership changes, since a large group must not be read again for each of its messages. */
 export function membersOf({ currentState }: Room): RoomMembers {
-  let members = known.get(currentState);
+  let members = memberCache.get(currentState);
   if (!members) {
     const all = currentState.getMembers();
     const withMembership = (membership: string) =>
@@ -72,8 +72,8 @@ export function membersOf({ currentState }: Room): RoomMembers {
       invited: withMembership("invite"),
       addresses: all.map((member) => addressFromMatrixId(member.userId)).filter(isAlphanumeric),
     };
-    known.set(currentState, members);
-    currentState.once(MEMBERS_CHANGED, () => known.delete(currentState));
+    memberCache.set(currentState, members);
+    currentState.once(MEMBERS_CHANGED, () => memberCache.delete(currentState));
   }
   return members;
 }

@@ -30,7 +30,7 @@ interface Device {
   name: string;
   account: Awaited<ReturnType<typeof signIn>>;
   isOffline: boolean;
-  slowness: Promise<unknown>;
+  syncDelay: Promise<unknown>;
   records: Map<string, string>;
   /** Resolves when the device has finished its steps so far. */
   work: Promise<unknown>;
@@ -44,7 +44,7 @@ vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
   };
   refuse();
   const response = await fetch(...request);
-  if (String(request[0]).includes("/sync?")) await device?.slowness;
+  if (String(request[0]).includes("/sync?")) await device?.syncDelay;
   refuse();
   return response;
 });
@@ -64,7 +64,8 @@ it.each(seeds)("both devices count the messages that were read on neither (seed 
     device.account = await current.run(device, () => signIn({ address, device: device.name }));
   };
   const devices = ["laptop", "phone"].map(
-    (name) => ({ name, isOffline: false, slowness: sleep(0), records: new Map(), work: sleep(0) }) as unknown as Device,
+    (name) =>
+      ({ name, isOffline: false, syncDelay: sleep(0), records: new Map(), work: sleep(0) }) as unknown as Device,
   );
   for (const device of devices) await start(device);
   type Account = Device["account"];
@@ -117,7 +118,7 @@ it.each(seeds)("both devices count the messages that were read on neither (seed 
     "sends a delayed message": (device) => send(device.account, true),
     reads: readAll,
     "mutes or unmutes": (device) => on(device, ({ state }) => setRoomMute(state, roomId, (isMuted = !isMuted))),
-    "has a slow sync": (device) => void (device.slowness = sleep(500)),
+    "has a slow sync": (device) => void (device.syncDelay = sleep(500)),
     "is offline": async (device) => {
       device.isOffline = true;
       await sleep(300);

@@ -77,7 +77,7 @@ async function leave(
     return true;
   } catch (error) {
     console.warn("[chat-store] leaveGroup error:", error);
-    if (deletedUpTo) void sendClearedAt(state, roomId); // withdraws `tellDeleted`
+    if (deletedUpTo) void sendClearedAt(state, roomId); // withdraws `sendDeletion`
     if (room) await restoreRoom(state, room);
     useToast().toast(translate("chat.leaveFailed"), "error");
     return false;

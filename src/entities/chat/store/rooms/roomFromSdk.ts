@@ -37,7 +37,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
-  const peerId = knownPeer ?? peerIn(room, members, ownUserId, isGroup, matrixKit);
+  const peerId = knownPeer ?? findPeer(room, members, ownUserId, isGroup, matrixKit);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 
@@ -52,7 +52,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     topic: typeof topic === "string" ? topic : "",
     historyVisibility: readHistoryVisibility(room),
     ...(peerId && { peer: peerId }),
-    ...(isGroup && joiningOf(room, ownUserId, row)), // in a conversation of two, both can read all messages
+    ...(isGroup && joinedAtOf(room, ownUserId, row)), // in a conversation of two, both can read all messages
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
     ...(state.members.joinedUnencryptedIds.has(room.roomId) && { isOpen: true }), // also if a message has created the row before
@@ -67,7 +67,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
  * The hex name of the other person in a conversation of two, even if a third person had joined before this device saw the
  * room. Undefined while the client doesn't know the room's state.
  */
-function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: boolean, matrixKit: MatrixKit) {
+function findPeer(room: Room, members: RoomMembers, ownUserId: string, isGroup: boolean, matrixKit: MatrixKit) {
   if (room.getMyMembership() !== "join" || !stateContent(room, "m.room.join_rules")) return undefined;
   const own = accountHexId(ownUserId);
   if (!isGroup) return [...members.joined, ...members.invited].find((member) => member !== own);
@@ -77,15 +77,15 @@ function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: bo
 
 /**
  * The time of the account's invitation: later messages are encrypted for it. If the client no longer has that event, the
- * room's row has its time. Empty after a change of name or picture, whose event has replaced the one of joining.
+ * time from the room's row. Empty after a change of the user's name or picture, whose event has replaced the one of joining.
  */
-function joiningOf(room: Room, ownUserId: string, row?: LocalRoom): Pick<LocalRoom, "joinedAt"> {
-  const own = room.currentState.getStateEvents("m.room.member", ownUserId);
-  const before = own?.getPrevContent().membership;
-  if (!own || own.getContent().membership === before) return {};
-  if (before !== "invite") return { joinedAt: own.getTs() };
-  const invitation = room.findEventById(own.getUnsigned().replaces_state ?? "");
-  return { joinedAt: invitation?.getTs() ?? row?.joinedAt ?? own.getTs() };
+function joinedAtOf(room: Room, ownUserId: string, row?: LocalRoom): Pick<LocalRoom, "joinedAt"> {
+  const member = room.currentState.getStateEvents("m.room.member", ownUserId);
+  const before = member?.getPrevContent().membership;
+  if (!member || member.getContent().membership === before) return {};
+  if (before !== "invite") return { joinedAt: member.getTs() };
+  const invitation = room.findEventById(member.getUnsigned().replaces_state ?? "");
+  return { joinedAt: invitation?.getTs() ?? row?.joinedAt ?? member.getTs() };
 }
 
 /** The time of the last activity, which decides the position of a room whose messages are not stored yet. */

@@ -27,8 +27,8 @@ function mayFetch(state: ChatState, roomId: string): boolean {
   if (!room || room.membership === "invite" || roomId === state.activeRoomId.value) return false;
   const { status, retryCount, lastAttemptAt } = fetchStateOf(state, roomId);
   if (status === "success" || status === "loading") return false;
-  const pause = Math.min(1000 * 2 ** (retryCount - 1), 10_000);
-  return status !== "error" || (retryCount < MAX_RETRIES && Date.now() - lastAttemptAt >= pause);
+  const retryDelay = Math.min(1000 * 2 ** (retryCount - 1), 10_000);
+  return status !== "error" || (retryCount < MAX_RETRIES && Date.now() - lastAttemptAt >= retryDelay);
 }
 
 /** A newer `generation` discards the queue of older ones, since the user has scrolled on. */
