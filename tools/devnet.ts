@@ -1,11 +1,16 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Plugin, PreviewServer, ViteDevServer } from "vite";
-import { RunningError, startDevnet, type Devnet } from "../devnet/main.ts";
+import { resolve } from "node:path";
+import { normalizePath, runnerImport, type Plugin, type PreviewServer, type ViteDevServer } from "vite";
+import type { Devnet } from "../devnet/main.ts";
 
 /** Vite starts anew when its configuration or the network's code changes; the network before must end first. */
 const earlier = globalThis as { runningDevnet?: Devnet };
+
+const ENTRY = resolve("devnet/main.ts");
+/** The network's code is loaded when it starts: an import above would make it part of the configuration of every build. */
+const loadDevnet = () => runnerImport<typeof import("../devnet/main.ts")>(ENTRY);
 
 /** The port that the first start has found free: whoever is signed in is so at that address alone. */
 const PORT = ".devnet/port";
@@ -37,8 +42,10 @@ export function devnet(): Plugin {
       if (!server.httpServer || process.env.VITEST) return; // tests start a network themselves
       await earlier.runningDevnet?.close();
       const onWarning = (text: string) => server.config.logger.warn(`[local network] ${text}`, { timestamp: true });
-      const net = await startDevnet({ folder: ".devnet", onWarning }).catch((error: Error) => {
-        if (!(error instanceof RunningError)) throw error;
+      const { module, dependencies } = await loadDevnet();
+      server.config.configFileDependencies.push(...[ENTRY, ...dependencies].map(normalizePath));
+      const net = await module.startDevnet({ folder: ".devnet", onWarning }).catch((error: Error) => {
+        if (!(error instanceof module.RunningError)) throw error;
         server.config.logger.error(error.message);
         process.exit(1);
       });
@@ -53,7 +60,8 @@ export function devnet(): Plugin {
         if (!process.listenerCount(signal)) process.once(signal, () => process.exit());
     },
     async configurePreviewServer(server) {
-      join(server, await startDevnet());
+      const { module } = await loadDevnet();
+      join(server, await module.startDevnet());
     },
   };
 }
