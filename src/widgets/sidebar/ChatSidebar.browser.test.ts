@@ -218,6 +218,18 @@ test("a finger held on a room chooses it, and lifting it changes nothing", async
   expect(opened).not.toHaveBeenCalled();
 });
 
+test("a pen held on a room selects it, and lifting the pen keeps it selected", async () => {
+  await expect.element(row("Anna")).toBeVisible();
+  const { x, y } = row("Anna").element().getBoundingClientRect();
+  const frame = frameElement!.getBoundingClientRect();
+  const pen = { x: frame.x + x + 50, y: frame.y + y + 30, button: "left", clickCount: 1, pointerType: "pen" } as const;
+  await cdp().send("Input.dispatchMouseEvent", { type: "mousePressed", ...pen });
+  await expect.element(page.getByText("Selected: 1")).toBeVisible();
+  await cdp().send("Input.dispatchMouseEvent", { type: "mouseReleased", ...pen });
+  await row("Lake house").click();
+  await expect.element(page.getByText("Selected: 2")).toBeVisible();
+});
+
 test("a finger that stops the moving list and rests there chooses nothing", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const anna = row("Anna").element();

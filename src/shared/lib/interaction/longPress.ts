@@ -16,6 +16,17 @@ function leaveFocus(pressed: HTMLElement | null): void {
   pressed.focus({ preventScroll: true });
 }
 
+/** A lifted pen clicks, also after a long press: on the row that it has just selected, or on the menu that has opened. */
+function ignoreNextClick(): void {
+  const ignore = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  addEventListener("click", ignore, { capture: true, once: true });
+  const stop = () => removeEventListener("click", ignore, { capture: true });
+  addEventListener("pointerdown", stop, { capture: true, once: true });
+}
+
 /** A finger or pen held still. Mice have a second button instead, and a slow one shall select text. */
 export function useLongPress(onLongPress: (point: { x: number; y: number }) => void) {
   const isPressed = ref(false);
@@ -34,6 +45,7 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
       hasFired = true;
       isPressed.value = false;
       navigator.vibrate?.(10);
+      if (pointerType === "pen") ignoreNextClick();
       if (!document.activeElement?.matches("input, textarea")) leaveFocus(pressed);
       onLongPress(from);
     }, DELAY);
