@@ -41,7 +41,9 @@ export const useWalletStore = defineStore("wallet", () => {
     const account = queue.value?.getAccounts()[address.value ?? ""];
     if (!account) return;
     if (account.unspents.updated) {
-      balance.value = account.shownBalance().total;
+      const { total } = account.shownBalance();
+      if (!total && balance.value) refreshSoon(); // proxies may list no coins for a moment
+      balance.value = total;
       units.value = toUnits(account.actualBalance().total);
     }
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
