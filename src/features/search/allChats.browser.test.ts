@@ -35,7 +35,10 @@ test("a message of any conversation is found, and its conversation opens there",
   const found = page.getByRole("list", { name: "Messages" }).getByRole("button");
   await expect.element(found).toHaveTextContent(/Boat club.*…Then the boathouse/);
   await found.click();
-  expect([chat.activeRoomId, chat.wantedMessage]).toEqual([CLUB, { roomId: CLUB, id: "$fire" }]);
+  expect([chat.activeRoomId, chat.wantedMessage]).toEqual([
+    CLUB,
+    { roomId: CLUB, id: "$fire", foundText: "BOATHOUSE" },
+  ]);
 });
 
 test("from the search field, Enter opens the first conversation found, and arrows lead to the others", async () => {

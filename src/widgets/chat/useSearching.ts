@@ -5,7 +5,8 @@ import { isShortcut } from "#shared/lib/interaction/shortcut";
 
 /**
  * Whether the open room is being searched, and for what. The browser's own shortcut starts it. At its end the focus is back
- * where it was, or where `leave` puts it when that is gone; what was found stays in view.
+ * where it was, or where `leave` puts it when that is gone; what was found stays in view. `foundText` is marked in the
+ * messages, also after a result of the search over all chats was opened.
  */
 export function useSearching(focus: () => void, leave: () => void) {
   const chat = useChatStore();
@@ -15,11 +16,20 @@ export function useSearching(focus: () => void, leave: () => void) {
 
   watch(
     () => chat.activeRoomId,
-    () => (isSearching.value = false),
+    () => {
+      isSearching.value = false;
+      foundText.value = "";
+    },
+  );
+  // a result of the search over all chats was opened
+  watch(
+    () => chat.wantedMessage,
+    (message) => message && (foundText.value = message.foundText),
+    { immediate: true },
   );
   let before: Element | null = null;
   watch(isSearching, async (isStarting) => {
-    foundText.value = "";
+    foundText.value = chat.wantedMessage?.foundText ?? "";
     if (isStarting) return void (before = document.activeElement);
     await nextTick();
     const { activeElement, body } = document;

@@ -40,8 +40,9 @@ export function createRoomOpener(state: ChatState): (roomId: string) => void {
   };
 }
 
-export function openAtMessage(state: ChatState, roomId: string, id: string): void {
-  state.conversation.wantedMessage.value = { roomId, id };
+/** `foundText` is what the user searched for: the chat marks it. */
+export function openAtMessage(state: ChatState, roomId: string, id: string, foundText = ""): void {
+  state.conversation.wantedMessage.value = { roomId, id, foundText };
   setActiveRoom(state, roomId);
 }
 

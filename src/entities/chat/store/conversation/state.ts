@@ -9,7 +9,7 @@ export const createConversationState = () => ({
   /** How often the user has asked for a conversation so far. */
   openRequests: ref(0),
   /** What somebody has chosen among search results: its room opens there. */
-  wantedMessage: shallowRef<{ roomId: string; id: string } | null>(null),
+  wantedMessage: shallowRef<{ roomId: string; id: string; foundText: string } | null>(null),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
   /** An edit, a reply, or an edit on top of the reply that it interrupts. */
   messageTasks: shallowRef<readonly MessageTask[]>([]),
