@@ -1,4 +1,4 @@
-/** Own messages that the home server has. */
+/** Links own messages to the events that they have become at the home server. */
 import type { FileInfo, LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { isDeletedMessage } from "./displayMessage";
@@ -8,7 +8,7 @@ import { queueRedaction, WITHOUT_TRACE } from "./queueRedaction";
 import { getByClientId, pendingIn } from "./readMessages";
 import { applyServerTimes } from "./serverTimes";
 
-/** The home server has the message as `eventId`. */
+/** The home server has accepted the message as the event `eventId`. */
 export async function confirmSent(context: MessageContext, clientId: string, eventId: string): Promise<void> {
   const { db, serverNow } = context;
   await db.changeMessages(async () => {
@@ -17,7 +17,7 @@ export async function confirmSent(context: MessageContext, clientId: string, eve
   });
 }
 
-/** The same for a message with a file, whose stored bytes are no longer needed here. */
+/** The same for a message with a file. */
 export async function confirmMediaSent(
   context: MessageContext,
   clientId: string,
@@ -36,17 +36,17 @@ export async function confirmMediaSent(
 }
 
 /**
- * Joins an own message with what the server knows of it, inside a transaction. The event may have arrived as a row of its
- * own (without its transaction id): that row goes, and what was done to it since is kept.
+ * Gives an own message its event id, inside a transaction. The event may have been stored as a separate message, when the
+ * sync returned it without its transaction id. That copy is deleted, and its reactions and edits are taken over.
  */
 export async function confirmMessage(
   { db, serverNow }: MessageContext,
   message: LocalMessage,
-  given: string,
+  confirmedId: string,
   changes: Partial<LocalMessage>,
 ): Promise<void> {
-  const eventId = message.eventId ?? given;
-  if (eventId !== given) await queueRedaction(db, message.roomId, given, WITHOUT_TRACE);
+  const eventId = message.eventId ?? confirmedId;
+  if (eventId !== confirmedId) await queueRedaction(db, message.roomId, confirmedId, WITHOUT_TRACE); // it was sent twice
   const copies = await db.messages.where("eventId").equals(eventId).toArray();
   const copy = copies.find(({ localId }) => localId !== message.localId);
   if (copy) await db.messages.delete(copy.localId!);
@@ -56,27 +56,26 @@ export async function confirmMessage(
   await db.pendingOps
     .where("clientId")
     .equals(message.clientId)
-    .filter(({ status }) => status !== "syncing") // that one is being completed by the outbox
+    .filter(({ status }) => status !== "syncing") // the outbox deletes that one itself
     .delete();
   await refreshLast(db, message.localId!, message.clientId);
-  // the server has no messages from the future: the device's clock was ahead
   const isAhead = message.timestamp > serverNow() + CLOCK_TOLERANCE_MS;
   const serverTime = copy?.timestamp ?? (isAhead ? serverNow() : undefined);
   if (serverTime) await applyServerTimes(db, new Map([[message.localId!, serverTime]]));
   if (message.eventId) return;
-  await renameInQuotes(db, message, eventId);
+  await updateQuotedId(db, message, eventId);
   if (isDeletedMessage(message)) await queueRedaction(db, message.roomId, eventId);
 }
 
-/** Answers that were written before it was sent know it by its client id. They go after it, so they are still waiting. */
-async function renameInQuotes(db: ChatDatabase, { roomId, clientId }: LocalMessage, eventId: string): Promise<void> {
+/** Replies written before the message was sent quote its client id. They are sent after it, so they are still pending. */
+async function updateQuotedId(db: ChatDatabase, { roomId, clientId }: LocalMessage, eventId: string): Promise<void> {
   await pendingIn(db, roomId).modify((row) => {
     if (row.replyTo?.id !== clientId) return false;
     row.replyTo = { ...row.replyTo, id: eventId };
   });
 }
 
-/** What others, or another device, did to the server's copy of an own message. */
+/** Changes that arrived for the separately stored copy of an own message. */
 function laterChanges(copy: LocalMessage): Partial<LocalMessage> {
   const { reactions, pollInfo, softDeleted, deleted, deletedAt, edited, content, lastEditTs, version } = copy;
   return {

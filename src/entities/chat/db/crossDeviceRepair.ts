@@ -1,6 +1,6 @@
 /**
- * Earlier versions left undecrypted messages that nothing tries again: without a job, or even without their raw event. One
- * pass over the messages finds both kinds; once nothing is left to do, it is not repeated.
+ * Earlier versions stored undecrypted messages without a decryption job, some even without their raw event. This repair
+ * queues the former and fetches the latter again. It runs at each start until it has found and repaired all of them.
  */
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
@@ -8,18 +8,19 @@ import { addDecryptionJobs } from "./decryptionJobs";
 import type { GetDecrypter } from "./decryptionWorker";
 import type { MessageChanges, RawEvent } from "./messageChanges";
 
+/** Key of the mark that the repair is complete. */
 const MARKER = "cross_device_heal_v5";
-/** Messages fetched again at one start, and how many at a time. */
+/** Events fetched at one start. */
 const CROSS_DEVICE_HEAL_LIMIT = 50;
+/** Events fetched at the same time. */
 const CROSS_DEVICE_HEAL_CHUNK = 5;
-/** Messages read at a time, so that others can write in between. */
-const PAGE = 500;
+/** Messages are read in pages, so that other code can write in between. */
+const PAGE_SIZE = 500;
 
 export interface RepairTools {
   db: ChatDatabase;
   changes: MessageChanges;
   getDecrypter: GetDecrypter;
-  /** The event as the server has it. */
   fetchEvent(roomId: string, eventId: string): Promise<RawEvent | undefined>;
 }
 
@@ -31,15 +32,17 @@ export async function healCrossDeviceMessages(tools: RepairTools): Promise<void>
   const { unqueued, withoutEvent } = await findStuckMessages(db);
   await db.transaction("rw", db.decryptionQueue, async () => addDecryptionJobs(db, unqueued));
   const outcomes: Outcome[] = [];
-  if (withoutEvent.length) console.info(`[local-db] Healing ${withoutEvent.length} cross-device messages...`);
+  if (withoutEvent.length) console.info(`[local-db] Repairing ${withoutEvent.length} cross-device messages...`);
   for (let start = 0; start < withoutEvent.length; start += CROSS_DEVICE_HEAL_CHUNK) {
     const chunk = withoutEvent.slice(start, start + CROSS_DEVICE_HEAL_CHUNK);
-    outcomes.push(...(await Promise.all(chunk.map((message) => heal(tools, message).catch(() => "skipped" as const)))));
+    outcomes.push(
+      ...(await Promise.all(chunk.map((message) => repairMessage(tools, message).catch(() => "skipped" as const)))),
+    );
   }
   const count = (outcome: Outcome) => outcomes.filter((other) => other === outcome).length;
   if (outcomes.length) {
     console.info(
-      `[local-db] Cross-device heal: ${count("decrypted")} decrypted, ${count("enqueued")} enqueued, ${count("skipped")} skipped`,
+      `[local-db] Cross-device repair: ${count("decrypted")} decrypted, ${count("enqueued")} enqueued, ${count("skipped")} skipped`,
     );
   }
   const isComplete = outcomes.length < CROSS_DEVICE_HEAL_LIMIT && !count("skipped");
@@ -49,7 +52,7 @@ export async function healCrossDeviceMessages(tools: RepairTools): Promise<void>
 async function findStuckMessages(db: ChatDatabase) {
   const unqueued: LocalMessage[] = [];
   const withoutEvent: LocalMessage[] = [];
-  for (let last = 0, page; (page = await db.messages.where(":id").above(last).limit(PAGE).toArray()).length;) {
+  for (let last = 0, page; (page = await db.messages.where(":id").above(last).limit(PAGE_SIZE).toArray()).length;) {
     last = page.at(-1)!.localId!;
     for (const message of page) {
       if (message.decryptionStatus !== "pending" || message.softDeleted || !message.eventId) continue;
@@ -61,7 +64,10 @@ async function findStuckMessages(db: ChatDatabase) {
   return { unqueued, withoutEvent };
 }
 
-async function heal({ db, changes, getDecrypter, fetchEvent }: RepairTools, message: LocalMessage): Promise<Outcome> {
+async function repairMessage(
+  { db, changes, getDecrypter, fetchEvent }: RepairTools,
+  message: LocalMessage,
+): Promise<Outcome> {
   const { roomId } = message;
   const eventId = message.eventId!;
   const decrypter = await getDecrypter(roomId);

@@ -1,10 +1,10 @@
 /**
- * The chat database of one account: all that the views show of rooms and messages, and the work that outlives a page.
+ * The chat database of one account: its rooms and messages, and work that continues after a reload.
  *
- * - `eventId` and `clientId` of messages are not unique to the database: who inserts looks them up first, in the same
- *   transaction.
- * - A message without `eventId` is not found by event id, only by `clientId`.
- * - `[roomId+timestamp]` gives a room's messages in the order of time, equal times in the order of insertion.
+ * - The indexes `eventId` and `clientId` of messages are not unique. Before a message is inserted, an existing one has to be
+ *   looked up in the same transaction.
+ * - An own message has no `eventId` until the server has it. Until then only `clientId` finds it.
+ * - `[roomId+timestamp]` lists a room's messages by time, those with equal times in the order of insertion.
  */
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
@@ -51,7 +51,7 @@ const schemas: Record<number, Record<string, string>> = {
   },
 };
 
-/** The next one is 21: some databases are at 20, which changed only data. Each step has to write, and a full disk can't. */
+/** The next version is 21: some databases are at 20, which changed only data. An upgrade fails on a full disk. */
 const SCHEMA_VERSION = 19;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
@@ -72,12 +72,12 @@ export class ChatDatabase extends Dexie {
   declare earlyChanges: EntityTable<PendingRelationsRow, "eventId">;
   declare callProviders: EntityTable<CallProvider, "id">;
 
-  /** Told whose text and file may no longer be kept anywhere: a deleted message, or without one all of a room. */
+  /** Deletes copies that are kept elsewhere: those of one message, or without `message` those of the whole room. */
   onMessagesDeleted?: (roomId: string, message?: LocalMessage) => void;
 
-  /** Drops what can be had again; false when there is nothing of that kind. */
+  /** Deletes data that can be downloaded again. Resolves to false when there is none. */
   onQuotaExceeded?: () => Promise<boolean>;
-  private makingRoom?: Promise<boolean>;
+  private freeingSpace?: Promise<boolean>;
 
   /** Opened by the first access. */
   constructor(readonly address: string) {
@@ -91,7 +91,7 @@ export class ChatDatabase extends Dexie {
         ? { ...row, localBlob: new Blob([row.localBlob], { type: row.mimeType }) }
         : row,
     );
-    // Another tab signs the account out: what this one still writes must not bring the database back.
+    // Another tab signs the account out. A write from this one must not create the database again.
     this.on("versionchange", ({ newVersion }) => {
       if (newVersion) return true;
       this.close();
@@ -99,7 +99,7 @@ export class ChatDatabase extends Dexie {
     });
   }
 
-  /** Called by the first access, and by the next one when the browser has closed the database. */
+  /** Dexie calls this at the first access, and again after the browser has closed the database. */
   override open() {
     return super.open().catch((error: unknown) => {
       offerReloadIfDatabasesLost(error);
@@ -108,24 +108,24 @@ export class ChatDatabase extends Dexie {
   }
 
   /**
-   * Runs `work` in one transaction over the messages and all that changes with them. Everything that writes messages goes
-   * through here, so such steps can be nested: the inner ones join the outermost.
+   * Runs `work` in one transaction over the messages and the tables that change with them. All code that writes messages
+   * uses this. Calls can be nested: they share the outermost transaction.
    */
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
     const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges, syncState } = this;
     const tables = [messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges, syncState];
     return this.transaction("rw", tables, async () => work()).catch((error: unknown) => {
-      void this.makeRoom(error);
+      void this.freeSpace(error);
       throw error;
     });
   }
 
-  /** Who writes tries again, or is asked to. */
-  private async makeRoom(error: unknown): Promise<void> {
+  /** The failed write is not repeated here: its caller does that, or the user. */
+  private async freeSpace(error: unknown): Promise<void> {
     if (!isQuotaError(error)) return;
-    this.makingRoom ??= Dexie.ignoreTransaction(async () => (await this.onQuotaExceeded?.()) ?? false);
-    const isMade = await this.makingRoom.catch(() => false);
-    this.makingRoom = undefined;
-    if (!isMade) reportFullStorage(error);
+    this.freeingSpace ??= Dexie.ignoreTransaction(async () => (await this.onQuotaExceeded?.()) ?? false);
+    const isFreed = await this.freeingSpace.catch(() => false);
+    this.freeingSpace = undefined;
+    if (!isFreed) reportFullStorage(error);
   }
 }

@@ -1,4 +1,4 @@
-/** The rows of the decryption queue. They are written together with the messages that they stand for. */
+/** Adds undecrypted messages to the decryption queue, in the transaction that stores them. */
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import type { DecryptionJob } from "./rows";
@@ -8,16 +8,13 @@ export const DECRYPT_RETRY_FAST_DELAYS_MS = [2000, 5000, 10_000] as const;
 
 type Undecrypted = Pick<LocalMessage, "eventId" | "roomId" | "encryptedBody">;
 
-function newDecryptionJob(
-  { eventId, roomId, encryptedBody }: Undecrypted,
-  isDecryptionDeferred = false,
-): DecryptionJob {
+function newDecryptionJob({ eventId, roomId, encryptedBody }: Undecrypted, isDeferred = false): DecryptionJob {
   const createdAt = Date.now();
   return {
     eventId: eventId!,
     roomId,
     encryptedBody: encryptedBody!,
-    status: isDecryptionDeferred ? "sealed" : "queued",
+    status: isDeferred ? "sealed" : "queued",
     attempts: 0,
     nextAttemptAt: createdAt + DECRYPT_RETRY_FAST_DELAYS_MS[0],
     createdAt,
@@ -25,13 +22,13 @@ function newDecryptionJob(
 }
 
 /**
- * Queues those messages that wait for decryption, unless they are queued already; the `sealed` ones are left alone until their
- * room is tried again. Returns how many were added.
+ * Queues the undecrypted ones of these messages that are not queued yet. Those with their event id in `deferred` are only
+ * decrypted once their room is shown. Returns how many were added.
  */
 export async function addDecryptionJobs(
   db: ChatDatabase,
   messages: readonly Undecrypted[],
-  sealed?: ReadonlySet<string>,
+  deferred?: ReadonlySet<string>,
 ): Promise<number> {
   const waiting = messages.filter((message) => message.encryptedBody && message.eventId);
   if (!waiting.length) return 0;
@@ -42,7 +39,7 @@ export async function addDecryptionJobs(
   const queued = new Set(jobs.map(({ eventId }) => eventId));
   const added = waiting
     .filter(({ eventId }) => !queued.has(eventId!))
-    .map((message) => newDecryptionJob(message, sealed?.has(message.eventId!)));
+    .map((message) => newDecryptionJob(message, deferred?.has(message.eventId!)));
   await db.decryptionQueue.bulkAdd(added);
   return added.length;
 }

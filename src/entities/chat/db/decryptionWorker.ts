@@ -1,6 +1,6 @@
 /**
- * Decrypts later what could not be decrypted when it arrived, mostly because keys were missing. Its jobs stand in the
- * database, one for each such event, so that they survive a reload. One tab works on them at a time.
+ * Retries events that could not be decrypted when they arrived, mostly because keys were missing. Each has a job in the database,
+ * which survives a reload. One tab works on the jobs at a time.
  */
 import { liveQuery, type Subscription } from "dexie";
 import { cryptoTrace } from "#entities/chat/crypto/index";
@@ -19,7 +19,7 @@ const JOBS_PER_TICK = 20;
 const MAX_SLEEP_MS = 60_000;
 const SCHEDULE_RETRY_MS = 30_000;
 /** After a failure of the database, such as a full disk. */
-const AGAIN_MS = 3000;
+const ERROR_RETRY_MS = 3000;
 
 interface RoomDecrypter {
   decryptEvent(raw: RawEvent): Promise<{ body: string }>;
@@ -41,11 +41,11 @@ export class DecryptionWorker {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private schedule: Subscription | undefined;
   private running = false;
-  /** Something may have fallen due since the last look began. */
-  private isDue = false;
-  /** Jobs may stand in the database as in progress though nobody works on them. */
+  /** Whether jobs may have become due since they were last requested. */
+  private mayBeDue = false;
+  /** Whether jobs may be marked as in progress although no tab works on them. */
   private hasOrphans = false;
-  private leads = true;
+  private isLeader = true;
   private disposed = false;
 
   constructor(
@@ -54,28 +54,28 @@ export class DecryptionWorker {
     private readonly changes: MessageChanges,
   ) {}
 
-  /** From now on this tab works on the queue, whoever adds to it. */
+  /** This tab has become the leader, and works on the jobs of all tabs. */
   start(): void {
-    this.leads = true;
+    this.isLeader = true;
     this.hasOrphans = true;
-    this.follow();
+    this.watchSchedule();
     void this.tick();
   }
 
-  private follow(): void {
+  private watchSchedule(): void {
     if (this.disposed) return;
     this.schedule?.unsubscribe();
     this.schedule = liveQuery(() => this.nextDueAt()).subscribe({
       next: (dueAt) => this.wakeAt(dueAt),
       error: (error) => {
         console.warn("[decryption] schedule not readable:", error);
-        this.timer = setTimeout(() => this.follow(), SCHEDULE_RETRY_MS);
+        this.timer = setTimeout(() => this.watchSchedule(), SCHEDULE_RETRY_MS);
       },
     });
   }
 
   private async nextDueAt(): Promise<number | undefined> {
-    const jobs = await Promise.all(["queued", "waiting"].map((status) => this.inOrder(status).first()));
+    const jobs = await Promise.all(["queued", "waiting"].map((status) => this.withStatus(status).first()));
     const times = jobs.flatMap((job) => job?.nextAttemptAt ?? []);
     return times.length ? Math.min(...times) : undefined;
   }
@@ -87,9 +87,9 @@ export class DecryptionWorker {
     this.timer = setTimeout(wake, Math.min(Math.max(dueAt - Date.now(), 0), MAX_SLEEP_MS));
   }
 
-  /** Another tab works on the queue now. */
+  /** Another tab has become the leader. */
   stop(): void {
-    this.leads = false;
+    this.isLeader = false;
     clearTimeout(this.timer);
     this.schedule?.unsubscribe();
   }
@@ -99,8 +99,8 @@ export class DecryptionWorker {
     this.stop();
   }
 
-  /** Jobs of one status that are due by a time, earliest first. */
-  private inOrder(status: string, dueBy = Infinity) {
+  /** Jobs with a status that are due by a time, the earliest first. */
+  private withStatus(status: string, dueBy = Infinity) {
     return this.db.decryptionQueue
       .where("[status+nextAttemptAt]")
       .between([status, -Infinity], [status, dueBy], true, true);
@@ -113,37 +113,37 @@ export class DecryptionWorker {
     );
   }
 
-  /** Works until nothing is due. */
+  /** Runs until no job is due. */
   async tick(): Promise<void> {
-    this.isDue = true;
+    this.mayBeDue = true;
     if (this.running) return;
     this.running = true;
-    while (this.isDue && this.leads) {
-      this.isDue = false;
+    while (this.mayBeDue && this.isLeader) {
+      this.mayBeDue = false;
       try {
         if (this.hasOrphans) await this.recoverOrphanedProcessing();
         const jobs = await this.claim();
         if (!jobs.length) continue;
-        this.isDue = true;
+        this.mayBeDue = true;
         await this.work(jobs);
       } catch (error) {
         if (isDatabaseClosedError(error)) break;
         console.error("[decryption] tick failed:", error);
         this.hasOrphans = true;
-        this.isDue = true;
-        await sleep(AGAIN_MS);
+        this.mayBeDue = true;
+        await sleep(ERROR_RETRY_MS);
       }
     }
     this.running = false;
   }
 
-  /** First attempts go before repeated ones, the newest events before the oldest. */
+  /** Takes new jobs before retries, and returns the newest events first. */
   private async claim(): Promise<DecryptionJob[]> {
     const { decryptionQueue } = this.db;
     return this.db.transaction("rw", decryptionQueue, async () => {
       const now = Date.now();
-      const first = await this.inOrder("queued", now).limit(JOBS_PER_TICK).toArray();
-      const repeated = await this.inOrder("waiting", now)
+      const first = await this.withStatus("queued", now).limit(JOBS_PER_TICK).toArray();
+      const repeated = await this.withStatus("waiting", now)
         .limit(JOBS_PER_TICK - first.length)
         .toArray();
       const jobs = [...first, ...repeated];
@@ -161,7 +161,7 @@ export class DecryptionWorker {
           await this.commit(attempt);
         } catch (error) {
           console.error("[decryption] commit failed for", attempt.job.eventId, error);
-          await this.fail(attempt.job, error); // else it would count as worked on for good
+          await this.fail(attempt.job, error); // otherwise it would stay in progress forever
         }
       }
     });
@@ -203,7 +203,7 @@ export class DecryptionWorker {
     await refreshLast(this.db, message.localId!);
   }
 
-  /** For the user who asks to try one message again. */
+  /** For a message that the user wants to retry. */
   async decryptMessageNow(eventId: string): Promise<boolean> {
     const message = await this.db.messages.where("eventId").equals(eventId).first();
     if (!message?.encryptedBody) return false;
@@ -211,7 +211,7 @@ export class DecryptionWorker {
     return "body" in result && this.changes.writeDecrypted(message.roomId, result.raw, result.body);
   }
 
-  /** The room's keys may have arrived: tries all its events now, also those given up. Returns how many. */
+  /** Retries all events of a room now, also those given up, since its keys may have arrived. Returns how many. */
   async retryForRoom(roomId: string): Promise<number> {
     return await this.db.decryptionQueue
       .where("roomId")
@@ -224,18 +224,18 @@ export class DecryptionWorker {
     await this.db.decryptionQueue.where("status").anyOf("queued", "waiting").modify({ nextAttemptAt: Date.now() });
   }
 
-  /** Tries the newest waiting event of each room now: the room list shows it. Returns how many. */
+  /** Retries the newest event of each room now, since the room list shows it. Returns how many. */
   async recoverLatestStuckMessages(): Promise<number> {
     const latest = new Map<string, DecryptionJob>();
-    const withStatus = (status: string) => this.db.decryptionQueue.where({ status }).toArray();
-    for (const job of (await Promise.all(["queued", "waiting"].map(withStatus))).flat())
+    const jobsWithStatus = (status: string) => this.db.decryptionQueue.where({ status }).toArray();
+    for (const job of (await Promise.all(["queued", "waiting"].map(jobsWithStatus))).flat())
       if (job.createdAt >= (latest.get(job.roomId)?.createdAt ?? 0)) latest.set(job.roomId, job);
     const changes = dueNow();
     await this.db.decryptionQueue.bulkUpdate([...latest.values()].map(({ id }) => ({ key: id!, changes })));
     return latest.size;
   }
 
-  /** Jobs in progress when the page that worked on them went away, or when the database failed. */
+  /** Queues jobs again whose page was closed, or whose result could not be stored. */
   private async recoverOrphanedProcessing(): Promise<void> {
     const count = await this.db.decryptionQueue
       .where("status")

@@ -1,4 +1,4 @@
-/** How stored messages become what the views show, and in which order. */
+/** Converts stored messages to those that the views show, and sorts them. */
 import {
   type DisplayMessage,
   type LocalMessage,
@@ -7,21 +7,21 @@ import {
   type ReplyQuote,
 } from "#entities/chat/types";
 
-/** Event id, or the client id until the server has confirmed the message. */
+/** The event id, or the client id until the server has the message. */
 export const localMessageTimelineId = (row: LocalMessage): string => row.eventId ?? row.clientId;
 
 export const isDeletedMessage = (row: LocalMessage): boolean => row.softDeleted || !!row.deleted;
 
-/** The quote of a deleted message tells nothing but that. */
+/** The quote of a deleted message: only the deletion is shown. */
 export const emptiedQuote = (quote: ReplyQuote): ReplyQuote => ({ ...quote, deleted: true, senderId: "", content: "" });
 
-/** A deleted message that never got out is quoted nowhere else. It may turn out that it did: then the quote has its event id. */
+/** No quote is shown of a message that was deleted before it was sent, since nobody else sees one. */
 const shownQuote = (quote?: ReplyQuote) => (quote?.deleted && !quote.id.startsWith("$") ? undefined : quote);
 
 export const awaitsDecryption = ({ decryptionStatus }: LocalMessage): boolean =>
   decryptionStatus === "pending" || decryptionStatus === "failed";
 
-/** A message that was deleted before the server had it. No timeline shows it. */
+/** Whether the message was deleted before the server had it. No timeline shows such messages. */
 export const isLocalOnlyTombstone = (row: LocalMessage): boolean => !row.eventId && isDeletedMessage(row);
 
 const compareTexts = new Intl.Collator().compare;
@@ -34,7 +34,7 @@ export const sortLocalMessagesTimelineAsc = (rows: readonly LocalMessage[]): Loc
 
 const GROUP_MS = 60_000;
 
-/** Whether a message's bubble joins the one before it. */
+/** Whether the bubble is drawn together with the previous one. */
 export const isGroupedWithPrevious = (previous?: DisplayMessage | null, current?: DisplayMessage | null): boolean =>
   !!previous &&
   !!current &&
@@ -43,7 +43,7 @@ export const isGroupedWithPrevious = (previous?: DisplayMessage | null, current?
   previous.senderId === current.senderId &&
   current.timestamp - previous.timestamp < GROUP_MS;
 
-/** An own message whose new wording can't be sent is one that can't. */
+/** An own message counts as failed also when its last edit could not be sent. */
 export const sendingStatusOf = ({ status, editFailed }: LocalMessage): LocalStatus => (editFailed ? "failed" : status);
 
 const messageStatuses: Record<LocalStatus, MessageStatus> = {
@@ -58,7 +58,7 @@ const messageStatuses: Record<LocalStatus, MessageStatus> = {
 
 export const localStatusToMessageStatus = (status: LocalStatus): MessageStatus | undefined => messageStatuses[status];
 
-/** Of an own message: what the server has is "read" once the other side has read up to its time. */
+/** The status of an own message. One that the server has is "read" once the recipient has read up to its time. */
 export function deriveOutboundStatus(
   status: LocalStatus | null | undefined,
   timestamp: number,
@@ -81,7 +81,7 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
     roomId: row.roomId,
     senderId: row.senderId,
     content: "",
-    timestamp: new Date(row.timestamp).getTime() || 0, // a server may have written one that is no date, and views fail on it
+    timestamp: new Date(row.timestamp).getTime() || 0, // views fail on an invalid date, which a server may have sent
     status: status ?? "sent",
     type: row.type,
     callInfo: row.callInfo,
@@ -106,6 +106,7 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
   };
 }
 
+/** When a connection is lost, both sides record the end of the call. */
 export function oneRecordPerCall(rows: readonly LocalMessage[]): LocalMessage[] {
   const calls = new Set<string>();
   return rows.filter(({ callInfo }) => {
@@ -115,7 +116,7 @@ export function oneRecordPerCall(rows: readonly LocalMessage[]): LocalMessage[] 
   });
 }
 
-/** Like `localToMessage` for each; a damaged row is shown as an error and never costs the others. */
+/** Converts each row. A damaged one is shown as an error, so that the others still appear. */
 export const localToMessages = (
   rows: readonly LocalMessage[],
   outboundWatermarkTs?: number,

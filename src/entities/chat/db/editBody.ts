@@ -1,4 +1,4 @@
-/** The new text of an edit event. */
+/** Reads the text of edit events. */
 interface EditContent {
   msgtype?: unknown;
   body?: unknown;
@@ -9,13 +9,13 @@ export interface EditSource<RawEvent> {
   content: EditContent;
   newContent?: EditContent;
   decryptEvent: (raw: RawEvent) => Promise<{ body: string }>;
-  /** Stands for a text that cannot be decrypted. */
+  /** Returned when the text can't be decrypted. */
   encryptedPlaceholder: string;
 }
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
 
-/** The text may still begin with "* ", the mark that edits carry for clients that do not know them. */
+/** The result may begin with "* ", which marks edits in clients that don't support them. */
 export async function resolveEditBody<RawEvent>(source: EditSource<RawEvent>): Promise<string> {
   const { raw, content, newContent, decryptEvent, encryptedPlaceholder } = source;
   if (newContent?.msgtype !== "m.encrypted" && content.msgtype !== "m.encrypted") {

@@ -5,21 +5,22 @@ import { isDeletedMessage } from "./displayMessage";
 import { previewAfterEdit } from "./linkPreviews";
 
 export interface Edit {
-  /** Its row, which changes with it. */
+  /** The stored message. `applyEdit` changes it. */
   message: LocalMessage;
   newContent: string;
   editTs?: number;
 }
 
+/** Whether the message has changed. */
 function applyEdit({ message, newContent, editTs }: Edit): boolean {
   const { lastEditTs = 0, untoldEdits = [], typedAt = 0 } = message;
   if (isDeletedMessage(message) || (editTs && editTs < lastEditTs)) return false;
   if (editTs === lastEditTs && newContent === message.content) return false;
   if (editTs) message.lastEditTs = editTs;
-  const place = untoldEdits.indexOf(newContent);
-  const isNewest = place < 0 && !(editTs && editTs <= Math.max(typedAt, lastEditTs)); // the last one may be told of again
-  message.untoldEdits = isNewest ? [] : untoldEdits.slice(place + 1);
-  if (message.untoldEdits.length) return true;
+  const index = untoldEdits.indexOf(newContent);
+  const isNewest = index < 0 && !(editTs && editTs <= Math.max(typedAt, lastEditTs)); // the same edit may arrive twice
+  message.untoldEdits = isNewest ? [] : untoldEdits.slice(index + 1);
+  if (message.untoldEdits.length) return true; // a later own edit is shown
   delete message.untoldEdits;
   Object.assign(message, textUpdate(newContent, message));
   message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
@@ -32,8 +33,8 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
 }
 
 /**
- * Applies edits to their messages, each unless the message is deleted or shows a newer one. A text counts as readable from
- * then on, whether or not the first one could be decrypted. Returns the messages that have changed.
+ * Stores edits, except those of deleted messages and those older than the displayed text. An edited message counts as
+ * decrypted, even if its first text could not be decrypted. Returns the messages that have changed.
  */
 export async function applyEdits(db: ChatDatabase, edits: readonly Edit[]): Promise<LocalMessage[]> {
   const changed = [...new Set(edits.filter(applyEdit).map(({ message }) => message))];

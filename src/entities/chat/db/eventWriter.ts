@@ -1,6 +1,6 @@
 /**
- * The way by which everything from the home server reaches the database. Messages and reactions are written in batches, one
- * transaction for each, so that views see a batch whole or not at all.
+ * Writes the events of the home server into the database. Live messages and reactions are collected in batches, each of which is
+ * written in one transaction.
  */
 import {
   ENCRYPTED_PLACEHOLDER,
@@ -20,7 +20,7 @@ import type { IncomingReaction } from "./votesAndReactions";
 import { hasNewServerTime, applyServerTimes } from "./serverTimes";
 import { WriteBuffer } from "./writeBuffer";
 
-/** A message as the chat state reads it from an event. */
+/** A message as the chat store has read it from an event. */
 export interface IncomingMessage extends Omit<MessageDetails, "edited" | "uploadProgress"> {
   eventId: string;
   roomId: string;
@@ -28,32 +28,32 @@ export interface IncomingMessage extends Omit<MessageDetails, "edited" | "upload
   content: string;
   timestamp: number;
   type: MessageType;
-  /** The event's transaction id, when it has one: this device sent it. */
+  /** The event's transaction id. Only events sent from this device have one. */
   clientId?: string;
   deleted?: boolean;
   /** The sender wants no link preview. */
   noPreview?: boolean;
   /** The raw event, while the content is the placeholder for an undecrypted text. */
   encryptedRaw?: object;
-  /** It is not decrypted before its room is in sight. */
+  /** It is only decrypted once its room is shown. */
   isDecryptionDeferred?: boolean;
 }
 
 interface IncomingRedaction {
   redactedEventId: string;
   roomId: string;
-  /** Who wants that no line tells of it: possible for one's own messages only. */
+  /** The sender of the redaction, if it asks for no "message deleted" in the chat. Only possible for own messages. */
   withoutTraceBy?: string;
 }
 
-/** Its content is no data for a database, or nested too deep, and will not be any other time. */
+/** Whether the content can never be stored, for instance because it is nested too deeply. */
 const isUnstorable = (error: unknown) =>
   ["DataCloneError", "DataError", "RangeError"].includes((error as Error | undefined)?.name ?? "");
 
 const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map(({ roomId }) => roomId));
 
 export class EventWriter extends MessageChanges {
-  /** Told of each room in which something that arrived could not be stored. */
+  /** Called for each room with events that could not be stored. */
   onUnstored?: (roomId: string) => void;
   private readonly clearedAtTs = new Map<string, number>();
   private writeBuffer: WriteBuffer<IncomingMessage> | undefined;
@@ -68,7 +68,7 @@ export class EventWriter extends MessageChanges {
     super(db, messages, rooms);
   }
 
-  /** Up to this time nothing of the room is stored. */
+  /** Messages up to this time are not stored. */
   setClearedAtTs(roomId: string, ts: number): void {
     this.clearedAtTs.set(roomId, ts);
   }
@@ -86,13 +86,13 @@ export class EventWriter extends MessageChanges {
     });
   }
 
-  /** Writes what waits in the buffers. */
+  /** Writes the messages and reactions collected so far. */
   async flushWriteBuffer(): Promise<void> {
     await this.writeBuffer?.flushNow();
     await this.reactionBuffer?.flushNow();
   }
 
-  /** The same, and takes no more: the end of an account's time on this page. */
+  /** The same, when the account is closed on this page: later events are ignored. */
   async disposeBuffer(): Promise<void> {
     await Promise.all([this.writeBuffer?.dispose(), this.reactionBuffer?.dispose()]);
   }
@@ -109,8 +109,8 @@ export class EventWriter extends MessageChanges {
   }
 
   /**
-   * A page of history, or what was missed. A message that can never be stored does not cost the others; throws when the
-   * database is at fault. The reactions that came with them are stored together with them.
+   * Stores a page of history, or missed messages, together with their reactions. Leaves out messages that can never be stored, and
+   * throws if the database fails.
    */
   async writeMessages(
     messages: readonly IncomingMessage[],
@@ -146,7 +146,7 @@ export class EventWriter extends MessageChanges {
     this.addLinkPreviews(messages.filter((_, i) => outcomes[i] === "inserted"));
   }
 
-  /** One message that cannot be stored does not cost the others. */
+  /** Stores the others when one message can't be stored. */
   private async storeOneByOne(messages: readonly IncomingMessage[], batchError: unknown) {
     if (!this.db.isOpen()) throw batchError;
     const outcomes: MergeOutcome[] = [];
@@ -168,52 +168,52 @@ export class EventWriter extends MessageChanges {
   }
 
   private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
-    const wanted = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
+    const uncleared = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
     const outcomes = new Map<IncomingMessage, MergeOutcome>();
     const store = async () => {
-      const sealed = new Set(
-        wanted.flatMap(({ isDecryptionDeferred, eventId }) => (isDecryptionDeferred ? eventId : [])),
+      const deferred = new Set(
+        uncleared.flatMap(({ isDecryptionDeferred, eventId }) => (isDecryptionDeferred ? eventId : [])),
       );
-      const rows = wanted.map((message) => this.toLocalMessage(message));
-      const results = await this.messages.bulkInsert(rows, sealed);
-      wanted.forEach((message, i) => outcomes.set(message, results[i]));
-      const news = wanted.filter((_, i) => results[i] !== "duplicate");
-      const added = new Set(wanted.flatMap(({ eventId }, i) => (results[i] === "inserted" ? eventId : [])));
-      await this.showNewest([...roomsOf(wanted)], roomsOf(news), (room, newest) =>
-        this.changesOfJoint(room, newest, new Set(wanted.map(({ eventId }) => eventId)), added),
+      const rows = uncleared.map((message) => this.toLocalMessage(message));
+      const results = await this.messages.bulkInsert(rows, deferred);
+      uncleared.forEach((message, i) => outcomes.set(message, results[i]));
+      const changed = uncleared.filter((_, i) => results[i] !== "duplicate");
+      const added = new Set(uncleared.flatMap(({ eventId }, i) => (results[i] === "inserted" ? eventId : [])));
+      await this.refreshLastMessages([...roomsOf(uncleared)], roomsOf(changed), (room, newest) =>
+        this.findUnknownGap(room, newest, new Set(uncleared.map(({ eventId }) => eventId)), added),
       );
     };
-    if (wanted.length) await this.db.changeMessages(store);
+    if (uncleared.length) await this.db.changeMessages(store);
     for (const { roomId, eventId } of messages) this.gaplessRooms.confirmStored(roomId, [eventId]);
-    if (wanted.length) await this.applyPendingRelations(wanted);
+    if (uncleared.length) await this.applyPendingRelations(uncleared);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 
-  /** If messages may be missing before those that are being stored, records that in the room's row. */
-  private async changesOfJoint(
+  /** Changes `joinedUpTo` of a room if messages may be missing before the new ones, or if that is ruled out. */
+  private async findUnknownGap(
     { id, joinedUpTo, lastMessageEventId }: LocalRoom,
     newest: LocalMessage,
-    arrived: ReadonlySet<string>,
+    storing: ReadonlySet<string>,
     added: ReadonlySet<string>,
   ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
-    // a first list asks this of thousands of rooms at once; those without a last message have nothing to follow on
-    if (!this.gaplessRooms.hasNoGap(id, arrived))
+    // the first sync does this for thousands of rooms: those without a last message need no request
+    if (!this.gaplessRooms.hasNoGap(id, storing))
       return joinedUpTo === undefined
         ? { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 }
         : undefined;
-    // another tab may have stored something that this one has not heard of yet
-    const isNewestKnown = joinedUpTo !== undefined && arrived.has(newest.eventId ?? "");
+    // another tab may have stored messages that this one has not received yet
+    const isNewestKnown = joinedUpTo !== undefined && storing.has(newest.eventId ?? "");
     return isNewestKnown ? { joinedUpTo: undefined } : undefined;
   }
 
-  /** For stored messages of a room, whose events did not come themselves: their times at the server, by event id. */
+  /** Corrects the times of stored messages. `times` has those of the server by event id. */
   async updateServerTimes(roomId: string, times: ReadonlyMap<string, number>): Promise<void> {
     await this.db.changeMessages(async () => {
       const rows = await this.messages.getByEventIds(roomId, [...times.keys()]);
       const moved = rows.filter((row) => hasNewServerTime(row, times.get(row.eventId!)!));
       if (!moved.length) return;
       await applyServerTimes(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
-      await this.showNewest([roomId], new Set([roomId]));
+      await this.refreshLastMessages([roomId], new Set([roomId]));
     });
   }
 
@@ -237,7 +237,7 @@ export class EventWriter extends MessageChanges {
     for (const message of messages) if (!message.noPreview) this.addLinkPreview(this.toLocalMessage(message));
   }
 
-  /** It comes when it comes. */
+  /** Does not wait for the preview. */
   addLinkPreview(message: LocalMessage): void {
     const isWanted = message.type === "text" && !message.linkPreview;
     if (isWanted && this.fetchPreview) void storeLinkPreview(this.db, this.fetchPreview, message);
@@ -249,7 +249,7 @@ export class EventWriter extends MessageChanges {
   }
 
   private async flushReactions(reactions: readonly IncomingReaction[]): Promise<void> {
-    await this.writeBuffer?.flushNow(); // the messages that they belong to
+    await this.writeBuffer?.flushNow(); // their messages have to be stored before
     try {
       await this.addReactions(reactions);
       for (const { roomId = "", eventId } of reactions) this.gaplessRooms.confirmStored(roomId, [eventId]);
@@ -260,23 +260,26 @@ export class EventWriter extends MessageChanges {
   }
 
   async writeRedaction({ redactedEventId, roomId, withoutTraceBy }: IncomingRedaction): Promise<void> {
-    this.redacted.put(redactedEventId, roomId); // at once: what it deletes may still wait in a buffer
+    this.redacted.set(redactedEventId, roomId); // first, since the message may still be in the buffer
     await this.writeBuffer?.flushNow();
     if (withoutTraceBy) await this.erase(roomId, redactedEventId, withoutTraceBy);
     await this.delete(roomId, redactedEventId);
   }
 
+  /** Whether another message shows the same transfer with the same text. */
   private async hasCopy({ localId, transferInfo, content }: LocalMessage): Promise<boolean> {
     const rows = await this.db.messages.where("transferInfo.txId").equals(transferInfo!.txId).toArray();
     return rows.some((row) => row.localId !== localId && row.content === content);
   }
 
+  /** Deletes a message so that nothing of it is shown. */
   private async erase(roomId: string, eventId: string, senderId: string): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(eventId);
       if (message?.roomId !== roomId || message.senderId !== senderId) return;
-      await this.messages.softDelete(eventId); // and what waits for it
-      // which coins it told of stays noted, in a row that no timeline shows, unless it got out twice and the other one stays
+      await this.messages.softDelete(eventId); // deletes its pending work too
+      // The row of a transfer is kept, hidden from the timeline, so that no other message can show the same coins. A copy that was
+      // sent twice need not be kept.
       if (message.transferInfo && !(await this.hasCopy(message)))
         await this.db.messages.update(message.localId!, { eventId: null });
       else await this.db.messages.delete(message.localId!);

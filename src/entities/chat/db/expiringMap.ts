@@ -1,7 +1,7 @@
 const TTL_MS = 300_000;
 const MAX_SIZE = 200;
 
-/** Keeps for a while what arrives before the message that it belongs to. A reload forgets it. */
+/** Keeps values by event id for a few minutes. */
 export class ExpiringMap<Value> {
   /** Oldest first. */
   private readonly entries = new Map<string, { value: Value; since: number }>();
@@ -11,16 +11,10 @@ export class ExpiringMap<Value> {
     return this.entries.get(eventId)?.value;
   }
 
-  put(eventId: string, value: Value): void {
+  set(eventId: string, value: Value): void {
     this.entries.delete(eventId);
     this.entries.set(eventId, { value, since: Date.now() });
     this.evict();
-  }
-
-  take(eventId: string): Value | undefined {
-    const value = this.get(eventId);
-    this.entries.delete(eventId);
-    return value;
   }
 
   private evict(): void {

@@ -16,7 +16,7 @@ export interface HistoryGap {
   believedAfter?: number;
 }
 
-/** Stored data has this key, which is older than the class's name. */
+/** This key is stored on devices: it is older than the class's name. */
 const keyOf = (roomId: string) => `holes:${roomId}`;
 
 export class HistoryGaps {
@@ -27,7 +27,7 @@ export class HistoryGaps {
     return (await this.db.syncState.get(keyOf(roomId)))?.value as HistoryGap[] | undefined;
   }
 
-  /** `joinedUpTo`, if given, is stored in the room's row in the same transaction. */
+  /** `joinedUpTo` (see `LocalRoom`) is stored in the same transaction. */
   async change(
     roomId: string,
     change: (gaps: HistoryGap[] | undefined) => HistoryGap[] | undefined,

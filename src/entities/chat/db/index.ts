@@ -1,4 +1,4 @@
-/** The chat database of an account, and what writes into it. Views read it with `useLiveQuery`. */
+/** The chat database of an account, with the code that reads and writes it. Views read it with `useLiveQuery`. */
 export { healCrossDeviceMessages } from "./crossDeviceRepair";
 export { ChatDatabase } from "./database";
 export { DecryptionWorker } from "./decryptionWorker";

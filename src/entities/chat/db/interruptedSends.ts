@@ -1,27 +1,28 @@
-/** Own messages that were on their way when the page was closed. */
+/** Cleans up after own messages that were being sent when the page was closed. */
 import type { LocalMessage, LocalStatus } from "#entities/chat/types";
 import { confirmMessage } from "./confirmSent";
 import type { ChatDatabase } from "./database";
 import { setFailed, type MessageContext } from "./ownMessages";
 
-const KEYS_AT_ONCE = 100;
+/** Rooms are searched in batches, so that other code can write in between. */
+const BATCH_SIZE = 100;
 
 /**
- * Settles the messages that wait although the outbox has no operation for them: the page closed between two steps, or an
- * earlier version wrote them separately. Returns how many.
+ * Marks pending messages without an outbox operation as sent or failed. The page was closed between two steps, or an earlier
+ * version stored both separately. Returns how many.
  */
 export async function recoverStuckMedia(context: MessageContext, maxAgeMs = 120_000): Promise<number> {
   const { db } = context;
-  const waits = ({ status }: LocalMessage) => status === "pending" || status === "syncing";
-  const old = await ownOlderThan(context, maxAgeMs, "pending", "syncing");
+  const isPending = ({ status }: LocalMessage) => status === "pending" || status === "syncing";
+  const old = await findOwnOlderThan(context, maxAgeMs, "pending", "syncing");
   if (!old.length) return 0;
   return db.changeMessages(async () => {
     const rows = await db.messages.bulkGet(old.map(({ localId }) => localId!));
-    const waiting = rows.filter((row) => row !== undefined).filter(waits); // some may be sent by now
-    const clientIds = waiting.map(({ clientId }) => clientId);
+    const pending = rows.filter((row) => row !== undefined).filter(isPending); // some may have been sent meanwhile
+    const clientIds = pending.map(({ clientId }) => clientId);
     const operations = await db.pendingOps.where("clientId").anyOf(clientIds).toArray();
     const queued = new Set(operations.map(({ clientId }) => clientId));
-    const stuck = waiting.filter(({ clientId }) => !queued.has(clientId));
+    const stuck = pending.filter(({ clientId }) => !queued.has(clientId));
     for (const message of stuck) {
       if (message.eventId) await confirmMessage(context, message, message.eventId, {});
       else await setFailed(db, message);
@@ -31,16 +32,16 @@ export async function recoverStuckMedia(context: MessageContext, maxAgeMs = 120_
 }
 
 /**
- * Shows the files that wait for sending again: their object URLs ended with the page that made them. Earlier versions also
- * kept those that were sent, even when the message was deleted.
+ * Creates new object URLs for files that are not sent yet, since such URLs are only valid in the page that created them. Deletes
+ * the stored files of sent messages, which earlier versions kept.
  */
 export function renewBlobUrls(db: ChatDatabase): Promise<void> {
   return db.changeMessages(async () => {
     for (const { id, messageLocalId, localBlob } of await db.attachments.toArray()) {
       const status = (await db.messages.get(messageLocalId))?.status;
-      const waits = status && !["synced", "delivered", "read"].includes(status);
-      if (!waits) await db.attachments.delete(id!);
-      const localBlobUrl = waits && localBlob ? URL.createObjectURL(localBlob) : undefined;
+      const isUnsent = status && !["synced", "delivered", "read"].includes(status);
+      if (!isUnsent) await db.attachments.delete(id!);
+      const localBlobUrl = isUnsent && localBlob ? URL.createObjectURL(localBlob) : undefined;
       await db.messages.update(messageLocalId, { localBlobUrl });
     }
   });
@@ -49,7 +50,7 @@ export function renewBlobUrls(db: ChatDatabase): Promise<void> {
 /** Deletes cancelled sends. Returns how many. */
 export async function cleanupCancelledUploads(context: MessageContext, maxAgeMs = 300_000): Promise<number> {
   const { db } = context;
-  const localIds = (await ownOlderThan(context, maxAgeMs, "cancelled")).map(({ localId }) => localId!);
+  const localIds = (await findOwnOlderThan(context, maxAgeMs, "cancelled")).map(({ localId }) => localId!);
   if (!localIds.length) return 0;
   await db.changeMessages(async () => {
     await db.messages.bulkDelete(localIds);
@@ -58,8 +59,8 @@ export async function cleanupCancelledUploads(context: MessageContext, maxAgeMs 
   return localIds.length;
 }
 
-/** Found room by room through the index, since these are few among many messages, and bit by bit, so that others can write. */
-async function ownOlderThan(
+/** Searches by room and status: there is an index for both, and few of many messages match. */
+async function findOwnOlderThan(
   { db, serverNow }: MessageContext,
   ageMs: number,
   ...statuses: LocalStatus[]
@@ -68,8 +69,8 @@ async function ownOlderThan(
   const keys = roomIds.flatMap((roomId) => statuses.map((status) => [roomId, status]));
   const messages: LocalMessage[] = [];
   while (keys.length) {
-    const some = keys.splice(0, KEYS_AT_ONCE);
-    messages.push(...(await db.messages.where("[roomId+status]").anyOf(some).toArray()));
+    const batch = keys.splice(0, BATCH_SIZE);
+    messages.push(...(await db.messages.where("[roomId+status]").anyOf(batch).toArray()));
   }
   return messages.filter(({ timestamp }) => timestamp < serverNow() - ageMs);
 }

@@ -1,4 +1,4 @@
-/** What a room's row keeps of its last message: all of it is made here, from the message's own row. */
+/** Copies a message into the fields of its room's row that start with `lastMessage`. */
 import type { LastReaction, LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { isDeletedMessage, localMessageTimelineId, sendingStatusOf } from "./displayMessage";
@@ -24,14 +24,14 @@ export function lastMessageOf(message: LocalMessage): Partial<LocalRoom> {
   };
 }
 
-/** Of a message that already had reactions when it became the last. */
+/** For a message that already has reactions when it becomes the room's last one. */
 export function lastReactionOf({ reactions, timestamp }: LocalMessage): LastReaction | null {
   const [emoji, given] = Object.entries(reactions ?? {}).at(-1) ?? [];
   const senderAddress = given?.users.at(-1);
   return emoji && senderAddress ? { emoji, senderAddress, timestamp } : null;
 }
 
-/** After every change of a message that its room may show as its last, maybe by an id that it had before. */
+/** Has to be called after each change of a message: the room list may show it. `formerIds` are those that it had before. */
 export async function refreshLast(db: ChatDatabase, localId: number, ...formerIds: string[]): Promise<void> {
   const message = await db.messages.get(localId);
   const room = message && (await db.rooms.get(message.roomId));

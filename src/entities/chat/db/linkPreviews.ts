@@ -4,11 +4,11 @@ import type { ChatDatabase } from "./database";
 
 export type FetchPreview = (url: string) => Promise<LinkPreview | null | undefined>;
 
-/** An edit may have taken the link out. */
+/** The preview if the edited text still has its link. */
 export const previewAfterEdit = (linkPreview: LinkPreview | undefined, text: string): LinkPreview | undefined =>
   linkPreview && firstLink(text) === linkPreview.url ? linkPreview : undefined;
 
-/** Stores the preview of a text's first link. It is an extra: a failure is not repeated. */
+/** Fetches and stores the preview of the text's first link. A failure is ignored. */
 export async function storeLinkPreview(
   db: ChatDatabase,
   fetchPreview: FetchPreview,
@@ -22,6 +22,6 @@ export async function storeLinkPreview(
     const rows = db.messages.where("clientId").equals(message.clientId);
     await rows.modify((row) => void (row.linkPreview = previewAfterEdit(linkPreview, row.content)));
   } catch {
-    // no preview then
+    // the message is shown without a preview
   }
 }

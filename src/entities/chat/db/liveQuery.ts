@@ -4,9 +4,9 @@ import { onScopeDispose, ref, shallowRef, watch, type Ref, type ShallowRef, type
 export interface LiveQuery<Result> {
   /** The last result. */
   data: ShallowRef<Result>;
-  /** The first result has arrived. */
+  /** Whether there has been a result. */
   isReady: Ref<boolean>;
-  /** Set once repeating has not helped. */
+  /** Set once all retries have failed. */
   error: ShallowRef<Error | null>;
   reset(value: Result): void;
 }
@@ -14,8 +14,8 @@ export interface LiveQuery<Result> {
 const MAX_RETRIES = 3;
 
 /**
- * A database query as reactive state: it runs again whenever data that it read changes, and whenever the dependencies do. It
- * ends with the scope that it was created in.
+ * A database query as reactive state. It runs again when data that it has read changes, and when the dependencies change. It
+ * ends with the effect scope in which it was created.
  */
 export function useLiveQuery<Result>(
   query: () => Result | Promise<Result>,
@@ -34,27 +34,27 @@ export function useLiveQuery<Result>(
   }
 
   /**
-   * One run of the query, and the next one when the data have changed. Dexie drops a run during which they change and starts
-   * over, so while much is written nothing would ever be shown; here each run ends, is shown, and is followed by another.
+   * Runs the query once, and again after its data has changed. When data changes during a run, Dexie would discard the result
+   * and start again: during many writes, nothing would be shown. Here each run is completed and shown before the next.
    */
   function run(retries: number): void {
     stop();
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let isBegun = false;
-    let ended: { result: Result } | undefined;
-    // Dexie follows a query past its first `await` only when the function itself is an async one
+    let hasStarted = false;
+    let completed: { result: Result } | undefined;
+    // Dexie observes what is read after the first `await` only if this is an async function
     const subscription = liveQuery(async () => {
-      if (!isBegun) {
-        isBegun = true;
-        return (ended = { result: await query() });
+      if (!hasStarted) {
+        hasStarted = true;
+        return (completed = { result: await query() });
       }
-      // Called again: the data are others by now. The views have to learn of it outside of this query. It may also happen while
-      // the first run still reads: of what a second one reads beside it, Dexie can lose track, and never tell of its changes.
+      // Dexie calls this again when the data has changed, maybe while the first run is still reading. The next run starts in a
+      // new subscription, since Dexie can miss changes of data that is read by two runs at once.
       timer ??= setTimeout(() => {
-        if (ended) show(ended.result);
+        if (completed) show(completed.result);
         run(0);
       });
-      return ended;
+      return completed;
     }).subscribe({
       next: (last) => last && show(last.result),
       error(reason: unknown) {

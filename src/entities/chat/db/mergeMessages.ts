@@ -1,4 +1,4 @@
-/** Joining what the home server delivers with what is stored: every message once, however often and by which way it comes. */
+/** Merges messages from the home server into the database. The same message can arrive several times, and is stored once. */
 import { ENCRYPTED_PLACEHOLDER, type FileInfo, type LocalMessage } from "#entities/chat/types";
 import { confirmMessage } from "./confirmSent";
 import type { ChatDatabase } from "./database";
@@ -15,22 +15,22 @@ import { hasNewServerTime, applyServerTimes } from "./serverTimes";
 /** "duplicate": nothing was written. */
 export type MergeOutcome = "duplicate" | "updated" | "inserted";
 
-/** Client ids of messages that this device did not send. */
+/** Begins the client ids of messages that this device did not send. */
 export const FOREIGN_CLIENT_ID = "srv_";
 
 const isUnconfirmed = ({ status }: LocalMessage) => /^(pending|syncing|failed|cancelled)$/.test(status);
 
 const isPlaceholder = (row: LocalMessage) => row.content === ENCRYPTED_PLACEHOLDER;
 
-/** A message that comes again may be readable now, or deleted meanwhile. */
-function hasNews(stored: LocalMessage, message: LocalMessage): boolean {
-  const isInThisList = stored.localId === undefined;
-  if (isInThisList || isDeletedMessage(stored)) return false;
+/** Whether a message that arrives again has been decrypted or deleted meanwhile. */
+function hasChanged(stored: LocalMessage, message: LocalMessage): boolean {
+  const isFromSameList = stored.localId === undefined;
+  if (isFromSameList || isDeletedMessage(stored)) return false;
   if (isDeletedMessage(message)) return true;
   return isPlaceholder(stored) && (!isPlaceholder(message) || (!!message.encryptedBody && !stored.encryptedBody));
 }
 
-/** The server's description of an own file, once it names a place that outlives the page. */
+/** The server's description of an own file replaces one whose URL is only valid in the page that created it. */
 function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo?: FileInfo } {
   const isBetter = /^(mxc|https?):\/\//.test(fromServer?.url ?? "") && /^(blob:|data:|$)/.test(own?.url ?? "");
   return isBetter ? { fileInfo: fromServer } : {};
@@ -38,11 +38,11 @@ function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo
 
 const eventIdOf = (message: LocalMessage) => message.eventId!;
 
-/** Merges a list in one transaction and gives the outcome for each. The `sealed` ones are not decrypted yet. */
+/** Merges all messages in one transaction and returns the outcome for each. `deferred` has the ids of those to be decrypted later. */
 export async function bulkInsert(
   context: MessageContext,
   messages: readonly LocalMessage[],
-  sealed?: ReadonlySet<string>,
+  deferred?: ReadonlySet<string>,
 ): Promise<MergeOutcome[]> {
   const { db } = context;
   return db.changeMessages(async () => {
@@ -61,13 +61,13 @@ export async function bulkInsert(
         outcomes.push("duplicate");
         continue;
       } else if (own && (!own.eventId || isUnconfirmed(own))) {
-        outcomes.push(await joinOwn(context, own, message));
+        outcomes.push(await mergeOwn(context, own, message));
         own.eventId = message.eventId;
       } else if (known) {
-        // Dexie forgets the transaction after a hundred awaits that asked nothing of the database
-        outcomes.push(hasNews(known, message) ? await refresh(db, known, message) : "duplicate");
+        // no `await` for duplicates: Dexie loses the transaction after a hundred of them without a request to the database
+        outcomes.push(hasChanged(known, message) ? await updateStored(db, known, message) : "duplicate");
       } else {
-        // Not written here, perhaps in a tab with a database of its own: that one takes back what got out twice.
+        // The message was not sent from this database. Another tab with its own one may have: that one deletes duplicates.
         added.push({ ...message, clientId: FOREIGN_CLIENT_ID + message.eventId });
         outcomes.push("inserted");
       }
@@ -80,7 +80,7 @@ export async function bulkInsert(
     if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
     await emptyQuotesOfDeleted(db, added);
     await db.messages.bulkAdd(added);
-    await addDecryptionJobs(db, added, sealed);
+    await addDecryptionJobs(db, added, deferred);
     return outcomes;
   });
 }
@@ -90,15 +90,15 @@ async function getOwn(db: ChatDatabase, messages: readonly LocalMessage[]): Prom
   return clientIds.length ? db.messages.where("clientId").anyOf(clientIds).toArray() : [];
 }
 
-/** An own message comes back from the server. */
-async function joinOwn(context: MessageContext, own: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
+/** The sync has returned an own message. */
+async function mergeOwn(context: MessageContext, own: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
   const { db } = context;
   const changes: Partial<LocalMessage> = {
     serverTs: message.serverTs ?? message.timestamp,
     linkPreview: own.linkPreview ?? message.linkPreview,
     ...preferServerFileInfo(own.fileInfo, message.fileInfo),
   };
-  // the outbox has the rest to do
+  // the outbox confirms messages with files itself
   const isUploading = !!own.localBlobUrl && own.status !== "failed" && !isDeletedMessage(own);
   if (isUploading) await db.messages.update(own.localId!, { ...changes, eventId: message.eventId });
   else await confirmMessage(context, own, eventIdOf(message), { ...changes, localBlobUrl: undefined });
@@ -106,7 +106,7 @@ async function joinOwn(context: MessageContext, own: LocalMessage, message: Loca
   return "updated";
 }
 
-async function refresh(db: ChatDatabase, stored: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
+async function updateStored(db: ChatDatabase, stored: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
   if (isDeletedMessage(message)) {
     await softDelete(db, eventIdOf(message));
     return "updated";
@@ -123,7 +123,7 @@ async function refresh(db: ChatDatabase, stored: LocalMessage, message: LocalMes
   return "duplicate";
 }
 
-/** Stores what an undecrypted message says, and ends its queueing. */
+/** Stores the content of a message that has been decrypted, and removes it from the decryption queue. */
 export async function fillPlaceholder(
   db: ChatDatabase,
   stored: LocalMessage,

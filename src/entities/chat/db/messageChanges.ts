@@ -1,7 +1,7 @@
 /**
- * What happens to messages after they were written: edits, reactions, votes, deletions, late decryption. These events may
- * come before their message: then they wait for it. They count in their own room only: what somebody may do there says nothing
- * about messages elsewhere.
+ * Applies edits, reactions, votes, deletions and late decryption to stored messages. Edits, reactions and votes that arrive before
+ * their message are stored until it follows. An event only changes messages of its own room, since its sender may lack the
+ * right to do so in another one.
  */
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type PollInfo, type TransferInfo } from "#entities/chat/types";
@@ -33,7 +33,7 @@ import {
   type IncomingVote,
 } from "./votesAndReactions";
 
-/** An event as the server sent it; the fields that tell what it changes. */
+/** The fields of a raw event that are needed to apply an edit. */
 export interface RawEvent {
   event_id?: string;
   sender?: string;
@@ -43,7 +43,7 @@ export interface RawEvent {
 
 export interface IncomingEdit {
   targetEventId: string;
-  /** Only the message's own sender may edit it. */
+  /** Edits by anyone but the message's sender are ignored. */
   senderAddress: string;
   newContent: string;
   /** Server time of the edit. */
@@ -53,17 +53,17 @@ export interface IncomingEdit {
 }
 
 export class MessageChanges extends RoomPreviews {
-  private readonly early = new PendingRelations(this.db);
-  /** Taken-back events, with the room in which that was said. */
+  private readonly pending = new PendingRelations(this.db);
+  /** The ids of recently redacted events, with the room of the redaction. */
   protected readonly redacted = new ExpiringMap<string>();
 
-  /** To be called once these messages are stored. */
+  /** Has to be called after messages are stored. */
   protected async applyPendingRelations(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
     const roomIds = new Map(messages.map(({ eventId, roomId }) => [eventId, roomId]));
-    // mostly there is none, and reading holds up nobody
-    if (await this.early.isAnyFor([...roomIds.keys()]))
+    // usually there are none, so this checks first, without locking the tables for writing
+    if (await this.pending.isAnyFor([...roomIds.keys()]))
       await this.db.changeMessages(async () => {
-        for (const change of await this.early.take([...roomIds.keys()])) {
+        for (const change of await this.pending.take([...roomIds.keys()])) {
           if ("edit" in change) await this.writeEdit(roomIds.get(change.edit.targetEventId)!, change.edit);
           else if ("vote" in change) await this.writeVote(change.vote);
           else if ("pollEnd" in change) await this.writePollEnd(change.pollEnd.pollEventId, change.pollEnd.endedBy);
@@ -78,7 +78,7 @@ export class MessageChanges extends RoomPreviews {
     await this.writeEdits(roomId, [edit]);
   }
 
-  /** Those of a page of history are many, and one by one they would take longer than its messages. */
+  /** Writes all edits of a page of history in one transaction, which is much faster. */
   async writeEdits(roomId: string, edits: readonly IncomingEdit[]): Promise<void> {
     // A message keeps its readable text until the edit can be read too.
     const isReadable = ({ newContent }: IncomingEdit) => newContent !== ENCRYPTED_PLACEHOLDER;
@@ -89,13 +89,14 @@ export class MessageChanges extends RoomPreviews {
     await this.db.changeMessages(async () => {
       const rows = await this.messages.getOfAnyRoom(readable.map(({ targetEventId }) => targetEventId));
       const byId = new Map(rows.map((row) => [row.eventId!, row]));
-      const own: Edit[] = [];
+      const allowed: Edit[] = [];
       for (const edit of readable) {
         const message = byId.get(edit.targetEventId);
-        if (!message) await this.early.add(roomId, edit.targetEventId, [{ edit }]);
-        else if (message.senderId === edit.senderAddress && message.roomId === roomId) own.push({ ...edit, message });
+        if (!message) await this.pending.add(roomId, edit.targetEventId, [{ edit }]);
+        else if (message.senderId === edit.senderAddress && message.roomId === roomId)
+          allowed.push({ ...edit, message });
       }
-      const changed = await this.messages.edit(own);
+      const changed = await this.messages.edit(allowed);
       const lastId = (await this.rooms.getRoom(roomId))?.lastMessageEventId;
       const last = changed.find((message) => localMessageTimelineId(message) === lastId);
       if (last) await refreshLast(this.db, last.localId!);
@@ -108,7 +109,7 @@ export class MessageChanges extends RoomPreviews {
     await this.db.transaction("rw", this.db.decryptionQueue, async () => addDecryptionJobs(this.db, [job]));
   }
 
-  /** Stores what an event of the decryption queue says. False while it has no row; an edit waits for its message. */
+  /** Stores the decrypted text of a queued event. Resolves to false if its message is not stored yet. */
   async writeDecrypted(roomId: string, raw: RawEvent, body: string): Promise<boolean> {
     const eventId = raw.event_id ?? "";
     const relation = raw.content?.["m.relates_to"];
@@ -134,8 +135,8 @@ export class MessageChanges extends RoomPreviews {
   }
 
   /**
-   * Stores what was found out of a transaction that messages tell of. It counts for the first of them that `judge` finds true,
-   * also where that was deleted since: the same coins can't be shown twice.
+   * Stores whether the transaction of a transfer exists. Several messages can claim the same one. It counts for the first one that
+   * `judge` accepts, even if that was deleted since, and is missing for the others.
    */
   async writeTransferProof(txId: string, judge: (message: LocalMessage) => Partial<TransferInfo>): Promise<void> {
     await this.db.changeMessages(async () => {
@@ -160,29 +161,29 @@ export class MessageChanges extends RoomPreviews {
     }
     if (!byTarget.size) return;
     await this.db.changeMessages(async () => {
-      const unknown = await newReactionsAmong(this.db, reactions);
+      const unstored = await newReactionsAmong(this.db, reactions);
       for (const message of await this.messages.getOfAnyRoom([...byTarget.keys()])) {
         const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
-        const given = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unknown.has(one));
-        const added = await withoutRemovedReactions(this.db, message.roomId, given);
+        const received = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unstored.has(one));
+        const added = await withoutRemovedReactions(this.db, message.roomId, received);
         byTarget.delete(message.eventId!);
         if (!added.length) continue;
         await this.messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
         await storeReactionTargets(this.db, added);
         const newest = added.findLast(({ emoji, eventId }) => !message.reactions?.[emoji]?.eventIds?.[eventId]);
-        if (!newest) continue; // they may come again
+        if (!newest) continue; // all were known
         const { emoji, senderAddress } = newest;
         const last = { emoji, senderAddress, timestamp: Date.now() };
         await this.rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
       }
-      for (const [eventId, early] of byTarget) {
-        const changes = early.map((reaction) => ({ reaction }));
-        await this.early.add(early[0].roomId ?? "", eventId, changes);
+      for (const [eventId, withoutMessage] of byTarget) {
+        const changes = withoutMessage.map((reaction) => ({ reaction }));
+        await this.pending.add(withoutMessage[0].roomId ?? "", eventId, changes);
       }
     });
   }
 
-  /** An own vote is not shown again once another one is on its way to the server. */
+  /** Ignores an own vote if the user has changed it and the new one is still being sent. */
   async writeVote(vote: IncomingVote): Promise<void> {
     const { roomId, pollEventId, optionId, isMine } = vote;
     await this.db.changeMessages(async () => {
@@ -192,7 +193,7 @@ export class MessageChanges extends RoomPreviews {
     });
   }
 
-  /** Only who asked can end a poll. */
+  /** Only the sender of a poll can end it. */
   async writePollEnd(pollEventId: string, endedBy: string, roomId?: string): Promise<void> {
     await this.changePoll(roomId, pollEventId, { pollEnd: { pollEventId, endedBy } }, (poll, senderId) =>
       senderId === endedBy ? { ...poll, ended: true, endedBy } : poll,
@@ -207,33 +208,33 @@ export class MessageChanges extends RoomPreviews {
   ): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(pollEventId);
-      if (!message) return this.early.add(roomId, pollEventId, [event]);
+      if (!message) return this.pending.add(roomId, pollEventId, [event]);
       if (roomId && message.roomId !== roomId) return;
       const updated = message.pollInfo && change(message.pollInfo, message.senderId);
       if (updated && updated !== message.pollInfo) await this.messages.updatePollInfo(pollEventId, updated);
     });
   }
 
-  /** `id`: an event id, or the client id of an own message that is not sent yet. For `mayComeBack` see `softDelete`. */
-  async delete(roomId: string, id: string, mayComeBack = false): Promise<void> {
+  /** `id` is an event id, or the client id of an unsent message. For `mayBeRestored` see `softDelete`. */
+  async delete(roomId: string, id: string, mayBeRestored = false): Promise<void> {
     await this.db.changeMessages(async () => {
       if (((await this.messages.getById(id))?.roomId ?? roomId) !== roomId) return;
-      const message = await this.messages.softDelete(id, mayComeBack);
+      const message = await this.messages.softDelete(id, mayBeRestored);
       if (!message && (await this.removeReaction(roomId, id))) return;
       await this.messages.markReplyDeleted(id, roomId);
       const room = await this.rooms.getRoom(roomId);
       if (!message || room?.lastMessageEventId !== localMessageTimelineId(message)) return;
       if (message.eventId) return refreshLast(this.db, message.localId!);
-      // Never sent, it leaves no trace in the conversation.
+      // an unsent message disappears without "message deleted"
       const last = await this.messages.getLastNonDeleted(roomId, room.clearedAtTs);
       if (last) await this.rooms.updateLastMessage(last, true);
       else await this.rooms.clearLastMessage(roomId);
     });
   }
 
-  /** Whether the deleted event was a reaction. */
+  /** Resolves to false if the deleted event was no reaction. */
   private async removeReaction(roomId: string, eventId: string): Promise<boolean> {
-    await this.early.dropReaction(roomId, eventId);
+    await this.pending.dropReaction(roomId, eventId);
     const targetId = await targetOf(this.db, roomId, eventId);
     const message = targetId ? await this.messages.getByEventId(targetId) : undefined;
     const left = message?.roomId === roomId && removeReactionEvent(message.reactions, eventId);

@@ -1,4 +1,4 @@
-/** What goes when messages go: their decryption, their sending, their texts elsewhere. */
+/** Deletes messages, with the pending work that belongs to them. */
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
@@ -6,9 +6,10 @@ import { operationsIn } from "./pendingOperations";
 import { deleteReactionTargets } from "./reactionTargets";
 import { getById, hasAny } from "./readMessages";
 
-const CHUNK = 500;
+const BATCH_SIZE = 500;
 
-const NOTHING_SAID = {
+/** Overwrites the content of a deleted message. */
+const NO_CONTENT = {
   content: "",
   encryptedBody: undefined,
   localBlobUrl: undefined,
@@ -21,7 +22,7 @@ const NOTHING_SAID = {
   reactions: undefined,
 } satisfies Partial<LocalMessage>;
 
-/** Ends the work that waits for these messages. Inside a transaction over the messages. */
+/** Has to be called inside `ChatDatabase.changeMessages`. */
 export async function deletePendingWork(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
   await deleteReactionTargets(db, messages);
   const undecrypted = messages.flatMap(({ eventId, encryptedBody }) => (eventId && encryptedBody ? eventId : []));
@@ -34,7 +35,7 @@ export async function deletePendingWork(db: ChatDatabase, messages: readonly Loc
       await operationsIn(db, roomId)
         .filter(({ type, payload }) => type === "edit_message" && clientIds.includes(payload.eventId))
         .delete();
-      // then nothing is left that the user could be asked about
+      // nothing is left to send, so the user need not be asked about new recipients
       if (
         !(await operationsIn(db, roomId)
           .filter(({ status }) => status !== "failed")
@@ -50,24 +51,28 @@ export async function deletePendingWork(db: ChatDatabase, messages: readonly Loc
 }
 
 /**
- * Marks a message deleted, named by event id or, before the server has it, by client id; that one is not sent any more.
- * What it said goes too, unless it `mayComeBack`, since the server may refuse. Only the coins that it told of stay noted:
- * they can't be shown again. Returns its row as it was.
+ * Marks a message as deleted, and cancels its sending. `id` is the event id, or the client id of an unsent message. The content
+ * is deleted too, unless it `mayBeRestored` because the server can still refuse. The transaction of a transfer is kept: no other
+ * message may show the same coins. Returns the message as it was before.
  */
-export async function softDelete(db: ChatDatabase, id: string, mayComeBack = false): Promise<LocalMessage | undefined> {
+export async function softDelete(
+  db: ChatDatabase,
+  id: string,
+  mayBeRestored = false,
+): Promise<LocalMessage | undefined> {
   return db.changeMessages(async () => {
     const message = await getById(db, id);
     if (!message) return undefined;
     const transferInfo = message.transferInfo && { ...message.transferInfo, message: undefined };
-    const emptied = mayComeBack ? {} : { deleted: true, ...NOTHING_SAID, transferInfo };
-    await db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now(), ...emptied });
+    const content = mayBeRestored ? {} : { deleted: true, ...NO_CONTENT, transferInfo };
+    await db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now(), ...content });
     await deletePendingWork(db, [message]);
     if (message.eventId) Dexie.ignoreTransaction(() => db.onMessagesDeleted?.(message.roomId, message));
     return message;
   });
 }
 
-/** Deletes a room's messages up to a time, in portions that keep the page responsive. Returns how many. */
+/** Deletes a room's messages up to a time, in batches that keep the page responsive. Returns how many. */
 export async function deleteMessagesOf(db: ChatDatabase, roomId: string, upTo?: number): Promise<number> {
   let deleted = 0;
   for (;;) {
@@ -75,16 +80,16 @@ export async function deleteMessagesOf(db: ChatDatabase, roomId: string, upTo?: 
       const messages = await db.messages
         .where("[roomId+timestamp]")
         .between([roomId, Dexie.minKey], [roomId, upTo ?? Dexie.maxKey], true, true)
-        .limit(CHUNK)
+        .limit(BATCH_SIZE)
         .toArray();
       await db.messages.bulkDelete(messages.map(({ localId }) => localId!));
       await deletePendingWork(db, messages);
       return messages.length;
     });
     deleted += count;
-    if (count < CHUNK) break;
+    if (count < BATCH_SIZE) break;
   }
-  await db.earlyChanges.where("roomId").equals(roomId).delete(); // edits among them, with their words
+  await db.earlyChanges.where("roomId").equals(roomId).delete(); // they include the texts of edits
   if (deleted) db.onMessagesDeleted?.(roomId);
   return deleted;
 }
@@ -94,7 +99,7 @@ export async function purgeBeforeTimestamp(db: ChatDatabase, roomId: string, ts:
   return deleteMessagesOf(db, roomId, ts);
 }
 
-/** Goes on with what the page was closed over: a long history takes a while. Returns how many messages. */
+/** Completes clearings that were interrupted when the page was closed. Returns the number of messages deleted. */
 export async function purgeCleared(db: ChatDatabase): Promise<number> {
   let purged = 0;
   for (const { id, clearedAtTs } of await db.rooms.toArray())

@@ -1,6 +1,6 @@
 /**
- * The access to the table `messages`. This file is a list. The work stands in the files that it imports, as plain functions that
- * take the database first, or `{ db, serverNow }` if they need the home server's clock. They call one another directly.
+ * Access to the table `messages`. This file only lists the operations. They are plain functions in the files imported here, and call
+ * each other directly. `op` passes the database to them, and `timedOp` also the home server's clock.
  */
 import * as confirming from "./confirmSent";
 import type { ChatDatabase } from "./database";

@@ -1,4 +1,4 @@
-/** What a decrypted or plain text body says: most are texts, some carry a transfer or a call link as JSON. */
+/** Reads the body of a text message: a text, or a transfer or call link as JSON. */
 import { callLinkLabel, parseCallLinkBody } from "#entities/chat/messages/index";
 import type { LocalMessage, TransferInfo } from "#entities/chat/types";
 
@@ -6,10 +6,10 @@ const TRANSFER_START = '{"_transfer":true';
 
 export type TextDetails = Pick<LocalMessage, "type" | "content" | "transferInfo" | "callLinkInfo">;
 
-/** Five times what can be typed here. */
+/** Five times the limit for the user's own notes. */
 const MAX_NOTE_LENGTH = 1000;
 
-/** As the sender says. Whether it is true is found out later: see `proof`. */
+/** Reads the sender's claim. Whether the coins were sent is checked later: see `TransferInfo.proof`. */
 export function readTransfer(fields: Record<string, unknown>, senderAddress: string): TransferInfo | undefined {
   const { txId, amount, from, to, message } = fields;
   if (typeof txId !== "string" || !/^[0-9a-f]{64}$/i.test(txId) || from !== senderAddress) return undefined;
@@ -27,14 +27,14 @@ function parseTransfer(body: string, senderAddress: string): TransferInfo | unde
   }
 }
 
-/** A typed text as it is sent: a blank keeps any from being taken for a transfer. */
+/** Inserts a space into a text that would be read as a transfer. */
 export const asTyped = (text: string): string => (text.startsWith(TRANSFER_START) ? text.replace(":", ": ") : text);
 
-/** Stand in the room list for a transfer that is being looked for, and for one that was not found. */
+/** In the room list: a transfer that is still being checked, and one that was not found. */
 export const OPEN_TRANSFER = "[transfer]";
 export const MISSING_TRANSFER = "[missing transfer]";
 
-/** The room list's text: it names the amount only where that was paid. */
+/** The text in the room list. It only names an amount that was paid. */
 export function transferPreview({ amount, proof }: Partial<TransferInfo> = {}): string {
   if (proof === "missing") return MISSING_TRANSFER;
   return proof ? `${amount} NUVOT` : OPEN_TRANSFER;

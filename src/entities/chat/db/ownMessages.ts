@@ -1,4 +1,4 @@
-/** Own messages on their way to the home server. */
+/** Stores own messages before they are sent. `confirmSent.ts` follows once the home server has them. */
 import type { LocalMessage, LocalStatus, MessageDetails, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { emptiedQuote, isDeletedMessage } from "./displayMessage";
@@ -6,7 +6,7 @@ import { lastMessageOf, refreshLast } from "./lastMessage";
 import { emptyQuotesOfDeleted } from "./quotes";
 import { getByClientId, getPendingMessages } from "./readMessages";
 
-/** For functions that need the time. */
+/** For functions that give or compare times. */
 export interface MessageContext {
   readonly db: ChatDatabase;
   /** The home server's clock, by which all messages are ordered. */
@@ -30,11 +30,11 @@ export interface NewLocalMessage extends Pick<
   content: string;
   type?: MessageType;
   localBlobUrl?: string;
-  /** Given by who must know the message again after the page was closed. */
+  /** Generated if it is not given. */
   clientId?: string;
 }
 
-/** Answers stand below what they answer, although the clocks differ a little; by more than this, the clock decides. */
+/** Clocks may differ by this much: a reply gets a later time than the room's last message, even if that is slightly in the future. */
 export const CLOCK_TOLERANCE_MS = 5000;
 
 export function newMessage({ serverNow }: MessageContext, input: NewLocalMessage, index = 0): LocalMessage {
@@ -52,8 +52,8 @@ export function newMessage({ serverNow }: MessageContext, input: NewLocalMessage
 }
 
 /**
- * Stores an own message and shows it as its room's last. What `alsoStore` writes (the outbox operation that sends the
- * message, the file that goes with it) is stored together with it or not at all; it may wait for nothing but the database.
+ * Stores an own message as the last one of its room. `alsoStore` adds the outbox operation and the file in the same transaction. It
+ * must not wait for anything but the database.
  */
 export async function createLocal(
   context: MessageContext,
@@ -64,7 +64,7 @@ export async function createLocal(
   return message;
 }
 
-/** The same for several that belong together: all of them are stored, or none. */
+/** The same for several messages: all of them are stored, or none. */
 export async function createAll(
   context: MessageContext,
   inputs: readonly NewLocalMessage[],
@@ -81,15 +81,14 @@ export async function createAll(
   return messages;
 }
 
-/** Inside a transaction. */
 async function putLast(db: ChatDatabase, message: LocalMessage): Promise<void> {
   const room = await db.rooms.get(message.roomId);
   const { timestamp: now } = message;
-  const clearedAt = room?.clearedAtTs ?? 0; // whatever is not later counts as cleared, and goes
+  const clearedAt = room?.clearedAtTs ?? 0; // messages up to this time are deleted
   const afterLast = Math.max(room?.lastMessageTimestamp ?? 0, clearedAt) + 1;
   if (now <= clearedAt || (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS)) message.timestamp = afterLast;
   const quoted = message.replyTo && (await getByClientId(db, message.replyTo.id));
-  if (quoted?.eventId) message.replyTo = { ...message.replyTo!, id: quoted.eventId }; // sent since the answer was begun
+  if (quoted?.eventId) message.replyTo = { ...message.replyTo!, id: quoted.eventId }; // it has been sent since the user began the reply
   if (quoted && isDeletedMessage(quoted)) message.replyTo = emptiedQuote(message.replyTo!);
   await emptyQuotesOfDeleted(db, [message]);
   message.localId = await db.messages.add(message);
@@ -126,7 +125,7 @@ export async function setFailed(db: ChatDatabase, message: LocalMessage): Promis
   await refreshLast(db, message.localId!);
 }
 
-/** Puts what the server does not have yet behind a time, in its order. */
+/** Gives unsent messages times after `ts`, and keeps their order. */
 export async function moveUnsentAfter(db: ChatDatabase, roomId: string, ts: number): Promise<void> {
   await db.changeMessages(async () => {
     const unsent = (await getPendingMessages(db, roomId)).filter((row) => !row.eventId && row.timestamp <= ts);

@@ -4,7 +4,7 @@ import type { OperationType, PendingOp } from "./rows";
 
 export type OperationOf<T extends OperationType> = Extract<PendingOp, { type: T }>;
 
-/** What the outbox still has to do in a room, in its order. */
+/** The room's operations that the outbox has not completed, in their order. */
 export const operationsIn = (db: ChatDatabase, roomId: string): Collection<PendingOp, number> =>
   db.pendingOps.where("[roomId+createdAt]").between([roomId, Dexie.minKey], [roomId, Dexie.maxKey]);
 

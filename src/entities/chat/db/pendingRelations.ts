@@ -1,7 +1,7 @@
 /**
- * Keeps what arrives before the message that it belongs to: the message may still be on its way through decryption, or be
- * loaded with older history only months later. Call these inside `ChatDatabase.changeMessages`, together with the look-up
- * that did not find the message.
+ * Stores edits, reactions and votes that arrive before their message. The message may follow at once, or months later when the
+ * user loads older history. Call these methods inside `ChatDatabase.changeMessages`, in the transaction that looked for the
+ * message.
  */
 import type { ChatDatabase } from "./database";
 import type { IncomingEdit } from "./messageChanges";
@@ -13,20 +13,21 @@ export type PendingRelation =
   | { vote: IncomingVote }
   | { pollEnd: { pollEventId: string; endedBy: string } };
 
+/** The table and its fields were named when this was called "early changes". */
 export interface PendingRelationsRow {
-  /** Of the message that they belong to. */
+  /** That of the message. */
   eventId: string;
-  /** Empty where an earlier version did not note it. */
+  /** Empty in rows of earlier versions. */
   roomId: string;
   changes: PendingRelation[];
   updatedAt: number;
 }
 
-/** Nobody can fill the database with changes of messages that never come. */
+/** These limits keep others from filling the database with relations to messages that don't exist. */
 const MAX_PER_MESSAGE = 200;
 const MAX_MESSAGES = 5000;
 
-/** Of each person's edits the newest counts, and each may be as long as a message can be. */
+/** Keeps only each sender's newest edit, since edits can be long. */
 function withoutOutdatedEdits(changes: readonly PendingRelation[]): PendingRelation[] {
   const newest = new Map<string, PendingRelation>();
   const timeOf = (change?: PendingRelation) => (change && "edit" in change ? (change.edit.editTs ?? Infinity) : 0);
@@ -53,14 +54,14 @@ export class PendingRelations {
     return (await earlyChanges.count()) > 0 && (await earlyChanges.bulkGet([...eventIds])).some(Boolean);
   }
 
-  /** The changes of these messages, which are no longer kept. */
+  /** Returns and deletes the relations of these messages. */
   async take(eventIds: readonly string[]): Promise<PendingRelation[]> {
     const rows = (await this.db.earlyChanges.bulkGet([...eventIds])).filter((row) => !!row);
     if (rows.length) await this.db.earlyChanges.bulkDelete(rows.map(({ eventId }) => eventId));
     return rows.flatMap(({ changes }) => changes);
   }
 
-  /** A reaction was taken back before its message came. */
+  /** For a reaction that is removed before its message arrives. */
   async dropReaction(roomId: string, reactionEventId: string): Promise<void> {
     await this.db.earlyChanges
       .where("roomId")

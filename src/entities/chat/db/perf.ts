@@ -1,12 +1,12 @@
-/** Timings of work that must not hold up the page. */
+/** Measures work that must not block the page. */
 const SLOW_MS = 16;
 
 export function perfMark(name: string): void {
-  performance.clearMarks(`perf:${name}`); // the browser keeps every mark otherwise
+  performance.clearMarks(`perf:${name}`); // otherwise the browser keeps all marks
   performance.mark(`perf:${name}`);
 }
 
-/** Milliseconds between two marks, 0 when one is missing. A slow one is logged. */
+/** Returns the milliseconds between two marks, or 0 if one is missing. Logs slow work. */
 export function perfMeasure(name: string, startName: string, endName: string): number {
   try {
     const { duration } = performance.measure(`perf:${name}`, `perf:${startName}`, `perf:${endName}`);

@@ -2,7 +2,7 @@ import { textOf } from "#entities/chat/messages/index";
 import type { LocalMessage, MessageType } from "#entities/chat/types";
 import { transferPreview } from "./messageText";
 
-/** What has no words is kept as this, and named when it is shown, in the language of that moment. */
+/** Stored for messages without text. The room list translates them. */
 export const PREVIEW_PLACEHOLDERS: Partial<Record<MessageType, string>> = {
   image: "[photo]",
   video: "[video]",
@@ -11,7 +11,7 @@ export const PREVIEW_PLACEHOLDERS: Partial<Record<MessageType, string>> = {
   file: "[file]",
 };
 
-/** What a room's row keeps of its last message. */
+/** The text of a room's last message for the room list. */
 export function previewText(message: Pick<LocalMessage, "type" | "content" | "transferInfo" | "fileInfo">): string {
   const { type, transferInfo, fileInfo } = message;
   if (type === "transfer") return transferPreview(transferInfo);

@@ -1,12 +1,12 @@
 import type { ChatDatabase } from "./database";
 
 /**
- * The reason of a deletion that no line tells of. It takes back the edits of a deleted message, and the second event of one that
- * got out twice: the browser repeats a request by itself when its connection ends, and the server may have forgotten the first.
+ * The reason of deletions that leave no "message deleted" in the chat. Used for the edits of a deleted message, and for the copy of a
+ * message that was sent twice: browsers repeat a request by themselves when the connection ends.
  */
 export const WITHOUT_TRACE = "m.merelin.without_trace";
 
-/** For a message that got out although it was deleted before, or twice. */
+/** For messages that were sent twice, or although the user had deleted them. */
 export async function queueRedaction(
   db: ChatDatabase,
   roomId: string,

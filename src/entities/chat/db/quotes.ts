@@ -1,4 +1,4 @@
-/** The quotes in stored answers. */
+/** Updates the quotes in stored replies. */
 import { Dexie } from "dexie";
 import type { LocalMessage, ReplyQuote } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
@@ -7,17 +7,17 @@ import { readNewestFirst } from "./messageSearch";
 import { getByEventId, getOfAnyRoom, inRoom } from "./readMessages";
 import { updateByEventId } from "./updateMessages";
 
-/** In so many messages quotes of a deleted one are looked for at once. */
+/** So many messages are searched for quotes before the deletion is complete, and the others in the background. */
 const QUOTE_WINDOW = 200;
 
-/** A deleted message whose quotes are still to be looked for, as it is noted under its event id. */
-type StillQuoted = Pick<LocalMessage, "roomId" | "timestamp"> & { eventId: string };
-const STILL_QUOTED = "quoted:";
+/** A deleted message whose later quotes are still to be emptied. Stored in `syncState`, so that a reload does not end the search. */
+type DeletedMessage = Pick<LocalMessage, "roomId" | "timestamp"> & { eventId: string };
+const KEY_PREFIX = "quoted:";
 
-/** Databases in which `emptyLaterQuotes` is at work. */
-const emptying = new WeakSet<ChatDatabase>();
+/** Databases in which `emptyLaterQuotes` is running. */
+const running = new WeakSet<ChatDatabase>();
 
-/** What a new message quotes may have been deleted since the quote was made. */
+/** Empties quotes in messages that are about to be stored, if the quoted message has been deleted. */
 export async function emptyQuotesOfDeleted(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
   const replies = messages.filter(({ replyTo }) => replyTo?.content);
   const quoted = await getOfAnyRoom(
@@ -29,8 +29,8 @@ export async function emptyQuotesOfDeleted(db: ChatDatabase, messages: readonly 
 }
 
 /**
- * Empties the quotes of a deleted message; they can only stand in its room, after it. Most follow soon. Years of messages may
- * come after those, and nobody shall wait until they are looked through.
+ * Empties the quotes of a deleted message. Only later messages of its room can have them. Most follow soon, and the rest, which may
+ * be years of messages, is searched in the background.
  */
 export async function markReplyDeleted(db: ChatDatabase, eventId: string, roomId: string): Promise<void> {
   const message = await getByEventId(db, eventId);
@@ -38,33 +38,33 @@ export async function markReplyDeleted(db: ChatDatabase, eventId: string, roomId
   const rows = await near.limit(QUOTE_WINDOW).toArray();
   await emptyQuotes(db, new Set([eventId]), rows);
   if (!message || rows.length < QUOTE_WINDOW) return;
-  const value: StillQuoted = { eventId, roomId, timestamp: message.timestamp };
-  await db.syncState.put({ key: STILL_QUOTED + eventId, value }); // the page may be closed meanwhile
+  const value: DeletedMessage = { eventId, roomId, timestamp: message.timestamp };
+  await db.syncState.put({ key: KEY_PREFIX + eventId, value }); // the next start continues if the page is closed
   Dexie.ignoreTransaction(() => emptyLaterQuotes(db)).catch((error: unknown) =>
     console.warn("[local-db] quotes of a deleted message not emptied:", error),
   );
 }
 
-async function getStillQuoted(db: ChatDatabase): Promise<StillQuoted[]> {
-  const noted = await db.syncState.where("key").startsWith(STILL_QUOTED).toArray();
-  return noted.map(({ value }) => value as StillQuoted);
+async function getSearchedMessages(db: ChatDatabase): Promise<DeletedMessage[]> {
+  const noted = await db.syncState.where("key").startsWith(KEY_PREFIX).toArray();
+  return noted.map(({ value }) => value as DeletedMessage);
 }
 
-/** One walk through a room serves all that was deleted there. Goes on also with what the page was closed over. */
+/** Searches each room once for all messages deleted there. Also continues searches that a reload has interrupted. */
 export async function emptyLaterQuotes(db: ChatDatabase): Promise<void> {
-  if (emptying.has(db)) return;
-  emptying.add(db);
+  if (running.has(db)) return;
+  running.add(db);
   try {
-    for (let deleted; (deleted = await getStillQuoted(db)).length;) {
+    for (let deleted; (deleted = await getSearchedMessages(db)).length;) {
       const [{ roomId }] = deleted;
-      const here = deleted.filter((message) => message.roomId === roomId);
-      const ids = new Set(here.map(({ eventId }) => eventId));
-      const oldest = Math.min(...here.map(({ timestamp }) => timestamp));
+      const sameRoom = deleted.filter((message) => message.roomId === roomId);
+      const ids = new Set(sameRoom.map(({ eventId }) => eventId));
+      const oldest = Math.min(...sameRoom.map(({ timestamp }) => timestamp));
       for await (const rows of readNewestFirst(db, roomId, oldest - 1)) await emptyQuotes(db, ids, rows);
-      await db.syncState.bulkDelete([...ids].map((id) => STILL_QUOTED + id));
+      await db.syncState.bulkDelete([...ids].map((id) => KEY_PREFIX + id));
     }
   } finally {
-    emptying.delete(db);
+    running.delete(db);
   }
 }
 
@@ -78,7 +78,7 @@ async function emptyQuotes(
       await db.messages.update(localId!, { replyTo: emptiedQuote(replyTo) });
 }
 
-/** Fills the quotes whose message was not known when they were stored. Returns how many. */
+/** Fills quotes that were stored before the quoted message was known. Returns how many. */
 export async function patchUnresolvedReplies(
   db: ChatDatabase,
   patches: readonly { eventId: string; replyTo: ReplyQuote }[],

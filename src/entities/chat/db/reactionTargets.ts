@@ -1,4 +1,7 @@
-/** Which message each reaction belongs to. One that is taken back is named by its own id only, and its message may be years old. */
+/**
+ * Stores which message each reaction belongs to. The removal of a reaction only names the reaction's own id, and its message can be
+ * years old.
+ */
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
@@ -13,36 +16,38 @@ export async function storeReactionTargets(db: ChatDatabase, reactions: readonly
   await db.syncState.bulkPut(reactions.map(({ eventId, targetEventId: value }) => ({ key: keyOf(eventId), value })));
 }
 
-/** Those that no message has had yet: the client repeats old ones at a start, also those that were taken back since. */
+/** Those reactions that were never stored. At a start the client reports old ones again, even if they were removed since. */
 export async function newReactionsAmong<T extends Target>(db: ChatDatabase, reactions: readonly T[]): Promise<Set<T>> {
-  const noted = await db.syncState.bulkGet(reactions.map(({ eventId }) => keyOf(eventId)));
-  return new Set(reactions.filter((_, i) => !noted[i]));
+  const known = await db.syncState.bulkGet(reactions.map(({ eventId }) => keyOf(eventId)));
+  return new Set(reactions.filter((_, i) => !known[i]));
 }
 
 const read = async (db: ChatDatabase, key: string) => (await db.syncState.get(key))?.value as string | undefined;
 
-/** Inside a transaction over the messages. */
+/** The id of the message that a reaction belongs to. Has to be called inside `ChatDatabase.changeMessages`. */
 export async function targetOf(db: ChatDatabase, roomId: string, reactionId: string): Promise<string | undefined> {
-  const noted = await read(db, keyOf(reactionId));
-  if (noted || (await read(db, `reactions:${roomId}`))) return noted;
-  await noteStored(db, roomId);
+  const target = await read(db, keyOf(reactionId));
+  if (target || (await read(db, `reactions:${roomId}`))) return target;
+  await storeTargetsInRoom(db, roomId);
   return read(db, keyOf(reactionId));
 }
 
-/** An earlier version has noted none. All messages of a room are gone through only once: there may be very many. */
-async function noteStored(db: ChatDatabase, roomId: string): Promise<void> {
+/** For reactions that earlier versions have stored. Reads all messages of a room, so this is done only once. */
+async function storeTargetsInRoom(db: ChatDatabase, roomId: string): Promise<void> {
   const targets: SyncStateEntry[] = [{ key: `reactions:${roomId}`, value: "noted" }];
   await db.messages
     .where("[roomId+timestamp]")
     .between([roomId, Dexie.minKey], [roomId, Dexie.maxKey])
-    .each((message) => targets.push(...idsOn(message).map((id) => ({ key: keyOf(id), value: message.eventId }))));
+    .each((message) =>
+      targets.push(...reactionIdsOf(message).map((id) => ({ key: keyOf(id), value: message.eventId }))),
+    );
   await db.syncState.bulkPut(targets);
 }
 
-const idsOn = ({ reactions = {} }: LocalMessage) =>
+const reactionIdsOf = ({ reactions = {} }: LocalMessage) =>
   Object.values(reactions).flatMap(({ eventIds = {} }) => Object.keys(eventIds));
 
 export async function deleteReactionTargets(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
-  const ids = messages.flatMap(idsOn);
+  const ids = messages.flatMap(reactionIdsOf);
   if (ids.length) await db.syncState.bulkDelete(ids.map(keyOf));
 }

@@ -1,4 +1,4 @@
-/** Reading the table `messages`. Every list comes in timeline order. */
+/** Reads the table `messages`. All lists are in timeline order. */
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
@@ -32,7 +32,7 @@ async function readNewest(db: ChatDatabase, roomId: string, range: TimeRange, li
 }
 
 async function readOldest(db: ChatDatabase, roomId: string, range: TimeRange, limit: number): Promise<LocalMessage[]> {
-  const rows = await inRoom(db, roomId, range).limit(limit).toArray(); // all at once: far faster than row by row
+  const rows = await inRoom(db, roomId, range).limit(limit).toArray(); // without a filter, which would make the browser read row by row
   if (rows.length < limit || rows.every(isVisible)) return rows.filter(isVisible);
   return inRoom(db, roomId, range).filter(isVisible).limit(limit).toArray();
 }
@@ -59,7 +59,7 @@ export async function getMessagesBetween(
   return sortLocalMessagesTimelineAsc(await readOldest(db, roomId, { after: from - 1, upTo: to }, limit));
 }
 
-/** What one person wrote after a time. */
+/** The messages of one sender after a time. */
 export async function getMessagesOf(
   db: ChatDatabase,
   senderId: string,
@@ -91,23 +91,23 @@ async function lastSentTime(
   db: ChatDatabase,
   roomId: string,
   range: TimeRange,
-  isMeant: (row: LocalMessage) => boolean,
+  isCounted: (row: LocalMessage) => boolean,
 ) {
   const last = await inRoom(db, roomId, range)
     .reverse()
-    .filter((row) => !!row.eventId && isMeant(row))
+    .filter((row) => !!row.eventId && isCounted(row))
     .first();
   return last?.timestamp ?? 0;
 }
 
-/** Of the newest message that the server has, 0 when there is none. */
+/** The time of the newest message that the server has, or 0. */
 export async function getLastSentTime(db: ChatDatabase, roomId: string, range: TimeRange = {}): Promise<number> {
   return lastSentTime(db, roomId, range, () => true);
 }
 
 /**
- * When others wrote last, 0 when they did not; `except` are passed over. Own messages tell nothing of what came before them:
- * they are stored when they are written.
+ * The time of the newest message of another sender, or 0. Ignores those with their event id in `except`. Own messages don't show that
+ * the ones before them are stored, since they are stored when they are written.
  */
 export async function getLastTimeOfOthers(
   db: ChatDatabase,
@@ -115,18 +115,18 @@ export async function getLastTimeOfOthers(
   range: TimeRange = {},
   except?: ReadonlySet<string>,
 ): Promise<number> {
-  const isMeant = ({ eventId, senderId }: LocalMessage) => senderId !== db.address && !except?.has(eventId!);
-  return lastSentTime(db, roomId, range, isMeant);
+  const isCounted = ({ eventId, senderId }: LocalMessage) => senderId !== db.address && !except?.has(eventId!);
+  return lastSentTime(db, roomId, range, isCounted);
 }
 
-/** Whether what others wrote last in that time was stored by a version that notes what is missing before it. */
+/** Whether the newest message of others in the range was stored by a version that records all gaps: see `LocalMessage.isTraced`. */
 export async function hasRecordedGaps(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== db.address;
   const last = await inRoom(db, roomId, range).reverse().filter(isOfOthers).first();
   return !last || !!last.isTraced;
 }
 
-/** Messages that tell of a transfer, the newest first. */
+/** Messages with a transfer, the newest first. */
 export async function getTransfers(db: ChatDatabase): Promise<LocalMessage[]> {
   const rows = await db.messages.where("transferInfo.txId").above("").toArray();
   return sortLocalMessagesTimelineAsc(rows).toReversed();
@@ -136,13 +136,13 @@ export async function getByEventId(db: ChatDatabase, eventId: string): Promise<L
   return db.messages.where("eventId").equals(eventId).first();
 }
 
-/** Nothing for an own message that has only the time of this device, whose clock may be wrong. */
+/** Undefined for an own message that only has the time of this device, whose clock may be wrong. */
 export async function getServerTime(db: ChatDatabase, eventId: string): Promise<number | undefined> {
   const row = await getByEventId(db, eventId);
   return row && !lacksServerTime(row) ? row.timestamp : undefined;
 }
 
-/** Those of one room: nothing that is said there concerns the messages of another. */
+/** Only those in the room: an event must not affect messages of another one. */
 export async function getByEventIds(
   db: ChatDatabase,
   roomId: string,
@@ -151,7 +151,7 @@ export async function getByEventIds(
   return (await getOfAnyRoom(db, eventIds)).filter((row) => row.roomId === roomId);
 }
 
-/** Asked for one by one, but all at once: `anyOf` would wait for each before it goes on to the next. */
+/** Requests all ids in parallel: `anyOf` would look them up one after the other. */
 export async function getOfAnyRoom(db: ChatDatabase, eventIds: readonly string[]): Promise<LocalMessage[]> {
   const withId = (eventId: string) => db.messages.where("eventId").equals(eventId).toArray();
   const ids = [...new Set(eventIds)];
@@ -163,7 +163,7 @@ export async function getByClientId(db: ChatDatabase, clientId: string): Promise
   return db.messages.where("clientId").equals(clientId).first();
 }
 
-/** By event id or, for an own message that was not sent when its id was taken, by client id. */
+/** `id` is the event id, or the client id if the message was not sent when the caller got it. */
 export async function getById(db: ChatDatabase, id: string): Promise<LocalMessage | undefined> {
   return (await getByEventId(db, id)) ?? (await getByClientId(db, id));
 }
@@ -194,20 +194,20 @@ export async function getLastNonDeleted(
     .first();
 }
 
-/** Who joined or left, and the like, is no message to read; a missed call is. Gives `most` when there are more. */
+/** Counts messages of others, up to `max`. Of system messages only missed calls count. */
 export async function countInbound(
   db: ChatDatabase,
   roomId: string,
   range: TimeRange,
   myAddress: string,
-  most = Infinity,
+  max = Infinity,
 ): Promise<number> {
   const isInbound = (row: LocalMessage) =>
     row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed);
-  const rows = await inRoom(db, roomId, range).limit(most).toArray(); // all at once: far faster than row by row
+  const rows = await inRoom(db, roomId, range).limit(max).toArray(); // all at once: far faster than row by row
   const count = rows.filter(isInbound).length;
-  if (rows.length < most || count === most) return count;
-  return inRoom(db, roomId, range).filter(isInbound).limit(most).count();
+  if (rows.length < max || count === max) return count;
+  return inRoom(db, roomId, range).filter(isInbound).limit(max).count();
 }
 
 export async function countInboundAfter(

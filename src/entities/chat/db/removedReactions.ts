@@ -3,8 +3,8 @@ import { operationsOf } from "./pendingOperations";
 import type { IncomingReaction } from "./votesAndReactions";
 
 /**
- * Leaves out own reactions that the user took back while they were on their way: the outbox is about to tell the server, and
- * learns here which event it is. Inside a transaction over the messages.
+ * Filters out own reactions that the user removed while they were being sent. The outbox still has to remove them at the server, so
+ * their event ids are added to its operations. Has to be called inside `ChatDatabase.changeMessages`.
  */
 export async function withoutRemovedReactions(
   db: ChatDatabase,

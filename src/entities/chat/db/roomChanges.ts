@@ -1,4 +1,4 @@
-/** Tells of every change of the rooms table, once it is committed. */
+/** Reports each change of the table `rooms` once it is committed. */
 import { Dexie, type Transaction } from "dexie";
 import type { LocalRoom } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
@@ -8,8 +8,8 @@ export type RoomChange = { type: "upsert"; room: LocalRoom } | { type: "delete";
 export const roomIdOf = (change: RoomChange) => (change.type === "upsert" ? change.room.id : change.roomId);
 
 /**
- * The changes of one transaction arrive in one list, in the order of the writes, also those of other tabs. Returns the
- * function that ends it.
+ * Calls back once for each transaction, with its changes in the order of the writes. Includes those of other tabs. Returns a function
+ * that unsubscribes.
  */
 export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomChange[]) => void): () => void {
   const pending = new Map<Transaction, RoomChange[]>();
@@ -22,7 +22,7 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
     callback(rooms.map((room, i) => (room ? { type: "upsert", room } : { type: "delete", roomId: roomIds[i] })));
   };
 
-  function note(innermost: Transaction, change: RoomChange): void {
+  function record(innermost: Transaction, change: RoomChange): void {
     let transaction = innermost;
     while (transaction.parent) transaction = transaction.parent;
     const changes = pending.get(transaction);
@@ -39,14 +39,14 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
   }
 
   const onCreate = (_id: string, room: LocalRoom, transaction: Transaction) =>
-    note(transaction, { type: "upsert", room: { ...room } });
+    record(transaction, { type: "upsert", room: { ...room } });
   const onUpdate = (changes: object, _id: string, stored: LocalRoom, transaction: Transaction) => {
     const room = Dexie.deepClone(stored);
     for (const [path, value] of Object.entries(changes)) Dexie.setByKeyPath(room, path, value);
-    note(transaction, { type: "upsert", room });
+    record(transaction, { type: "upsert", room });
   };
   const onDelete = (roomId: string, _room: LocalRoom, transaction: Transaction) =>
-    note(transaction, { type: "delete", roomId });
+    record(transaction, { type: "delete", roomId });
 
   db.rooms.hook("creating", onCreate);
   db.rooms.hook("updating", onUpdate);

@@ -1,4 +1,4 @@
-/** Keeps each room's last message in the room list what the stored messages say. */
+/** Keeps the last message in each room's row up to date with the stored messages. */
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import type { ChatDatabase } from "./database";
@@ -8,8 +8,8 @@ import { newRoom } from "./roomSync";
 import { GaplessRooms } from "./gaplessRooms";
 
 /**
- * A room may be met first in a message; the client tells the rest later. Until then it counts as a group: what can be done with a
- * conversation of two, such as ending it, may not happen to one.
+ * A message may arrive before its room is stored. Until the client reports the room, it counts as a group, so that nothing is done to
+ * a group that is only meant for chats of two, such as ending it.
  */
 const placeholderFor = (id: string) => newRoom({ id, name: id, isGroup: true, avatar: "", topic: "", syncedAt: 0 });
 
@@ -23,10 +23,10 @@ export class RoomPreviews {
   ) {}
 
   /**
-   * Brings rooms up to their newest stored messages, which may have been edited or deleted already: those of `changed`, and
-   * those that show none yet. However many they are, they are read and written together, with what else `change` says of them.
+   * Copies the newest stored messages into the rows of their rooms: those in `changed`, and those without a last message. `change`
+   * returns further changes of the row. All rooms are read and written together.
    */
-  protected async showNewest(
+  protected async refreshLastMessages(
     roomIds: readonly string[],
     changed: ReadonlySet<string>,
     change: (room: LocalRoom, newest: LocalMessage) => Promise<Partial<LocalRoom> | undefined> = async () => undefined,

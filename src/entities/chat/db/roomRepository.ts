@@ -1,4 +1,4 @@
-/** The access to the table `rooms`: the room list, each room's last message, what is read, and rooms that are gone. */
+/** Access to the table `rooms`: the room list, last messages, read markers and deleted rooms. */
 import type { DeleteReason, LastReaction, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { localMessageTimelineId } from "./displayMessage";
@@ -8,8 +8,9 @@ import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
 import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 
-/** How long a room that the client no longer lists, and one that was left, are kept by the clean-up of stale rooms. */
+/** The clean-up of stale rooms keeps a room for this long after the client has last listed it. */
 export const ORPHAN_SYNC_SAFETY_MS = 24 * 60 * 60 * 1000;
+/** The same for a room that the account has left, after its last message. */
 export const ACTIVE_ROOM_SAFETY_MS = 24 * 60 * 60 * 1000;
 
 const TOMBSTONE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
@@ -27,13 +28,12 @@ const noLastMessage = {
 } satisfies Partial<LocalRoom>;
 
 /**
- * Only a push has told of the last message. The time is then that of the push, which may be later than that of messages still to
- * come: any of them takes its place.
+ * Whether the last message is only known from a push notification. Its time may be too late, so any message that arrives replaces it.
  */
 export const isFromPush = ({ lastMessageEventId, lastMessageLocalStatus }: LocalRoom): boolean =>
   !!lastMessageEventId && !lastMessageLocalStatus;
 
-/** What the room's row says with this message as its last; nothing when it does not become that. */
+/** The changes that make a message the last one of its room. Undefined if a newer one is shown, unless `force` is set. */
 export function changesForLast(room: LocalRoom, message: LocalMessage, force = false): Partial<LocalRoom> | undefined {
   const { timestamp } = message;
   const isSame = room.lastMessageEventId === localMessageTimelineId(message);
@@ -55,14 +55,14 @@ export class RoomRepository {
 
   /** The joined and invited rooms. */
   async getAllRooms(): Promise<LocalRoom[]> {
-    // one request; by the index the browser would hand out the rows one by one
+    // without an index: with one, the browser would return the rows one by one
     const rooms = await this.db.rooms.toArray();
     return this.healUpdatedAt(
       rooms.filter(({ membership, isDeleted }) => !isDeleted && (membership === "join" || membership === "invite")),
     );
   }
 
-  /** Gives rows without a time of activity one, in the copies only. */
+  /** Adds a missing `updatedAt` to the given rooms. Does not write to the database. */
   healUpdatedAt(rooms: LocalRoom[]): LocalRoom[] {
     for (const room of rooms) room.updatedAt ||= room.lastMessageTimestamp || 1;
     return rooms;
@@ -80,7 +80,7 @@ export class RoomRepository {
     await this.db.rooms.update(roomId, changes);
   }
 
-  /** Merges the Matrix client's view of rooms. The last message's text stays what the messages made it. */
+  /** Merges the Matrix client's data of rooms. The last message is kept. */
   async bulkSyncRooms(entries: readonly RoomSyncInput[]): Promise<void> {
     if (!entries.length) return;
     await this.db.transaction("rw", this.db.rooms, async () => {
@@ -90,7 +90,7 @@ export class RoomRepository {
     });
   }
 
-  /** Reads a room and writes what `change` makes of it, in one step. */
+  /** Reads and updates a room in one transaction. Returns whether it has changed. */
   private async change(
     roomId: string,
     change: (room: LocalRoom) => Partial<LocalRoom> | undefined | false,
@@ -104,7 +104,7 @@ export class RoomRepository {
     });
   }
 
-  /** An older message does not replace a newer one, unless it is the one shown; a cleared one is never shown. */
+  /** Does nothing if a newer message is shown, unless `force` is set, or if the message was cleared. */
   async updateLastMessage(message: LocalMessage, force = false): Promise<void> {
     await this.change(message.roomId, (room) => changesForLast(room, message, force));
   }
@@ -113,7 +113,7 @@ export class RoomRepository {
     await this.updateRoom(roomId, noLastMessage);
   }
 
-  /** Only when the message is the room's last. */
+  /** Does nothing if the message is not the room's last one. */
   async updateLastMessageReaction(roomId: string, eventId: string, reaction: LastReaction | null): Promise<void> {
     await this.change(roomId, (room) => room.lastMessageEventId === eventId && { lastMessageReaction: reaction });
   }
@@ -122,7 +122,7 @@ export class RoomRepository {
     await this.updateRoom(roomId, { unreadCount });
   }
 
-  /** The others have read own messages up to these times, by room id. */
+  /** Stores up to which time others have read own messages, by room id. */
   async advanceOutboundWatermarks(times: ReadonlyMap<string, number>): Promise<void> {
     await this.db.transaction("rw", this.db.rooms, async () => {
       const rooms = (await this.db.rooms.bulkGet([...times.keys()])).filter((room) => room !== undefined);
@@ -133,7 +133,7 @@ export class RoomRepository {
     });
   }
 
-  /** The user has read up to `timestamp`, which leaves `unreadCount` messages. Gives whether that was news. */
+  /** The user has read up to `timestamp`, and `unreadCount` messages are left. Returns whether the read marker has moved. */
   async markAsRead(roomId: string, timestamp: number, unreadCount = 0): Promise<boolean> {
     return this.change(
       roomId,
@@ -141,7 +141,7 @@ export class RoomRepository {
     );
   }
 
-  /** Deletes the room and all its messages. Its row goes last: by that it is found again, should the page close meanwhile. */
+  /** Deletes the room and its messages. The row is deleted last: if the page is closed before, it shows that work is left. */
   async removeRoom(roomId: string): Promise<void> {
     await deleteMessagesOf(this.db, roomId);
     await new HistoryGaps(this.db).forget(roomId);
@@ -179,7 +179,7 @@ export class RoomRepository {
     return rooms.length;
   }
 
-  /** A push notification arrived before the sync. Gives whether it brought something new. */
+  /** Shows the message of a push notification that arrived before the sync. Returns whether it was new. */
   async optimisticUpdateFromPush(
     roomId: string,
     preview: string,
@@ -188,13 +188,13 @@ export class RoomRepository {
     type: MessageType = "text",
     eventId?: string,
   ): Promise<boolean> {
-    // the usual case while the application is open: the message itself was quicker, or comes at the same moment
+    // while the application is open, the sync is usually faster than the push
     const isStored = async () => !!eventId && (await this.db.messages.where("eventId").equals(eventId).count()) > 0;
     const show = (room: LocalRoom) => {
       const isNew = timestamp > (room.lastMessageTimestamp || 0) && timestamp > (room.clearedAtTs || 0);
       if (room.isDeleted || !isNew) return false;
       return {
-        ...noLastMessage, // else what kind of message was there before would show with the new text
+        ...noLastMessage, // else details of the previous message would be shown with the new text
         lastMessagePreview: preview.slice(0, PREVIEW_LENGTH),
         lastMessageTimestamp: timestamp,
         lastMessageType: type,
@@ -207,7 +207,7 @@ export class RoomRepository {
     return this.db.changeMessages(async () => !(await isStored()) && (await this.change(roomId, show)));
   }
 
-  /** From now on nothing up to `clearedAtTs` is shown or stored in this room. The messages are purged by the caller. */
+  /** Messages up to `clearedAtTs` are no longer shown or stored in this room. The caller deletes them. */
   async clearHistory(roomId: string, clearedAtTs: number): Promise<void> {
     await this.updateRoom(roomId, {
       ...noLastMessage,

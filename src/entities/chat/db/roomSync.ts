@@ -1,12 +1,12 @@
-/** Merging the Matrix client's view of a room into its stored row. */
+/** Merges the Matrix client's data of a room into its stored row. */
 import type { LocalRoom } from "#entities/chat/types";
 
-/** A field takes part when it is given, also as null. Of a stored room's last message only its messages tell. */
+/** Fields that are given replace the stored ones, also with null. Those of the last message only count for a new room. */
 export interface RoomSyncInput extends Partial<LocalRoom> {
   id: string;
 }
 
-const shown = [
+const syncedFields = [
   "name",
   "avatar",
   "isGroup",
@@ -18,8 +18,8 @@ const shown = [
   "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
 
-/** Told once, with a room that is new: its messages may be stored a moment earlier, and have made a row that lacks them. */
-const toldAtFirst = ["unreadCount", "clearedAtTs"] as const satisfies (keyof LocalRoom)[];
+/** Only taken over at the first sync of a room. Its row may exist already, if a message was stored before. */
+const initialFields = ["unreadCount", "clearedAtTs"] as const satisfies (keyof LocalRoom)[];
 
 const isSame = (a: unknown, b: unknown) =>
   (a ?? null) === (b ?? null) ||
@@ -48,23 +48,23 @@ export function newRoom(input: RoomSyncInput): LocalRoom {
   };
 }
 
-/** The new row, or nothing when the stored one says the same. */
+/** The new row, or undefined if nothing has changed. */
 export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | undefined {
   const isNewer = (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
-  const looksDifferent = shown.some((field) => field in input && !isSame(input[field], stored[field]));
+  const hasChanged = syncedFields.some((field) => field in input && !isSame(input[field], stored[field]));
   const isPeerNew = !!input.peer && !stored.peer;
-  const isOpenNow = !!input.isOpen && !stored.isOpen;
-  if (!isNewer && !looksDifferent && !isPeerNew && !isOpenNow && !stored.isDeleted) return undefined;
+  const isUnencryptedNow = !!input.isOpen && !stored.isOpen;
+  if (!isNewer && !hasChanged && !isPeerNew && !isUnencryptedNow && !stored.isDeleted) return undefined;
 
-  // the client lists the room: a tombstone no longer holds
+  // the client lists the room, so it is no longer deleted
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
-  for (const field of [...shown, "syncedAt"] as const)
+  for (const field of [...syncedFields, "syncedAt"] as const)
     if (field in input) Object.assign(merged, { [field]: input[field] });
-  for (const field of stored.syncedAt ? [] : toldAtFirst)
+  for (const field of stored.syncedAt ? [] : initialFields)
     if (input[field]) Object.assign(merged, { [field]: input[field] });
-  if (stored.lastReadInboundTs) merged.unreadCount = stored.unreadCount; // with each reading it is counted anew
-  if (isPeerNew) merged.peer = input.peer; // once known, no later state of the room changes it
-  if (isOpenNow) merged.isOpen = true;
+  if (stored.lastReadInboundTs) merged.unreadCount = stored.unreadCount; // it is counted again each time the user reads
+  if (isPeerNew) merged.peer = input.peer; // once known, it never changes, whatever the server says
+  if (isUnencryptedNow) merged.isOpen = true;
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
   return merged;
 }

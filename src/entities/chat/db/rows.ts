@@ -1,4 +1,4 @@
-/** The rows of the chat database beside `LocalRoom` and `LocalMessage`. Times are milliseconds since 1970. */
+/** The rows of the chat database, except `LocalRoom` and `LocalMessage`. Times are milliseconds since 1970. */
 import type { FileSecrets, ForwardedFrom } from "#entities/chat/types";
 
 export interface LocalUser {
@@ -20,11 +20,11 @@ interface OwnVote {
 }
 
 interface Batched {
-  /** Names what is sent together, and is to arrive in its order. */
+  /** Messages with the same id are sent together, and have to arrive in order. */
   batchId?: string;
 }
 
-/** What each kind of outbox operation needs beside its room. */
+/** The payload of each type of outbox operation. */
 export interface OperationPayloads {
   send_message: Batched & {
     content: string;
@@ -45,10 +45,10 @@ export interface OperationPayloads {
   edit_message: { eventId: string; newContent: string };
   delete_message: { eventId: string; reason?: string; editIds?: string[] };
   send_reaction: { eventId: string; emoji: string };
-  /** `reactionEventId`: the client id of its "send_reaction" while that is on its way. `eventId`: the message. */
+  /** `eventId` is the message's. `reactionEventId` is the client id of the "send_reaction" until the server has the reaction. */
   remove_reaction: { reactionEventId: string; eventId: string; emoji: string };
   send_poll: { question: string; options: string[] };
-  /** `previous`: the vote that the server has. */
+  /** `previous` is the vote that the server has. */
   vote_poll: { pollEventId: string; optionId: string; previous?: OwnVote };
   end_poll: { pollEventId: string };
   send_transfer: { txId: string; amount: number; from: string; to: string; message?: string };
@@ -56,24 +56,24 @@ export interface OperationPayloads {
 
 export type OperationType = keyof OperationPayloads;
 
-/** A kind with its payload. */
+/** An operation's type with its payload. */
 export type Operation = { [T in OperationType]: { type: T; payload: OperationPayloads[T] } }[OperationType];
 
-/** Work that the outbox still has to do at the home server. */
+/** An operation that the outbox still has to carry out at the home server. */
 export type PendingOp = Operation & {
   id?: number;
   roomId: string;
-  /** "uploading": its file is on its way, or waits for that; the operation takes its room's turn afterwards. */
+  /** "uploading": the file is uploaded first, and the operation is queued in its room afterwards. "syncing": in progress. */
   status: "uploading" | "pending" | "syncing" | "failed";
   retries: number;
   maxRetries: number;
   createdAt: number;
-  /** Of the message that it sends; also the Matrix transaction id. */
+  /** That of the message to send. It is also the Matrix transaction id. */
   clientId: string;
-  /** 0: at once. */
+  /** 0 means now. */
   nextAttemptAt: number;
   lastAttemptAt?: number;
-  /** No attempt has got as far as the server, or it has turned all away: it can't have the message. */
+  /** The server can't have the message: no attempt has reached it, or it has rejected them all. */
   isUnsent?: boolean;
   errorMessage?: string;
 };
@@ -83,7 +83,7 @@ export interface SyncStateEntry {
   value: unknown;
 }
 
-/** An own file on its way to the home server. */
+/** The file of an own message until that is sent. */
 export interface Attachment {
   id?: number;
   messageLocalId: number;
@@ -96,7 +96,7 @@ export interface Attachment {
   remoteUrl?: string;
 }
 
-/** As it is stored: some browsers keep only what is in the file. */
+/** Some browsers can't store a Blob, only its content. */
 export type StoredAttachment = Omit<Attachment, "localBlob"> & { localBlob: Blob | ArrayBuffer };
 
 export interface DecryptionJob {
@@ -105,7 +105,7 @@ export interface DecryptionJob {
   roomId: string;
   /** JSON text of the raw event. */
   encryptedBody: string;
-  /** "sealed": its room is not in sight yet; "queued": first attempt to come; "waiting": failed before; "dead": given up. */
+  /** "sealed": deferred until its room is shown; "queued": not tried yet; "waiting": to be retried; "dead": given up. */
   status: "sealed" | "queued" | "waiting" | "processing" | "dead";
   attempts: number;
   nextAttemptAt: number;
@@ -120,7 +120,7 @@ export interface SearchCacheEntry {
 }
 
 export interface MediaCacheEntry {
-  /** The media's URL as the message carries it. */
+  /** The key: see `mediaCacheKey` and `thumbnailKey`. */
   mxc: string;
   size: number;
   mime: string;

@@ -1,4 +1,4 @@
-/** The tables that need little more than reading and writing rows. */
+/** Access to the smaller tables. */
 import type { StoredChannel } from "#entities/platform/channels/index";
 import type { ChatDatabase } from "./database";
 import type { CallProvider, LocalUser } from "./rows";
@@ -22,7 +22,7 @@ export class ListenedRepository {
   }
 }
 
-/** Results of contact searches, kept for an hour. A failing database only means that nothing is cached. */
+/** Keeps results of contact searches for an hour. Errors of the database are ignored. */
 export class SearchCacheRepository {
   constructor(
     private readonly db: ChatDatabase,
@@ -47,7 +47,7 @@ export class SearchCacheRepository {
     await this.db.searchCache.clear().catch(() => undefined);
   }
 
-  /** Deletes what has expired. Returns how many entries. */
+  /** Deletes expired entries. Returns how many. */
   async garbageCollect(): Promise<number> {
     return this.db.searchCache
       .where("expiresAt")
@@ -84,7 +84,7 @@ export interface StoredAlias {
   updatedAt: number;
 }
 
-/** Rows per person, used for the names that the user gives contacts. */
+/** The names that the user gives contacts. */
 export class UserRepository {
   constructor(private readonly db: ChatDatabase) {}
 
@@ -96,7 +96,7 @@ export class UserRepository {
     await this.db.users.put(user);
   }
 
-  /** Without an alias the contact keeps its row, and with it the time of the removal. */
+  /** Keeps the row when the alias is removed, with the time of the removal. */
   async setAlias(address: string, alias: string | null, updatedAt = Date.now()): Promise<void> {
     await this.db.transaction("rw", this.db.users, async () => {
       const { localAlias: _, ...stored } = (await this.getUser(address)) ?? { name: "", updatedAt: 0, syncedAt: 0 };

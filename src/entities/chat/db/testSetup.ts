@@ -1,4 +1,4 @@
-/** For tests: a new database with its repositories, and events as the chat state hands them over. */
+/** For tests: a new database with its repositories, and incoming messages. */
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { ChatDatabase } from "./database";
 import { EventWriter, type IncomingMessage } from "./eventWriter";

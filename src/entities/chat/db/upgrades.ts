@@ -1,4 +1,4 @@
-/** What the schema versions did to the rows of older databases. All steps of one opening share one transaction. */
+/** Converts the rows of older databases to the current schema. Dexie runs all steps in one transaction. */
 import type { Transaction } from "dexie";
 import {
   ENCRYPTED_PLACEHOLDER,
@@ -49,7 +49,7 @@ async function fillReadWatermarks(transaction: Transaction): Promise<void> {
   console.info(`[ChatDB] Watermark migration: backfilled ${count} rooms`);
 }
 
-/** The words that these databases used for a last message without text. */
+/** What these databases stored for a last message without text. */
 const previewWords: Partial<Record<MessageType, string>> = {
   image: "[photo]",
   video: "[video]",
@@ -60,7 +60,7 @@ const previewWords: Partial<Record<MessageType, string>> = {
 
 const isUnreadable = (text?: string | null) => !text || text === ENCRYPTED_PLACEHOLDER;
 
-/** Texts that another device of the account sent were stored empty; they wait for decryption from now on. */
+/** Texts sent from another device of the account were stored empty. Marks them as undecrypted. */
 async function repairEmptyTexts(transaction: Transaction): Promise<void> {
   const marked = await messagesOf(transaction)
     .filter(
@@ -139,13 +139,13 @@ async function emptyMediaCache(transaction: Transaction): Promise<void> {
     await transaction
       .table(table)
       .clear()
-      .catch(() => undefined); // what remains removes itself when it is next asked for
+      .catch(() => undefined); // remaining entries are deleted when they are next requested
   }
   console.info("[ChatDB] Media cache v16 migration: wiped v15 index (no roomId)");
 }
 
-/** Changes that wait for their message get a table of their own, in which a room's can be found. */
-async function moveEarlyChanges(transaction: Transaction): Promise<void> {
+/** Pending relations get a table of their own, which has an index for rooms. */
+async function movePendingRelations(transaction: Transaction): Promise<void> {
   const PREFIX = "early:";
   const waiting = transaction.table<SyncStateEntry, string>("syncState").where("key").startsWith(PREFIX);
   const rows = (await waiting.toArray()).map(({ key, value }) => ({
@@ -158,7 +158,7 @@ async function moveEarlyChanges(transaction: Transaction): Promise<void> {
   await waiting.delete();
 }
 
-/** Own reactions were shown before they were sent, with nothing that would send them after the page was closed. */
+/** Deletes own reactions that were shown but not sent: nothing would send them after a reload. */
 async function dropUnsentReactions(transaction: Transaction): Promise<void> {
   const { address } = transaction.db as ChatDatabase;
   await messagesOf(transaction)
@@ -172,8 +172,8 @@ async function dropUnsentReactions(transaction: Transaction): Promise<void> {
 const unsentIn = (reactions: Reactions) =>
   Object.keys(reactions).filter((emoji) => reactions[emoji].myEventId === "__optimistic__");
 
-/** The room list named amounts that nobody had looked for. */
-async function doubtTransfers(transaction: Transaction): Promise<void> {
+/** The room list showed amounts of transfers that had not been checked. */
+async function resetTransferPreviews(transaction: Transaction): Promise<void> {
   await roomsOf(transaction)
     .filter((room) => room.lastMessageType === "transfer")
     .modify({ lastMessagePreview: transferPreview() });
@@ -188,8 +188,8 @@ export const upgrades: Record<number, (transaction: Transaction) => Promise<void
   12: scheduleOperations,
   16: emptyMediaCache,
   18: async (transaction) => {
-    await moveEarlyChanges(transaction);
+    await movePendingRelations(transaction);
     await dropUnsentReactions(transaction);
   },
-  19: doubtTransfers,
+  19: resetTransferPreviews,
 };

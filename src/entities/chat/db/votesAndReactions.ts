@@ -1,18 +1,18 @@
 import type { PollInfo, Reactions } from "#entities/chat/types";
 
 const MAX_KEY_LENGTH = 64;
-/** Of reactions to one message: each new one writes them all anew. */
-const MAX_KINDS = 100;
+/** Different emoji on one message. All reactions are written again with each new one. */
+const MAX_EMOJI = 100;
 
-/** Whether a text from outside may name a field: short, and nothing that every object already has. */
+/** Whether a text from outside can be used as the key of an object: it is short, and not the name of a built-in property. */
 export const isSafeKey = (text: unknown): text is string =>
   typeof text === "string" && text.length > 0 && text.length <= MAX_KEY_LENGTH && !(text in Object.prototype);
 
-/** With skin tone, joined to others, a flag or a key; also one that this browser doesn't know yet. */
+/** Includes flags, keycaps, skin tones and joined emoji, also those that are newer than the browser. */
 const EMOJI =
   /^(?:\p{RI}{2}|[#*\d]\uFE0F?\u20E3|(?:(?:^|\u200D)\p{ExtPict}[\p{EMod}\uFE0E\uFE0F\u{E0020}-\u{E007F}]*)+)$/u;
 
-/** Whether a text can be a reaction: words can't. */
+/** Whether a text can be a reaction. */
 export const isEmoji = (text: string): boolean => text.length <= MAX_KEY_LENGTH && EMOJI.test(text);
 
 export interface IncomingVote {
@@ -21,11 +21,11 @@ export interface IncomingVote {
   voter: string;
   optionId: string;
   isMine: boolean;
-  /** Server time, where it is known: votes arrive in any order. */
+  /** The server time if it is known. Votes arrive in any order. */
   votedAt?: number;
 }
 
-/** One choice for each voter: a newer vote replaces an older one. A vote for no option of the poll changes nothing. */
+/** Adds a vote. It replaces an older one of the same voter. Votes for unknown options are ignored. */
 export function applyVoteToPollInfo(
   poll: PollInfo,
   { voter, optionId, isMine, votedAt }: Omit<IncomingVote, "pollEventId">,
@@ -45,7 +45,6 @@ const votesWithout = (poll: PollInfo, voter: string): PollInfo["votes"] =>
       .filter(([, voters]) => voters.length),
   );
 
-/** The poll as if the user had not voted. */
 export function removeOwnVote(poll: PollInfo, address: string): PollInfo {
   const { [address]: _, ...voteTimes } = poll.voteTimes ?? {};
   return { ...poll, votes: votesWithout(poll, address), voteTimes, myVote: undefined };
@@ -53,7 +52,7 @@ export function removeOwnVote(poll: PollInfo, address: string): PollInfo {
 
 export interface IncomingReaction {
   roomId?: string;
-  /** Of the reaction itself. */
+  /** That of the reaction itself. */
   eventId: string;
   targetEventId: string;
   emoji: string;
@@ -61,12 +60,12 @@ export interface IncomingReaction {
   isMine: boolean;
 }
 
-/** The reactions with one more; each person counts once for an emoji. */
+/** Adds a reaction. Each user counts once for an emoji. */
 export function addReaction(
   reactions: Reactions,
   { emoji, senderAddress, isMine, eventId }: IncomingReaction,
 ): Reactions {
-  const isFull = !isMine && Object.keys(reactions).length >= MAX_KINDS;
+  const isFull = !isMine && Object.keys(reactions).length >= MAX_EMOJI;
   if (isFull && !Object.hasOwn(reactions, emoji)) return reactions;
   const known = reactions[emoji] ?? { count: 0, users: [] };
   const users = known.users.includes(senderAddress) ? known.users : [...known.users, senderAddress];
@@ -76,7 +75,7 @@ export function addReaction(
   return { ...reactions, [emoji]: { ...known, users, count: users.length, ...ids, ...myEventId } };
 }
 
-/** The reactions without one person's; an emoji that nobody is left with goes. */
+/** Removes the reaction of one user. */
 export function removeReactionOf(reactions: Reactions, emoji: string, address: string, isMine: boolean): Reactions {
   if (!Object.hasOwn(reactions, emoji)) return reactions;
   const { users, eventIds = {}, myEventId, ...summary } = reactions[emoji];
@@ -97,8 +96,8 @@ export function removeReactionOf(reactions: Reactions, emoji: string, address: s
 }
 
 /**
- * The same for a reaction known by its event id only; nothing when it is not among them. Who has given the same one again keeps
- * it: that may have arrived before the end of the first.
+ * Removes a reaction by its event id. Undefined if there is none. A user can have removed it and added the same emoji again, and the
+ * new event may arrive first: then that one is kept.
  */
 export function removeReactionEvent(reactions: Reactions | undefined, eventId: string): Reactions | undefined {
   for (const [emoji, summary] of Object.entries(reactions ?? {})) {

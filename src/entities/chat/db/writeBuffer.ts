@@ -1,4 +1,4 @@
-/** Collects items and hands them on in batches, one batch after the other. */
+/** Collects items, and passes them on in batches, one after the other. */
 export class WriteBuffer<Item> {
   private buffer: Item[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -15,7 +15,7 @@ export class WriteBuffer<Item> {
     this.maxSize = maxSize;
   }
 
-  /** The first item of a batch sets its time; `maxSize` items end it at once. */
+  /** A batch is written `delayMs` after its first item, or as soon as it has `maxSize` items. */
   enqueue(item: Item): void {
     if (this.disposed) return;
     this.buffer.push(item);
@@ -23,7 +23,7 @@ export class WriteBuffer<Item> {
     else this.timer ??= setTimeout(() => void this.flushNow(), this.delayMs);
   }
 
-  /** Resolves when everything enqueued so far has been handed on. A batch that fails is logged and not repeated. */
+  /** Resolves once all batches are written. A batch that fails is logged and not retried. */
   flushNow(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -37,7 +37,7 @@ export class WriteBuffer<Item> {
     return this.inFlight;
   }
 
-  /** Hands on what is left; later items are ignored. */
+  /** Writes the last batch. Later items are ignored. */
   dispose(): Promise<void> {
     this.disposed = true;
     return this.flushNow();
