@@ -5,11 +5,11 @@ import type { FileSecrets } from "#entities/chat/types";
 import { findUnapprovedRecipients, areMembersOutdated, recipientsOf } from "./unapprovedRecipients";
 import { hasUserConsent, isSentUnencrypted } from "./unencryptedRooms";
 
-/** What the outbox asks of a room's encryption. */
+/** The part of a room's encryption that the outbox uses. */
 export interface RoomCrypto {
-  /** In a conversation of two: who the others are, whatever the server says of the room. */
+  /** Hex names of the recipients in a chat of two. They don't depend on who the server says is in the room. */
   recipients?: readonly string[];
-  /** Asks for the members' keys, where some are missing. */
+  /** Fetches missing keys of the members. */
   prepare(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
@@ -17,46 +17,46 @@ export interface RoomCrypto {
   encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
 }
 
-/** Nothing for rooms that the client does not know. */
+/** Returns null or undefined for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<RoomCrypto | null | undefined> | RoomCrypto | null | undefined;
 
-/** Members' keys are missing. Nothing is wrong with the message: it waits for them. */
+/** Keys of members are missing. The message waits for them. */
 export class EncryptionUnavailableError extends Error {
   constructor(step: string) {
     super(`${ENCRYPTION_REQUIRED_ERROR} — ${step}`);
   }
 }
 
-/** Others could read the message than those for whom it is meant. It waits for the user's word. */
+/** The message would have recipients that the user has not agreed to. It waits for the user's answer. */
 export class ConsentMissingError extends Error {}
 
-/** The client, or the database, does not have the room as it is now. Both hear of it soon. */
+/** The room's current state is not known yet. The next sync brings it. */
 export class RoomUnknownError extends Error {
   constructor(step: string) {
     super(`Room not known yet — ${step}`);
   }
 }
 
-interface Rooms {
+interface RoomSources {
   db: ChatDatabase;
   service: MatrixClientService;
 }
 
-/** Fails, and has the user asked, when what is sent now could be read by others than before. */
-export async function checkRecipients({ db, service }: Rooms, roomId: string): Promise<void> {
+/** Throws if the message would have recipients that the user has not agreed to, and stores them, so that the user is asked. */
+export async function checkRecipients({ db, service }: RoomSources, roomId: string): Promise<void> {
   const row = await db.rooms.get(roomId);
   const room = service.getRoom(roomId);
-  // without it, whoever is in a conversation of two would count as one of the two
-  if (!row || (room && areMembersOutdated(service, room, row))) throw new RoomUnknownError("readers");
+  // with outdated members, a third person in a chat of two could be taken for the recipient
+  if (!row || (room && areMembersOutdated(service, room, row))) throw new RoomUnknownError("recipients");
   const newReaders = room && findUnapprovedRecipients(service, room, row);
   if (!newReaders) return;
   await db.rooms.update(roomId, { newReaders });
-  throw new ConsentMissingError(`New readers: ${newReaders}`);
+  throw new ConsentMissingError(`New recipients: ${newReaders}`);
 }
 
-/** The encryption to use; null when the room is known to be one whose messages leave in clear. */
+/** The encryption to use, or null if messages of the room are sent unencrypted. */
 export async function chooseCrypto(
-  { getRoomCrypto, ...rooms }: Rooms & { getRoomCrypto: GetRoomCrypto },
+  { getRoomCrypto, ...rooms }: RoomSources & { getRoomCrypto: GetRoomCrypto },
   roomId: string,
   step: string,
 ): Promise<RoomCrypto | null> {

@@ -1,11 +1,11 @@
-/** Own edits: shown at once. One that can't be sent keeps its words, and shows as not sent until it is tried again. */
+/** Own edits are shown at once. If one can't be sent, the new text stays, marked as not sent, and can be retried. */
 import { isDeletedMessage, previewAfterEdit, refreshLast, type OperationOf } from "#entities/chat/db/index";
 import { serverNow } from "#entities/chat/matrix/index";
 import { textUpdate } from "#entities/chat/messages/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
-/** `id`: event id, or client id while the message is not sent. False when it was deleted meanwhile. */
+/** `id` is the event id, or the client id of an unsent message. Resolves to false if the message was deleted meanwhile. */
 export async function submitEdit(outbox: OutboxData, id: string, newContent: string): Promise<boolean> {
   const { db, messages, queue } = outbox;
   return db.changeMessages(async () => {
@@ -15,32 +15,39 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
     const waiting = await queue.waiting(message.roomId, "send_message");
     const own = waiting.find(({ clientId }) => clientId === message.clientId);
     if (own && (own.isUnsent || !own.lastAttemptAt)) {
-      // nobody has to read the words that were corrected
+      // the message was not sent yet, so its text is simply replaced
       await db.pendingOps.update(own.id!, { payload: { ...own.payload, content: newContent } });
-      await change(outbox, message, { content: newContent, linkPreview });
+      await updateMessage(outbox, message, { content: newContent, linkPreview });
       return true;
     }
     const version = message.version + 1;
     const untoldEdits = [...(message.untoldEdits ?? []), newContent];
     const shown = { ...textUpdate(newContent, message), edited: true, version, linkPreview, editFailed: undefined };
-    await change(outbox, message, { ...shown, untoldEdits, typedAt: serverNow() });
+    await updateMessage(outbox, message, { ...shown, untoldEdits, typedAt: serverNow() });
     await queue.add(message.roomId, { type: "edit_message", payload: { eventId: id, newContent } });
     return true;
   });
 }
 
-/** Not once the message is deleted or says something newer, perhaps written on another device: that would be replaced. */
-export async function isWanted({ messages }: OutboxData, { payload }: OperationOf<"edit_message">): Promise<boolean> {
+/** Whether the edit still has the message's text. If not, it must not be sent: it would replace a newer one, maybe from another device. */
+export async function isEditCurrent(
+  { messages }: OutboxData,
+  { payload }: OperationOf<"edit_message">,
+): Promise<boolean> {
   const message = await messages.getById(payload.eventId);
   return !message || message.content === payload.newContent;
 }
 
-export async function markEdit(outbox: OutboxData, op: OperationOf<"edit_message">, editFailed?: true): Promise<void> {
+export async function setEditFailed(
+  outbox: OutboxData,
+  op: OperationOf<"edit_message">,
+  editFailed?: true,
+): Promise<void> {
   const message = await outbox.messages.getById(op.payload.eventId);
-  if (message) await change(outbox, message, { editFailed });
+  if (message) await updateMessage(outbox, message, { editFailed });
 }
 
-async function change(outbox: OutboxData, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {
+async function updateMessage(outbox: OutboxData, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {
   await outbox.db.messages.update(message.localId!, changes);
   await refreshLast(outbox.db, message.localId!);
 }

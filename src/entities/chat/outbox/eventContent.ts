@@ -1,10 +1,10 @@
-/** The contents of the events that the outbox sends. Whatever stands beside an encrypted body leaves in clear. */
+/** The contents of the events that the outbox sends. Only their body is encrypted, other fields are not. */
 import type { FileSecrets, ForwardedFrom } from "#entities/chat/types";
 import type { Attachment, OperationPayloads } from "#entities/chat/db/index";
 
 export type Content = Record<string, unknown>;
 
-export const clearText = (body: string): Content => ({ msgtype: "m.text", body });
+export const plainText = (body: string): Content => ({ msgtype: "m.text", body });
 
 export const replyRelation = (eventId: string): Content => ({
   "m.relates_to": { "m.in_reply_to": { event_id: eventId } },
@@ -13,22 +13,22 @@ export const replyRelation = (eventId: string): Content => ({
 export const forwardMark = (from?: ForwardedFrom): Content =>
   from ? { forwarded_from: { sender_id: from.senderId, sender_name: from.senderName } } : {};
 
-/** `encrypted`: the new text as an encrypted content, or nothing in a room without encryption. */
+/** `encrypted` is the new text as encrypted content, or null in a room without encryption. */
 export function editContent(eventId: string, text: string, encrypted: Content | null): Content {
   return {
-    ...(encrypted ?? clearText(`* ${text}`)),
-    "m.new_content": encrypted ?? clearText(text),
+    ...(encrypted ?? plainText(`* ${text}`)),
+    "m.new_content": encrypted ?? plainText(text),
     "m.relates_to": { rel_type: "m.replace", event_id: eventId },
   };
 }
 
-/** Readers know a transfer by how this text begins: keep the order. */
+/** Recipients recognise a transfer by the beginning of this text: keep the order of the fields. */
 export function transferBody({ txId, amount, from, to, message }: OperationPayloads["send_transfer"]): string {
   return JSON.stringify({ _transfer: true, txId, amount, from, to, message });
 }
 
-/** The keys of a file grow with the group, and an event has no room for long ones twice. */
-const MAX_REPEATED = 28_000;
+/** Longer keys are sent only once in an event, which has a size limit. Keys get longer with the size of the group. */
+const MAX_REPEATED_KEYS_LENGTH = 28_000;
 
 export function fileContent(
   payload: OperationPayloads["send_file"],
@@ -37,10 +37,10 @@ export function fileContent(
   secrets?: FileSecrets,
 ): Content {
   const { msgtype, fileName: name, mimeType: type, body, eventInfo, eventExtras, forwardedFrom } = payload;
-  const isLong = !!secrets && secrets.keys.length > MAX_REPEATED;
+  const hasLongKeys = !!secrets && secrets.keys.length > MAX_REPEATED_KEYS_LENGTH;
   const description =
-    msgtype === "m.file" // read from its body
-      ? { body: JSON.stringify({ name, type, size, ...eventInfo, url, secrets }), ...(!isLong && { secrets }) }
+    msgtype === "m.file" // recipients read the description from the body
+      ? { body: JSON.stringify({ name, type, size, ...eventInfo, url, secrets }), ...(!hasLongKeys && { secrets }) }
       : { body, info: { ...eventInfo, secrets } };
   return { msgtype, url, ...eventExtras, ...description, ...forwardMark(forwardedFrom) };
 }

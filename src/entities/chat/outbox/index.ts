@@ -1,4 +1,4 @@
-/** The outbox: what has to be done at the home server, kept in the chat database until it is done. */
+/** The outbox keeps operations in the chat database until they are carried out at the home server. */
 export { submitEdit } from "./edits";
 export { EVERYBODY, recipientsOf } from "./unapprovedRecipients";
 export { isSentUnencrypted } from "./unencryptedRooms";

@@ -1,4 +1,4 @@
-/** The table of operations as a queue: each room's operations in their order, one at a time. */
+/** The queue of operations in the database. Each room's operations run in order, one at a time. */
 import { type Collection, Dexie } from "dexie";
 import {
   operationsIn,
@@ -12,7 +12,7 @@ import {
   type RoomRepository,
 } from "#entities/chat/db/index";
 
-/** What own changes of messages work on: the rows that show them, and the work of sending them. */
+/** For the functions that change own messages and queue the operations for them. */
 export interface OutboxData {
   readonly db: ChatDatabase;
   readonly messages: MessageRepository;
@@ -20,16 +20,16 @@ export interface OutboxData {
   readonly queue: OperationQueue;
 }
 
-/** Kinds whose client id names a message; it may be its room's last. */
+/** Operations that send a message. Their client id is that of the message. */
 export const MESSAGE_OP_TYPES: readonly OperationType[] = ["send_message", "send_file", "send_transfer", "send_poll"];
 
-/** What is written after a file waits so long for it: a photo comes first, but nobody is silenced by a film. */
+/** Messages wait this long for a file that was sent before them: a photo keeps its place, and a long video does not block the chat. */
 const FILE_LEAD_MS = 15_000;
 
-/** A file that is uploaded already is not uploaded again. */
+/** A file is uploaded before its event is sent. A retry does not repeat a finished upload. */
 const initialStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
 
-/** An attempt that is still to come was made by a clock that has been put back since. */
+/** If the last attempt lies in the future, the device's clock has been put back since: then the operation is due now. */
 export const isDue = ({ nextAttemptAt, lastAttemptAt = 0 }: PendingOp, now: number): boolean =>
   !(nextAttemptAt > now) || lastAttemptAt > now;
 
@@ -54,27 +54,27 @@ export class OperationQueue {
     uploads: readonly OperationOf<"send_file">[],
     connectedSince: number,
   ): Promise<PendingOp | undefined> {
-    const late = new Set([...failed, ...uploads.map(({ clientId }) => clientId)]);
-    const stepsAside = ({ id, clientId, type, payload }: PendingOp) => {
-      const isLate =
-        (type === "edit_message" && late.has(payload.eventId)) ||
+    const delayed = new Set([...failed, ...uploads.map(({ clientId }) => clientId)]);
+    const isSkipped = ({ id, clientId, type, payload }: PendingOp) => {
+      const mustWait =
+        (type === "edit_message" && delayed.has(payload.eventId)) ||
         (type === "send_message" && uploads.some((upload) => upload.clientId === payload.replyToEventId)) ||
         ((type === "send_file" || type === "send_message") &&
           !!payload.batchId &&
           uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
-      if (isLate) late.add(clientId);
-      return isLate;
+      if (mustWait) delayed.add(clientId);
+      return mustWait;
     };
     const head = await this.ofRoom(roomId)
-      .and((op) => op.status === "syncing" || (op.status === "pending" && !stepsAside(op)))
+      .and((op) => op.status === "syncing" || (op.status === "pending" && !isSkipped(op)))
       .first();
     if (head?.status !== "pending" || !MESSAGE_OP_TYPES.includes(head.type)) return head;
-    const leads = uploads
+    const waitingTimes = uploads
       .filter((upload) => upload.roomId === roomId && upload.id! < head.id!)
       .map(({ createdAt }) => Math.max(createdAt, connectedSince))
-      .filter((start) => start <= Date.now()) // else the clock has been put back since
+      .filter((start) => start <= Date.now()) // otherwise the clock has been put back since
       .map((start) => start + FILE_LEAD_MS);
-    return { ...head, nextAttemptAt: Math.max(head.nextAttemptAt, ...leads) };
+    return { ...head, nextAttemptAt: Math.max(head.nextAttemptAt, ...waitingTimes) };
   }
 
   private async roomIds(): Promise<string[]> {
@@ -88,12 +88,12 @@ export class OperationQueue {
     return roomIds;
   }
 
-  /** Those that nobody has begun yet, so that they can still be replaced. */
+  /** The room's operations of a type that are not in progress, so that they can still be changed. */
   async waiting<T extends OperationType>(roomId: string, type: T): Promise<OperationOf<T>[]> {
     return (await operationsOf(this.db, roomId, type)).filter(({ status }) => status !== "syncing");
   }
 
-  /** Adds an operation behind those of its room, whatever the device's clock says. The outbox sees it by itself. */
+  /** Adds an operation behind those of its room, even if the device's clock was put back. The outbox observes the table. */
   async add(
     roomId: string,
     operation: Operation,
@@ -109,17 +109,18 @@ export class OperationQueue {
   }
 
   /**
-   * Takes the oldest operation that is due in a room without one in progress; else tells when the next is due. The operation
-   * still names the time of its last attempt, if one may have got out. Files could be uploaded since `connectedSince`.
+   * Takes the oldest operation that is due, in a room without one in progress. If there is none, returns when the next one is due. The
+   * operation's `lastAttemptAt` is only set if the server may have received that attempt. `connectedSince`: since when files can
+   * be uploaded.
    */
   async claim(busyRooms: ReadonlySet<string>, connectedSince: number): Promise<ClaimResult> {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const now = Date.now();
-      const free = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
+      const freeRooms = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
       const uploading = this.db.pendingOps.where("status").equals("uploading");
       const uploads = (await uploading.toArray()) as OperationOf<"send_file">[];
       const failed = (await this.db.pendingOps.where("status").equals("failed").toArray()).map((op) => op.clientId);
-      const all = await Promise.all(free.map((roomId) => this.headOf(roomId, failed, uploads, connectedSince)));
+      const all = await Promise.all(freeRooms.map((roomId) => this.headOf(roomId, failed, uploads, connectedSince)));
       const heads = all.filter((op) => op?.status === "pending") as PendingOp[];
       const due = heads.filter((op) => isDue(op, now)).sort((a, b) => a.id! - b.id!);
       if (!due.length) {
@@ -132,25 +133,25 @@ export class OperationQueue {
   }
 
   /**
-   * At a start: puts operations back that were in progress when a page went away, and returns how many. What waits is due at
-   * once: its time comes from a clock that may have been put right since.
+   * Queues operations again that were in progress when their page was closed, and returns how many. All operations become due now,
+   * since the device's clock may have been corrected.
    */
-  async startOver(): Promise<number> {
-    let stranded = 0;
+  async requeueInterrupted(): Promise<number> {
+    let interrupted = 0;
     await this.db.pendingOps
       .where("status")
       .anyOf("uploading", "pending", "syncing")
       .modify((op) => {
-        if (op.status === "syncing") stranded++;
+        if (op.status === "syncing") interrupted++;
         op.status = initialStatusOf(op);
         op.nextAttemptAt = 0;
       });
-    return stranded;
+    return interrupted;
   }
 
   /**
-   * For the tab that leads: puts operations back that nobody works on, and returns how many. Another tab may have begun one just
-   * as it lost the lead, and left it.
+   * Queues operations again that are marked as in progress although the leader does not run them, and returns how many. Another tab may
+   * have started them just before it ceased to be the leader.
    */
   async requeueOrphans(activeRooms: ReadonlySet<string>): Promise<number> {
     return this.db.pendingOps
@@ -160,12 +161,12 @@ export class OperationQueue {
       .modify({ status: "pending", nextAttemptAt: 0 });
   }
 
-  /** Whether there is anything left to do, also by another tab. */
+  /** Whether there are operations left, including those of other tabs. */
   async isWaiting(): Promise<boolean> {
     return (await this.db.pendingOps.where("status").notEqual("failed").count()) > 0;
   }
 
-  /** The same without files that are still to be uploaded. */
+  /** The same without files that have to be uploaded first. */
   async hasTexts(): Promise<boolean> {
     return (await this.db.pendingOps.where("status").anyOf("pending", "syncing").count()) > 0;
   }
@@ -175,7 +176,7 @@ export class OperationQueue {
     return type ? ops.filter((op) => op.type === type) : ops;
   }
 
-  /** Makes operations due at once, with all their tries. */
+  /** Makes operations due now, and resets their retries. */
   async restart(ops: readonly PendingOp[]): Promise<void> {
     const fresh = { retries: 0, nextAttemptAt: 0, errorMessage: undefined };
     for (const op of ops) await this.db.pendingOps.update(op.id!, { ...fresh, status: initialStatusOf(op) });

@@ -1,7 +1,7 @@
 /**
- * Sends what waits in the chat database, in order, until the home server has it. Works in one tab at a time: the others
- * only add operations, and the working tab sees them. When it can't reach the server, one that can takes over; what the
- * first has begun may then be sent by both, with the same transaction id. Nothing has to be started.
+ * Sends the operations in the chat database to the home server, in order, and retries them until it has them. One tab, the leader,
+ * does this for all. If it can't reach the server, another one takes over. Then both may send the same operation: that is safe, since
+ * its transaction id stays the same.
  */
 import { liveQuery, type Subscription } from "dexie";
 import { MatrixError } from "matrix-js-sdk";
@@ -23,7 +23,7 @@ import { toastFailure } from "#shared/lib/page/bugReportDialog";
 import { replaceUnableLeader, runAsLeader } from "#shared/lib/async/leaderElection";
 import { sleep } from "#shared/lib/async/timeout";
 import { useToast } from "#shared/lib/page/toast";
-import { isWanted, markEdit } from "./edits";
+import { isEditCurrent, setEditFailed } from "./edits";
 import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./chooseCrypto";
@@ -34,29 +34,32 @@ import { MAX_FILE_BYTES } from "./uploadFile";
 import { Uploads } from "./uploads";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
-const WATCHDOG_MS = 30_000;
-/** How long work may wait before this tab asks whether the one that leads can do it, and before it asks again. */
-const PATIENCE_MS = 1000;
-const ASK_AGAIN_MS = 5000;
-const START_CHECK_MS = 50;
-/** Why an operation has failed that the user does not want to be sent, or that is too large. Only the user tries it again. */
+const WATCHDOG_INTERVAL_MS = 30_000;
+/** If operations wait for this long, another tab checks whether the leader is able to send them. */
+const LEADER_CHECK_DELAY_MS = 1000;
+const LEADER_CHECK_INTERVAL_MS = 5000;
+const READY_CHECK_INTERVAL_MS = 50;
+/** The `errorMessage` of operations that the user does not want to send, or that are too large. Only the user can retry them. */
 const DECLINED = "declined";
-/** A disk that is full may have room again in a moment. */
-const STORE_AGAIN_MS = 1000;
-/** Where the server takes few, whoever was turned away before is first when it takes the next: a long list holds up no other chat. */
-const NEWCOMER_MS = 500;
+/** After a failed write to the database: a full disk may have space again soon. */
+const STORE_RETRY_MS = 1000;
+/**
+ * Added to the delay of an operation that the server's rate limit rejects for the first time. Those rejected before go first, so that many
+ * messages in one chat don't delay the others.
+ */
+const FIRST_REJECTION_DELAY_MS = 500;
 
-/** A file to send: the rest of its payload is known once it is stored. */
+/** The attachment's id is added when the file is stored. */
 type PayloadFor<T extends OperationType> = T extends "send_file"
   ? Omit<OperationPayloads[T], "attachmentId">
   : OperationPayloads[T];
 
 type SubmittedType = "send_message" | "send_transfer" | "send_poll" | "send_file";
 
-/** For browsers that store no files. */
+/** For browsers that can't store a File. */
 type FileContent = Pick<File, "name" | "type" | "size"> & { content: ArrayBuffer };
 
-/** An own message, the work of sending it, and its file. */
+/** An own message with the operation that sends it, and its file. */
 export type Submission<T extends SubmittedType = SubmittedType> = {
   [Type in T]: { message: NewLocalMessage; type: Type; payload: PayloadFor<Type>; file?: File | FileContent };
 }[T];
@@ -69,29 +72,29 @@ export async function withContent(submission: Submission): Promise<Submission> {
 }
 
 export class Outbox implements OutboxData {
-  /** Makes a room ready to receive a message: somebody may have to be invited again. */
+  /** Prepares a room for a message, for instance by inviting the recipient again. */
   beforeSending?: (roomId: string) => Promise<void>;
   readonly queue: OperationQueue;
-  /** This account's: an account switch gives the page another one. */
+  /** Stays that of this account when the page switches to another one. */
   private readonly service = getMatrixClientService();
   private readonly activeRooms = new Set<string>();
   private readonly running = new Set<Promise<void>>();
   private readonly uploads = new Uploads({
     onFailure: async (op, error) => {
-      if (!this.leads || this.isOver) return;
-      await this.noteFailure(op, error).catch((failure) => {
-        this.report("upload not settled:", failure);
-        return sleep(STORE_AGAIN_MS); // before it begins anew
+      if (!this.isLeader || this.isClosed) return;
+      await this.handleFailure(op, error).catch((failure) => {
+        this.report("failed upload not stored:", failure);
+        return sleep(STORE_RETRY_MS); // before the next attempt
       });
     },
     onEnd: () => this.processQueue(),
   });
   private online = true;
   private hasSeenFirstOnline = false;
-  private leads = false;
-  /** Counts how often the lead was won and lost. */
+  private isLeader = false;
+  /** Changes whenever this tab becomes the leader or ceases to be it. */
   private term = 0;
-  /** Since when this tab can send; files have a lead from then on. */
+  /** Since when this tab can send. Messages wait for earlier files from then on: see `FILE_LEAD_MS`. */
   private sendingSince?: number;
   private disposed = false;
   private processing = false;
@@ -100,7 +103,7 @@ export class Outbox implements OutboxData {
   private scheduledTimer?: ReturnType<typeof setTimeout>;
   private watchdogTimer?: ReturnType<typeof setInterval>;
   private readonly newOperations: Subscription;
-  private readonly stepBack: () => void;
+  private readonly resign: () => void;
 
   constructor(
     readonly db: ChatDatabase,
@@ -109,33 +112,32 @@ export class Outbox implements OutboxData {
     private readonly getRoomCrypto: GetRoomCrypto,
   ) {
     this.queue = new OperationQueue(db);
-    this.stepBack = runAsLeader(db.name, () => void this.lead(), {
-      stop: () => this.follow(),
+    this.resign = runAsLeader(db.name, () => void this.becomeLeader(), {
+      stop: () => this.becomeFollower(),
       isAble: () => (this.online && this.isConnected) || this.uploads.areRunning,
     });
     const countNew = () => db.pendingOps.where("status").anyOf("uploading", "pending").count();
     this.newOperations = liveQuery(countNew).subscribe({
-      next: () => this.kickScheduler(this.leads ? 0 : PATIENCE_MS),
+      next: () => this.kickScheduler(this.isLeader ? 0 : LEADER_CHECK_DELAY_MS),
       error: (error) => this.report("watching the queue failed:", error),
     });
   }
 
-  /** No other tab works on the operations now, so those in progress are left from a page that went away. */
-  private async lead(): Promise<void> {
+  private async becomeLeader(): Promise<void> {
     const term = ++this.term;
-    const isWanted = () => !this.disposed && term === this.term;
-    // until that is stored, each of them would hold up its room
-    while (isWanted() && !(await this.startOver())) await sleep(STORE_AGAIN_MS);
-    if (!isWanted()) return;
-    this.leads = true;
-    this.watchdogTimer = setInterval(() => void this.watchdogCheck(), WATCHDOG_MS);
+    const isCurrent = () => !this.disposed && term === this.term;
+    // an interrupted operation blocks its room until it is queued again
+    while (isCurrent() && !(await this.requeueInterrupted())) await sleep(STORE_RETRY_MS);
+    if (!isCurrent()) return;
+    this.isLeader = true;
+    this.watchdogTimer = setInterval(() => void this.watchdogCheck(), WATCHDOG_INTERVAL_MS);
     this.processQueue();
   }
 
-  private async startOver(): Promise<boolean> {
+  private async requeueInterrupted(): Promise<boolean> {
     try {
-      const stranded = await this.queue.startOver();
-      if (stranded) console.info(`[SyncEngine] Recovering ${stranded} stranded "syncing" ops`);
+      const interrupted = await this.queue.requeueInterrupted();
+      if (interrupted) console.info(`[SyncEngine] Recovering ${interrupted} interrupted "syncing" ops`);
       return true;
     } catch (error) {
       this.report("recovery failed:", error);
@@ -143,19 +145,19 @@ export class Outbox implements OutboxData {
     }
   }
 
-  /** Another tab leads now and has begun anew. What this one still hears of success counts, but no failure. */
-  private follow(): void {
+  /** Another tab is the leader now, and repeats what this one was sending. Successes here still count, failures don't. */
+  private becomeFollower(): void {
     this.term++;
-    this.leads = false;
+    this.isLeader = false;
     clearInterval(this.watchdogTimer);
     this.uploads.abortAll();
-    this.kickScheduler(PATIENCE_MS);
+    this.kickScheduler(LEADER_CHECK_DELAY_MS);
   }
 
   dispose(): void {
     this.disposed = true;
-    this.online = this.leads = false;
-    this.stepBack();
+    this.online = this.isLeader = false;
+    this.resign();
     clearTimeout(this.scheduledTimer);
     clearInterval(this.watchdogTimer);
     this.newOperations.unsubscribe();
@@ -165,8 +167,7 @@ export class Outbox implements OutboxData {
   // Adding work
 
   /**
-   * Stores an own message together with the work of sending it, and with its file: all or nothing. The views show the
-   * message at once.
+   * Stores an own message with its operation and its file, in one transaction. The views show the message at once.
    */
   async submit<T extends SubmittedType>(
     message: NewLocalMessage,
@@ -178,7 +179,7 @@ export class Outbox implements OutboxData {
     return stored;
   }
 
-  /** The same for several that leave together. */
+  /** The same for several messages that are sent together. */
   async submitAll(submissions: readonly Submission[]): Promise<LocalMessage[]> {
     const inputs = submissions.map(({ message }) => message);
     return this.messages.createAll(inputs, async ({ localId, clientId }, index) => {
@@ -198,7 +199,7 @@ export class Outbox implements OutboxData {
     });
   }
 
-  /** May be called inside a transaction that covers the table `pendingOps`. */
+  /** Can be called inside a transaction that includes the table `pendingOps`. */
   async enqueue<T extends OperationType>(
     type: T,
     roomId: string,
@@ -209,13 +210,13 @@ export class Outbox implements OutboxData {
     return this.queue.add(roomId, { type, payload } as Operation, clientId, maxRetries);
   }
 
-  // What the user and the network do to it
+  // Retrying and cancelling
 
   setOnline(online: boolean): void {
-    const isNews = !this.online || !this.hasSeenFirstOnline;
+    const hasReconnected = !this.online || !this.hasSeenFirstOnline;
     this.online = online && !this.disposed;
     if (!this.online) this.sendingSince = undefined;
-    if (!this.online || !isNews) return;
+    if (!this.online || !hasReconnected) return;
     this.hasSeenFirstOnline = true;
     this.retryAllFailed()
       .catch((error) => this.report("retryAllFailed on reconnect failed:", error))
@@ -227,7 +228,7 @@ export class Outbox implements OutboxData {
     await this.retry(failed.filter(({ errorMessage }) => errorMessage !== DECLINED));
   }
 
-  /** Sends a failed message again, with its file, or its new wording. False when nothing is left to send it with. */
+  /** Retries a failed message, or its failed edits. Resolves to false if it has no operation to retry. */
   async retryMessage(clientId: string): Promise<boolean> {
     const message = await this.messages.getByClientId(clientId);
     const edits = message ? await this.queue.waiting(message.roomId, "edit_message") : [];
@@ -237,7 +238,7 @@ export class Outbox implements OutboxData {
     return ops.length > 0;
   }
 
-  /** The room's encryption keys or the user's word have arrived: what waited or failed for want of them goes now. */
+  /** Sends what waited or failed in a room because encryption keys or the user's consent were missing. */
   async retryRoom(roomId: string): Promise<void> {
     const ops = await this.queue.ofRoom(roomId).toArray();
     const isStuck = (op: PendingOp) =>
@@ -245,14 +246,14 @@ export class Outbox implements OutboxData {
     await this.retry(ops.filter(isStuck));
   }
 
-  /** The user does not want the room's new readers to have what waits. */
+  /** The user does not want to send the waiting messages to the room's new recipients. */
   async declineRoom(roomId: string): Promise<void> {
     const ops = await this.queue.ofRoom(roomId).toArray();
     for (const op of ops) {
-      const hasWords = MESSAGE_OP_TYPES.includes(op.type) || op.type === "edit_message";
-      if (!hasWords || op.status === "failed") continue;
+      const hasContent = MESSAGE_OP_TYPES.includes(op.type) || op.type === "edit_message";
+      if (!hasContent || op.status === "failed") continue;
       if (op.status === "syncing") {
-        await this.db.pendingOps.update(op.id!, { errorMessage: DECLINED }); // it gets out now or not at all
+        await this.db.pendingOps.update(op.id!, { errorMessage: DECLINED }); // the attempt in progress is the last one
         continue;
       }
       this.uploads.abort(op.clientId);
@@ -266,7 +267,7 @@ export class Outbox implements OutboxData {
       await this.queue.restart(ops);
       for (const op of ops) {
         const { clientId, type } = op;
-        if (type === "edit_message") await markEdit(this, op);
+        if (type === "edit_message") await setEditFailed(this, op);
         const message = MESSAGE_OP_TYPES.includes(type) ? await this.messages.getByClientId(clientId) : undefined;
         if (message?.status !== "failed") continue;
         await this.messages.updateStatus({ clientId }, "pending");
@@ -282,7 +283,7 @@ export class Outbox implements OutboxData {
     await this.db.pendingOps.bulkDelete(ops.map((op) => op.id!));
   }
 
-  // Working
+  // Processing the queue
 
   processQueue(): void {
     this.kickScheduler(0);
@@ -309,17 +310,17 @@ export class Outbox implements OutboxData {
     this.processing = true;
     let wakeAt: number | undefined;
     try {
-      if (this.isConnected && this.leads) {
-        const times = [await this.claimAll(), await this.uploads.beginDue(this.sender)];
+      if (this.isConnected && this.isLeader) {
+        const times = [await this.claimAll(), await this.uploads.startDue(this.sender)];
         wakeAt = Math.min(...times.map((time) => time ?? Infinity));
       } else if (await this.queue.isWaiting()) {
         this.sendingSince = undefined;
         if (this.isConnected) await replaceUnableLeader(this.db.name);
-        wakeAt = Date.now() + (this.isConnected ? ASK_AGAIN_MS : NOT_CONNECTED_MS);
+        wakeAt = Date.now() + (this.isConnected ? LEADER_CHECK_INTERVAL_MS : NOT_CONNECTED_MS);
       }
     } catch (error) {
       this.report("claiming failed:", error);
-      wakeAt = Date.now() + STORE_AGAIN_MS;
+      wakeAt = Date.now() + STORE_RETRY_MS;
     }
     this.processing = false;
     if (this.rekick) wakeAt = 0;
@@ -327,10 +328,10 @@ export class Outbox implements OutboxData {
     if (wakeAt !== undefined && wakeAt < Infinity) this.kickScheduler(wakeAt - Date.now());
   }
 
-  /** Starts all that can run now; returns when something else will be due. */
+  /** Starts all operations that can run now. Resolves to the time when the next one is due. */
   private async claimAll(): Promise<number | undefined> {
     this.sendingSince ??= Date.now();
-    while (this.leads && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
+    while (this.isLeader && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
       const { op, ...later } = await this.queue.claim(this.activeRooms, this.sendingSince);
       if (!op) return "wakeAt" in later ? later.wakeAt : undefined;
       this.activeRooms.add(op.roomId);
@@ -345,17 +346,17 @@ export class Outbox implements OutboxData {
   }
 
   /**
-   * Resolves when nothing is on its way to the server: all is sent, or has to wait. Uploads don't count. Right after a start
-   * the connection or the lead may still be to come.
+   * Sends what can be sent now, before the account is closed. Does not wait for uploads. Right after a start, this waits until the
+   * client is connected and a tab is the leader.
    */
   async finishSending(): Promise<void> {
     while (this.online) {
-      const canSend = this.isConnected && this.leads;
-      this.sendingSince = Infinity; // no text waits for a file any more
+      const canSend = this.isConnected && this.isLeader;
+      this.sendingSince = Infinity; // texts no longer wait for files
       if (canSend) await this.claimAll();
       if (this.running.size) await Promise.race(this.running);
       else if (canSend || !(await this.queue.hasTexts())) return;
-      else await sleep(START_CHECK_MS);
+      else await sleep(READY_CHECK_INTERVAL_MS);
     }
   }
 
@@ -364,25 +365,25 @@ export class Outbox implements OutboxData {
       await this.processClaimedOp(op);
     } catch (error) {
       this.report("op bookkeeping failed, releasing claim:", error);
-      await this.release(op);
+      await this.releaseClaim(op);
     }
   }
 
-  /** Until that is stored, nothing else is sent to the room. */
-  private async release({ id }: PendingOp): Promise<void> {
-    while (this.leads && !this.isOver) {
-      await sleep(STORE_AGAIN_MS);
+  /** Queues an operation again whose result could not be stored. It blocks its room until then. */
+  private async releaseClaim({ id }: PendingOp): Promise<void> {
+    while (this.isLeader && !this.isClosed) {
+      await sleep(STORE_RETRY_MS);
       const storing = this.db.pendingOps.update(id!, { status: "pending", nextAttemptAt: 0 });
       if (await storing.then(() => true).catch(() => false)) return;
     }
   }
 
   private async processClaimedOp(op: PendingOp): Promise<void> {
-    if (op.errorMessage === DECLINED) return await this.giveUp(op); // the page was closed before that attempt had failed
+    if (op.errorMessage === DECLINED) return await this.giveUp(op); // declined during an attempt that a reload has interrupted
     try {
       await sendOperation(this.sender, op);
     } catch (error) {
-      if (this.leads && !this.isOver) await this.noteFailure(op, error);
+      if (this.isLeader && !this.isClosed) await this.handleFailure(op, error);
       return;
     }
     if (!this.disposed) await this.db.pendingOps.delete(op.id!);
@@ -393,19 +394,19 @@ export class Outbox implements OutboxData {
     return { db, messages, rooms, queue, service, getRoomCrypto, beforeSending };
   }
 
-  private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
+  private async handleFailure(op: PendingOp, error: unknown): Promise<void> {
     const stored = await this.db.pendingOps.get(op.id!);
-    if (!stored) return; // nobody wants it any more
+    if (!stored) return; // cancelled meanwhile
     const now = Date.now();
-    const pause = transientRetryDelay(error, this.service.getSyncState());
+    const delay = transientRetryDelay(error, this.service.getSyncState());
     if (stored.errorMessage === DECLINED) {
-      const lastAttemptAt = pause ? op.lastAttemptAt : now; // with other errors, it may have got out
+      const lastAttemptAt = delay ? op.lastAttemptAt : now; // after other errors, the server may have it
       return await this.giveUp({ ...op, lastAttemptAt, errorMessage: DECLINED });
     }
     const isUpload = op.status === "uploading";
     const status = isUpload ? "uploading" : "pending";
-    if (pause) {
-      const nextAttemptAt = now + pause + (op.isUnsent ? 0 : NEWCOMER_MS);
+    if (delay) {
+      const nextAttemptAt = now + delay + (op.isUnsent ? 0 : FIRST_REJECTION_DELAY_MS);
       await this.db.pendingOps.update(op.id!, { status, nextAttemptAt, isUnsent: !op.lastAttemptAt });
       return;
     }
@@ -418,34 +419,34 @@ export class Outbox implements OutboxData {
     }
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
     const isTooLarge = isRefusedForSize(error);
-    const isForGood = isTooLarge && !(error instanceof FileRefusedError); // that may have been the line
+    const isForGood = isTooLarge && !(error instanceof FileRefusedError); // the connection may have been the cause
     await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: isForGood ? DECLINED : String(error) });
     if (isTooLarge)
       useToast().toast(isUpload ? await this.fileLimitText(error) : translate("errors.send.textTooLong"), "error");
   }
 
   private async fileLimitText(error: unknown): Promise<string> {
-    if (!(error instanceof MatrixError)) return translate("errors.send.fileRefused"); // a proxy's limit: nobody tells it
+    if (!(error instanceof MatrixError)) return translate("errors.send.fileRefused"); // a proxy's limit is not known
     const bytes = await this.service.getUploadLimit().catch(() => undefined);
     return translate("errors.send.fileTooLarge", { limit: Math.floor((bytes ?? MAX_FILE_BYTES) / 1024 ** 2) });
   }
 
   private async giveUp(op: PendingOp): Promise<void> {
-    const words = await undoOperation(this, op);
-    if (words) {
+    const failureText = await undoOperation(this, op);
+    if (failureText) {
       await this.db.pendingOps.delete(op.id!);
-      return toastFailure(words, op.errorMessage);
+      return toastFailure(failureText, op.errorMessage);
     }
     const { retries, lastAttemptAt, errorMessage } = op;
     await this.db.changeMessages(async () => {
       const message = MESSAGE_OP_TYPES.includes(op.type) ? await this.messages.getByClientId(op.clientId) : undefined;
-      // The event may have come back through the sync, although its answer never did.
+      // the sync may have returned the event although the request has failed
       if (message?.eventId && message.status === "synced") return this.db.pendingOps.delete(op.id!);
-      if (op.type === "edit_message" && !(await isWanted(this, op))) return this.db.pendingOps.delete(op.id!);
+      if (op.type === "edit_message" && !(await isEditCurrent(this, op))) return this.db.pendingOps.delete(op.id!);
       await this.db.pendingOps.update(op.id!, { status: "failed", retries, lastAttemptAt, errorMessage });
       if (message) await this.messages.markFailed(op.clientId);
       if (op.type !== "edit_message") return;
-      await markEdit(this, op, true);
+      await setEditFailed(this, op, true);
       if (errorMessage !== DECLINED) toastFailure("bugReport.ctx.editMessage", errorMessage);
     });
   }
@@ -467,17 +468,17 @@ export class Outbox implements OutboxData {
     }
   }
 
-  /** Whether sending has a chance, and the client knows what got out before. */
+  /** Whether the client is connected and has received all events. So it knows which messages have been sent already. */
   private get isConnected(): boolean {
     return this.service.isReady() && this.service.isUpToDate();
   }
 
-  /** The account was left: what is not done stays as it is, for its next start. */
-  private get isOver(): boolean {
+  /** Whether the account was closed on this page. Its next start continues. */
+  private get isClosed(): boolean {
     return this.disposed || !this.db.isOpen();
   }
 
   private report(what: string, error: unknown): void {
-    if (!this.isOver) console.error(`[SyncEngine] ${what}`, error);
+    if (!this.isClosed) console.error(`[SyncEngine] ${what}`, error);
   }
 }

@@ -1,4 +1,4 @@
-/** Own reactions: shown at once, and undone when the home server refuses them. */
+/** Own reactions are shown at once, and removed again if the home server refuses them. */
 import {
   addReaction,
   isEmoji,
@@ -11,8 +11,8 @@ import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
 /**
- * Gives the reaction, or takes it back when it is there. Each person has one for a message: another one replaces it. What
- * still waits to be sent is dropped rather than sent and taken back.
+ * Adds the reaction, or removes it if the user has added it before. A user has one reaction per message: a new one replaces it. An
+ * operation that is still waiting is deleted instead of being reversed by another one.
  */
 export async function toggleReaction(outbox: OutboxData, id: string, emoji: string): Promise<void> {
   const { db, messages } = outbox;
@@ -20,12 +20,12 @@ export async function toggleReaction(outbox: OutboxData, id: string, emoji: stri
     const message = await messages.getById(id);
     if (!message?.eventId || !isEmoji(emoji)) return;
     const own = Object.entries(message.reactions ?? {}).filter(([, { users }]) => users.includes(db.address));
-    for (const [given, { myEventId }] of own) await takeBack(outbox, message, given, myEventId);
-    if (!own.some(([given]) => given === emoji)) await give(outbox, message, emoji);
+    for (const [current, { myEventId }] of own) await remove(outbox, message, current, myEventId);
+    if (!own.some(([current]) => current === emoji)) await add(outbox, message, emoji);
   });
 }
 
-async function give(outbox: OutboxData, message: LocalMessage, emoji: string): Promise<void> {
+async function add(outbox: OutboxData, message: LocalMessage, emoji: string): Promise<void> {
   const { roomId, eventId } = message;
   const removals = await outbox.queue.waiting(roomId, "remove_reaction");
   const removal = removals.find(({ payload }) => payload.eventId === eventId && payload.emoji === emoji);
@@ -38,7 +38,7 @@ async function give(outbox: OutboxData, message: LocalMessage, emoji: string): P
   await show(outbox, message, emoji, clientId);
 }
 
-async function takeBack(outbox: OutboxData, message: LocalMessage, emoji: string, reactionEventId = ""): Promise<void> {
+async function remove(outbox: OutboxData, message: LocalMessage, emoji: string, reactionEventId = ""): Promise<void> {
   const { roomId, eventId } = message;
   await hide(outbox, message, emoji);
   const waiting = await outbox.queue.waiting(roomId, "send_reaction");
@@ -50,7 +50,7 @@ async function takeBack(outbox: OutboxData, message: LocalMessage, emoji: string
   });
 }
 
-/** `reactionEventId`: until the server has the reaction, the client id of what sends it. */
+/** `reactionEventId` is the client id of the operation until the server has the reaction. */
 async function show(
   { db, messages, rooms }: OutboxData,
   { roomId, eventId }: LocalMessage,
@@ -73,7 +73,7 @@ async function hide(
   await rooms.updateLastMessageReaction(roomId, eventId!, message ? lastReactionOf(message) : null);
 }
 
-/** The server has it as `reactionEventId`. When the user took it back meanwhile, the removal has to know. */
+/** The server has the reaction as the event `reactionEventId`. If the user has removed it meanwhile, that operation needs the id. */
 export async function confirmReaction(
   outbox: OutboxData,
   op: OperationOf<"send_reaction">,
@@ -81,7 +81,7 @@ export async function confirmReaction(
 ): Promise<void> {
   const { db, queue } = outbox;
   await db.changeMessages(async () => {
-    // another device may take it back before the sync tells of it
+    // another device may remove it before the sync has returned it
     await storeReactionTargets(db, [{ eventId: reactionEventId, targetEventId: op.payload.eventId }]);
     const message = await messageShowing(outbox, op);
     if (message) return show(outbox, message, op.payload.emoji, reactionEventId);

@@ -1,4 +1,4 @@
-/** Does the work of one operation at the home server, and stores what came of it. */
+/** Carries out one operation at the home server, and stores the result. */
 import { MatrixError } from "matrix-js-sdk";
 import {
   asTyped,
@@ -12,7 +12,7 @@ import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/me
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/async/timeout";
 import * as contents from "./eventContent";
-import { isWanted } from "./edits";
+import { isEditCurrent } from "./edits";
 import { MESSAGE_OP_TYPES, type OutboxData } from "./operationQueue";
 import { confirmReaction, undoReaction } from "./reactions";
 import { checkRecipients, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
@@ -21,34 +21,34 @@ import type { UploadedAttachment } from "./uploadFile";
 import { confirmVote } from "./votes";
 
 export interface Sender extends OutboxData {
-  /** Of the account that wrote: another one may be active by the time that something is sent. */
+  /** That of the account to which the outbox belongs. Another one may be active by now. */
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
   beforeSending?: (roomId: string) => Promise<void>;
 }
 
-/** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
+/** For encryption and sending. A retry is safe, since the transaction id stays the same. */
 const SEND_TIMEOUT_MS = 60_000;
 const FILE_EVENT_TIMEOUT_MS = 20_000;
-/** A message is stamped by the device's clock while the server's is not known. */
-const CLOCK_DOUBT_MS = 86_400_000;
+/** A message has the time of the device's clock if that of the server was not known. */
+const MAX_CLOCK_ERROR_MS = 86_400_000;
 
 export async function sendOperation(sender: Sender, op: PendingOp): Promise<void> {
   const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
-  // Deleted or cancelled while it waited.
+  // the message was deleted or cancelled meanwhile
   if (message && !message.eventId && (message.softDeleted || message.deleted || message.status === "cancelled")) return;
   if (message && !message.eventId && op.lastAttemptAt) {
-    // an earlier try may have got out without an answer
-    const since = message.timestamp - CLOCK_DOUBT_MS;
+    // the server may have received an earlier attempt
+    const since = message.timestamp - MAX_CLOCK_ERROR_MS;
     message.eventId = (await sender.service.findSentEvent(op.roomId, op.clientId, since)) ?? null;
     if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
   }
   if (message && !message.eventId) {
-    await checkRecipients(sender, op.roomId); // also for what is never encrypted, or was before the room changed
+    await checkRecipients(sender, op.roomId); // needed for unencrypted messages too, and the room may have changed since a file was encrypted
     await sender.beforeSending?.(op.roomId);
   }
   if (op.type === "send_file") return sendFile(sender, op, message);
-  if (message?.eventId) return; // the sync has told so already
+  if (message?.eventId) return; // the sync has returned it already
   await withTimeout(sendWithoutFile(sender, op), SEND_TIMEOUT_MS, "Message send");
 }
 
@@ -61,13 +61,13 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
     case "send_transfer":
       return sendTransfer(sender, op);
     case "edit_message":
-      return (await isWanted(sender, op)) ? sendEdit(sender, op) : undefined;
+      return (await isEditCurrent(sender, op)) ? sendEdit(sender, op) : undefined;
     case "delete_message":
       return deleteMessage(sender, op);
     case "send_reaction":
       return sendReaction(sender, op);
     case "remove_reaction":
-      // Without an id it never got out.
+      // without an event id, the reaction was never sent
       if (op.payload.reactionEventId.startsWith("$")) await service.redactEvent(roomId, op.payload.reactionEventId);
       return;
     case "send_poll": {
@@ -87,7 +87,7 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
   }
 }
 
-/** Messages that were not sent when the user acted on them are named by their client id. */
+/** `id` is a client id if the message was not sent when the user replied to it or changed it. */
 async function findEventId({ messages }: Sender, id: string): Promise<string | null> {
   return id.startsWith("$") ? id : ((await messages.getByClientId(id))?.eventId ?? null);
 }
@@ -104,7 +104,7 @@ async function sendText(sender: Sender, { roomId, clientId, payload }: Operation
   const crypto = await chooseCrypto(sender, roomId, "syncSendMessage");
   const repliedTo = replyToEventId && (await findEventId(sender, replyToEventId));
   const content = {
-    ...(crypto ? await crypto.encryptEvent(text) : contents.clearText(text)),
+    ...(crypto ? await crypto.encryptEvent(text) : contents.plainText(text)),
     ...(repliedTo && contents.replyRelation(repliedTo)),
     ...contents.forwardMark(forwardedFrom),
     ...(noPreview && { no_preview: true }),
@@ -119,12 +119,12 @@ async function sendTransfer(
 ): Promise<void> {
   const body = contents.transferBody(payload);
   const crypto = await chooseCrypto(sender, roomId, "syncSendTransfer");
-  const content = crypto ? await crypto.encryptEvent(body) : contents.clearText(body);
+  const content = crypto ? await crypto.encryptEvent(body) : contents.plainText(body);
   const eventId = await sender.service.sendEncryptedText(roomId, content, clientId);
   await sender.messages.confirmSent(clientId, eventId);
 }
 
-/** The encrypted content that an edit replaces. Nothing where it was in clear, or the server no longer has it. */
+/** The encrypted content that an edit replaces. Undefined if it was not encrypted, or if the server no longer has it. */
 async function replacedContent({ service }: Sender, roomId: string, eventId: string) {
   const event = await service.client!.fetchRoomEvent(roomId, eventId).catch((error: unknown) => {
     if (!isRefusal(error)) throw error;
@@ -142,8 +142,8 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: Operation
 }
 
 /**
- * Its edits hold its words too. They go after it: were it refused, others would read an older wording. They are noted before, since
- * the server may no longer name them once it is gone.
+ * Deletes a message and its edits, which contain its text too. The edits are deleted last: if the server refuses the deletion, others
+ * still see the newest text. Their ids are stored first, since the server may not list them after the deletion.
  */
 async function deleteMessage(sender: Sender, { id, roomId, payload }: OperationOf<"delete_message">): Promise<void> {
   const { db, service } = sender;
@@ -153,14 +153,14 @@ async function deleteMessage(sender: Sender, { id, roomId, payload }: OperationO
   await service.redactEvent(roomId, eventId, payload.reason);
   for (const editId of editIds)
     await service.redactEvent(roomId, editId, WITHOUT_TRACE).catch((error: unknown) => {
-      if (!isRefusal(error)) throw error; // else it is somebody else's, whose words nobody shows
+      if (!isRefusal(error)) throw error; // a refused one is an edit by another user, which is never shown
     });
 }
 
-/** What an earlier try has sent without an answer may have been replaced on another device since. */
-async function wasTakenBack({ service }: Sender, roomId: string, eventId: string): Promise<boolean> {
+/** Whether the reaction was removed on another device. That is possible if an earlier attempt had reached the server. */
+async function isReactionRemoved({ service }: Sender, roomId: string, eventId: string): Promise<boolean> {
   const event = await service.fetchRoomEvent(roomId, eventId);
-  if (!event) throw new Error("The server does not say what became of the reaction");
+  if (!event) throw new Error("The server does not return the reaction");
   return !!(event.unsigned as { redacted_because?: object } | undefined)?.redacted_because;
 }
 
@@ -168,10 +168,10 @@ async function sendReaction(sender: Sender, op: OperationOf<"send_reaction">): P
   const { eventId, emoji } = op.payload;
   try {
     const reactionId = await sender.service.sendReaction(op.roomId, eventId, emoji, op.clientId);
-    if (op.lastAttemptAt && (await wasTakenBack(sender, op.roomId, reactionId))) await undoReaction(sender, op);
+    if (op.lastAttemptAt && (await isReactionRemoved(sender, op.roomId, reactionId))) await undoReaction(sender, op);
     else await confirmReaction(sender, op, reactionId);
   } catch (error) {
-    // The server has it already; the sync tells which event it is.
+    // the server has the reaction already, and the sync returns its event id
     if (!(error instanceof MatrixError && error.errcode === "M_DUPLICATE_ANNOTATION")) throw error;
   }
 }

@@ -1,4 +1,4 @@
-/** For tests: an outbox with a real client and home server, anew for each test. */
+/** For tests: a new outbox for each test, with a real client and home server. */
 import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
 import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
@@ -8,7 +8,7 @@ const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entit
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { Outbox } = await import("./index");
 
-/** Stands for a room whose members have their keys, or lack them. */
+/** The encryption of a room. `hasKeys` tells whether all members' keys are known. */
 export const crypto: RoomCrypto & { hasKeys: boolean } = {
   hasKeys: true,
   prepare: async () => {},
@@ -35,14 +35,14 @@ export const startOutbox = (getCrypto: GetRoomCrypto = () => crypto) =>
 export const write = (content: string, room = roomId) =>
   outbox.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
 
-/** The event id of a text that the server has. */
+/** Sends a text and resolves to its event id. */
 export async function sent(content: string): Promise<string> {
   const { clientId } = await write(content);
   await until(async () => (await messages.getByClientId(clientId))?.eventId);
   return (await messages.getByClientId(clientId))!.eventId!;
 }
 
-/** What everybody in the room reads, in the order of the server. */
+/** The texts that all members of the room see, in the server's order. */
 export const textsIn = (room = roomId) =>
   arrived
     .filter((event) => event.getRoomId() === room && event.getType() === "m.room.message" && !event.isRedacted())
@@ -70,7 +70,7 @@ afterAll(async () => {
 
 beforeEach(async () => {
   const service = getMatrixClientService();
-  roomId = (await service.createRoom({ name: "new" })).room_id; // the last one may still hear of the test before
+  roomId = (await service.createRoom({ name: "new" })).room_id; // the previous room may still get events of the previous test
   await until(() => service.getRoom(roomId));
   arrived.length = 0;
   crypto.hasKeys = true;

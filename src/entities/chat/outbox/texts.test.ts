@@ -44,7 +44,9 @@ describe("texts", () => {
     await write("left");
     await db.pendingOps.toCollection().modify({ status: "syncing", lastAttemptAt: Date.now() });
     vi.spyOn(console, "error").mockImplementation(() => {});
-    const starting = vi.spyOn(OperationQueue.prototype, "startOver").mockRejectedValueOnce(new Error("disk full"));
+    const starting = vi
+      .spyOn(OperationQueue.prototype, "requeueInterrupted")
+      .mockRejectedValueOnce(new Error("disk full"));
     startOutbox();
     await until(isIdle);
     starting.mockRestore();

@@ -1,6 +1,6 @@
 /**
- * Who could read a text, and the user has not agreed to: a private room may be public by now, and a conversation of two
- * have a third member. On a new device nothing leaves in clear that the user hasn't been told of on this one.
+ * Finds recipients that the user has not agreed to: a private room may have become public, or a chat of two may have a third member.
+ * The user is asked on each device before it sends the first unencrypted message to a room.
  */
 import type { Room } from "matrix-js-sdk";
 import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
@@ -10,26 +10,26 @@ import { hasUserConsent, isSentUnencrypted } from "./unencryptedRooms";
 
 export const EVERYBODY = "everybody";
 
-/** In a conversation of two: hex names of those for whom texts are. */
+/** The hex names of the recipients in a chat of two: the other person, and those whom the user has added. */
 export function recipientsOf({ peer, readers = {} }: LocalRoom): string[] | undefined {
   return peer ? [peer, ...Object.keys(readers).filter((id) => readers[id])] : undefined;
 }
 
-/** Hex names of those who are in the room or invited to it. */
+/** The hex names of joined and invited members. */
 const presentIn = (room: Room): string[] =>
   room.currentState
     .getStateEvents("m.room.member")
     .filter((event) => ["join", "invite"].includes(event.getContent().membership ?? ""))
     .map((event) => accountHexId(event.getStateKey()!));
 
-/** Whether it is still to be stored who the two of a conversation are, as just after its invitation was accepted. */
+/** Whether the stored members of a chat of two are outdated, as they are just after its invitation was accepted. */
 export function areMembersOutdated(service: MatrixClientService, room: Room, row: LocalRoom): boolean {
   if (row.peer || !new MatrixKit(service).isTetatetChat(room)) return false;
   const stored = [...row.members, ...(row.invitedMembers ?? [])];
   return presentIn(room).some((id) => !stored.includes(id));
 }
 
-/** Those about whom the user has not been asked yet, as `LocalRoom.newReaders` has them. */
+/** The recipients that the user has not been asked about, in the format of `LocalRoom.newReaders`. */
 export function findUnapprovedRecipients(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
   if (row.peer) {
     const known = [accountHexId(service.getUserId() ?? ""), row.peer, ...Object.keys(row.readers ?? {})];

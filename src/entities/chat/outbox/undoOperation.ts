@@ -1,4 +1,4 @@
-/** What a person does to a message shows at once. When the home server refuses it, the message shows again what others see. */
+/** Own changes of messages are shown at once. If the home server refuses one, this restores what others see. */
 import { Dexie } from "dexie";
 import { refreshLast, type PendingOp } from "#entities/chat/db/index";
 import { quoteOf } from "#entities/chat/messages/index";
@@ -7,7 +7,7 @@ import type { OutboxData } from "./operationQueue";
 import { undoReaction, undoReactionRemoval } from "./reactions";
 import { undoPollEnd, undoVote } from "./votes";
 
-/** Undoes what the operation has shown; gives the words for the user, or nothing for one whose own words are kept. */
+/** Returns the error text for the user. Undefined for operations that are not undone, since their text is kept for a retry. */
 export async function undoOperation(outbox: OutboxData, op: PendingOp): Promise<TextKey | undefined> {
   switch (op.type) {
     case "delete_message":

@@ -3,7 +3,7 @@ import { isUnencryptedRoom } from "#entities/chat/crypto/index";
 import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 
-/** Whether what is written there leaves in clear: to groups that all can enter, or that are too large. Never between two. */
+/** Whether messages in a room are sent unencrypted: in public groups and in those too large for encryption, never in a chat of two. */
 export function isSentUnencrypted(
   service: MatrixClientService,
   room: Room | null,
@@ -12,6 +12,6 @@ export function isSentUnencrypted(
   return !!room && !row?.peer && !new MatrixKit(service).isTetatetChat(room) && isUnencryptedRoom(room);
 }
 
-/** Whether the user has agreed to that. In a large group people come and go, and nobody wants to be asked each time. */
+/** Whether the user has agreed to that. In a private group whose size is around the limit, this is only asked once. */
 export const hasUserConsent = (room: Room, { isOpen, isOpenWhenLarge }: LocalRoom): boolean =>
   !!isOpen || (!!isOpenWhenLarge && getJoinRule(room) !== "public");

@@ -6,11 +6,11 @@ import { withTimeout } from "#shared/lib/async/timeout";
 import type { RoomCrypto } from "./chooseCrypto";
 import { FileRefusedError } from "./sendFailures";
 
-/** No larger file is sent. The home server may take less. */
+/** Larger files are not sent. The home server's limit may be lower. */
 export const MAX_FILE_BYTES = 100 * 1024 ** 2;
 const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
-/** In bytes; no proxy refuses less. */
-const MIN_LIMIT = 1_000_000;
+/** In bytes. No proxy refuses smaller files. */
+const MIN_PROXY_LIMIT = 1_000_000;
 const ENCRYPT_TIMEOUT_MS = 30_000;
 
 export type UploadedAttachment = Attachment & { remoteUrl: string };
@@ -22,8 +22,8 @@ function checkNotCancelled(signal: AbortSignal): void {
 }
 
 /**
- * Encrypts and uploads the file, and keeps the result, so that a later failure does not repeat it. Pictures leave as they
- * were picked, neither smaller nor compressed anew.
+ * Encrypts and uploads the file, and stores the result, so that a later failure does not repeat the upload. Pictures are sent
+ * unchanged.
  */
 export async function uploadAttachment(
   { db, service }: { db: ChatDatabase; service: MatrixClientService },
@@ -36,14 +36,14 @@ export async function uploadAttachment(
   const { id, remoteUrl } = attachment;
   if (attachment.status === "uploaded" && remoteUrl) return { ...attachment, remoteUrl };
   checkNotCancelled(signal);
-  const sealed =
+  const encrypted =
     crypto && (await withTimeout(crypto.encryptFile(attachment.localBlob), ENCRYPT_TIMEOUT_MS, "Media encrypt"));
-  const encryptionSecrets = sealed?.secrets;
+  const encryptionSecrets = encrypted?.secrets;
   await db.attachments.update(id!, { status: "uploading" });
 
   const onProgress = throttleUploadProgress(onPercent);
-  const url = await uploadWithRetries(service, sealed?.file ?? attachment.localBlob, signal, onProgress);
-  // both at once: another tab may have uploaded the file too, under keys of its own
+  const url = await uploadWithRetries(service, encrypted?.file ?? attachment.localBlob, signal, onProgress);
+  // URL and keys together, since another tab may have uploaded the file with different keys
   await db.attachments.update(id!, { status: "uploaded", remoteUrl: url, encryptionSecrets });
   checkNotCancelled(signal);
   return { ...attachment, encryptionSecrets, remoteUrl: url };
@@ -61,28 +61,28 @@ async function uploadWithRetries(
       return await service.uploadContent(file, onProgress, signal);
     } catch (error) {
       if (signal.aborted) throw cancelled();
-      const isCutOff = error instanceof ConnectionError || (error as Error).name === "AbortError";
-      if (!isCutOff && isNonRetryableUploadError(error)) throw error;
+      const isConnectionError = error instanceof ConnectionError || (error as Error).name === "AbortError";
+      if (!isConnectionError && isNonRetryableUploadError(error)) throw error;
       if (attempt >= UPLOAD_RETRY_DELAYS_MS.length)
-        throw isCutOff && (await isRefusedUnheard(service, file)) ? new FileRefusedError() : error;
+        throw isConnectionError && (await isRefusedByProxy(service, file)) ? new FileRefusedError() : error;
       await abortableDelay(UPLOAD_RETRY_DELAYS_MS[attempt], signal);
     }
   }
 }
 
 /**
- * Whether a proxy before the home server has a limit of its own: the browser keeps such an answer to itself, and it looks as
- * if there were no connection.
+ * Whether a proxy before the home server has refused the file because of its size. The browser hides such a response, and reports a
+ * connection error. But if the home server can be reached, the connection works.
  */
-async function isRefusedUnheard(service: MatrixClientService, { size }: Blob): Promise<boolean> {
-  if (size < MIN_LIMIT) return false;
+async function isRefusedByProxy(service: MatrixClientService, { size }: Blob): Promise<boolean> {
+  if (size < MIN_PROXY_LIMIT) return false;
   return await service.getUploadLimit().then(
     () => true,
     () => false,
   );
 }
 
-/** The server will not take this file from us, however often it is asked. */
+/** Whether the server will never accept this file. */
 function isNonRetryableUploadError(error: unknown): boolean {
   const {
     name,

@@ -1,6 +1,6 @@
 /**
- * Uploads the files of messages beside the rooms' lines, so that a text never waits for a file. Only the event that tells of
- * an uploaded file takes its room's turn.
+ * Uploads the files of messages in parallel to the queue of their room, so that texts are not blocked. Only the message event, which
+ * follows after the upload, is queued.
  */
 import type { OperationOf, PendingOp } from "#entities/chat/db/index";
 import { isDue } from "./operationQueue";
@@ -8,11 +8,10 @@ import { chooseCrypto } from "./chooseCrypto";
 import type { Sender } from "./sendOperation";
 import { uploadAttachment } from "./uploadFile";
 
-const MAX_AT_ONCE = 2;
+const MAX_CONCURRENT = 2;
 
 interface Listener {
   onFailure(op: PendingOp, error: unknown): Promise<void>;
-  /** There is room for another one. */
   onEnd(): void;
 }
 
@@ -25,11 +24,11 @@ export class Uploads {
     return this.active.size > 0;
   }
 
-  /** Begins what is due, the oldest first; returns when something else will be. */
-  async beginDue(sender: Sender): Promise<number | undefined> {
+  /** Starts the uploads that are due, the oldest first. Resolves to the time when the next one is due. */
+  async startDue(sender: Sender): Promise<number | undefined> {
     const waiting = (await sender.db.pendingOps.where("status").equals("uploading").toArray()) as UploadOp[];
     for (const op of waiting) {
-      if (this.active.size >= MAX_AT_ONCE) return undefined;
+      if (this.active.size >= MAX_CONCURRENT) return undefined;
       if (!this.active.has(op.clientId) && isDue(op, Date.now())) void this.run(sender, op);
     }
     const later = waiting.filter(({ clientId }) => !this.active.has(clientId)).map((op) => op.nextAttemptAt);
@@ -41,7 +40,7 @@ export class Uploads {
     this.active.set(op.clientId, controller);
     try {
       await upload(sender, op, controller);
-      // Nothing is left to change when the message was taken back meanwhile.
+      // does nothing if the message was deleted meanwhile
       await sender.db.pendingOps.update(op.id!, { status: "pending", retries: 0, nextAttemptAt: 0 });
     } catch (error) {
       if (!controller.signal.aborted) await this.listener.onFailure(op, error);
@@ -66,13 +65,13 @@ async function upload(sender: Sender, op: UploadOp, controller: AbortController)
   const { db, messages, beforeSending } = sender;
   const { roomId, clientId, payload } = op;
   const message = await messages.getByClientId(clientId);
-  if (message?.eventId && message.status === "synced") return; // the page closed right after it had got out
+  if (message?.eventId && message.status === "synced") return; // the page was closed right after the event was sent
   const attachment = await db.attachments.get(payload.attachmentId);
   if (!attachment?.localBlob) throw new Error("Attachment blob not found");
   await beforeSending?.(roomId);
   const crypto = await chooseCrypto(sender, roomId, "syncSendFile upload");
   const showProgress = async (percent: number) => {
-    // Another tab may have taken the message back, or given it up.
+    // another tab may have deleted the message, or given up its upload
     if ((await db.pendingOps.get(op.id!))?.status === "uploading")
       await messages.updateUploadProgress(clientId, percent);
     else controller.abort();

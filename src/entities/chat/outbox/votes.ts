@@ -1,4 +1,4 @@
-/** Own votes and the end of own polls: shown at once, and undone when the home server refuses them. */
+/** Own votes and the end of own polls are shown at once, and undone if the home server refuses them. */
 import { applyVoteToPollInfo, removeOwnVote, type OperationOf } from "#entities/chat/db/index";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { PollInfo } from "#entities/chat/types";
@@ -16,7 +16,7 @@ function withVote(poll: PollInfo, address: string, vote?: OwnVote): PollInfo {
   return vote ? applyVoteToPollInfo(without, { ...vote, voter: address, isMine: true }) : without;
 }
 
-/** One that still waits to be sent is replaced. */
+/** Replaces a vote that is not sent yet. */
 export async function submitVote({ db, messages, queue }: OutboxData, id: string, optionId: string): Promise<void> {
   await db.changeMessages(async () => {
     const { eventId, roomId, pollInfo } = (await messages.getById(id)) ?? {};
@@ -26,15 +26,16 @@ export async function submitVote({ db, messages, queue }: OutboxData, id: string
     const waiting = (await queue.waiting(roomId, "vote_poll")).find(({ payload }) => payload.pollEventId === eventId);
     if (waiting) await db.pendingOps.delete(waiting.id!);
     const previous = waiting ? waiting.payload.previous : current;
-    const isBack = previous?.optionId === optionId;
-    // just after the one before, until the server tells the time: this device's clock may run ahead
-    const vote = isBack ? previous : { optionId, votedAt: (current?.votedAt ?? 0) + 1 };
+    const isReverted = previous?.optionId === optionId;
+    // not this device's time, which may be wrong: the vote gets the server's time once it is sent
+    const vote = isReverted ? previous : { optionId, votedAt: (current?.votedAt ?? 0) + 1 };
     await messages.updatePollInfo(eventId, withVote(pollInfo, db.address, vote));
-    if (!isBack) await queue.add(roomId, { type: "vote_poll", payload: { pollEventId: eventId, optionId, previous } });
+    if (!isReverted)
+      await queue.add(roomId, { type: "vote_poll", payload: { pollEventId: eventId, optionId, previous } });
   });
 }
 
-/** The server has it: of earlier ones the sync may tell only now. */
+/** Gives the vote the server's time, so that older votes that the sync returns later don't replace it. */
 export async function confirmVote({ db, messages }: OutboxData, op: OperationOf<"vote_poll">): Promise<void> {
   const { pollEventId, optionId } = op.payload;
   await db.changeMessages(async () => {
@@ -50,13 +51,13 @@ export async function undoVote({ db, messages, queue }: OutboxData, op: Operatio
     const poll = (await messages.getByEventId(pollEventId))?.pollInfo;
     if (poll && voteOf(poll, db.address)?.optionId === optionId)
       await messages.updatePollInfo(pollEventId, withVote(poll, db.address, previous));
-    // A later vote that is refused too must not bring this one back.
+    // a later vote that is refused too must not restore this one
     for (const { id, payload } of await queue.waiting(op.roomId, "vote_poll"))
       if (payload.pollEventId === pollEventId) await db.pendingOps.update(id!, { payload: { ...payload, previous } });
   });
 }
 
-/** Only who asked can end a poll. */
+/** Only the sender of a poll can end it. */
 export async function submitPollEnd({ db, messages, queue }: OutboxData, id: string): Promise<void> {
   await db.changeMessages(async () => {
     const { eventId, roomId, pollInfo, senderId } = (await messages.getById(id)) ?? {};
