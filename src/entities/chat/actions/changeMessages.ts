@@ -8,14 +8,14 @@ export async function editText(message: DisplayMessage, text: string): Promise<b
   const chat = useChatStore();
   const changed = text.trim();
   if (!changed || changed === textOf(message)) return true;
-  const isStored = await chat.getDbKit().own.do("edit", id, changed);
+  const isStored = await chat.getDbKit().own.run("edit", id, changed);
   void chat.updatePinned(roomId, id);
   return isStored ?? true;
 }
 
 /** Adds the reaction, or removes it if it is there. Each person has one per message, so a new one replaces it. */
 export async function react({ id }: DisplayMessage, emoji: string): Promise<void> {
-  await useChatStore().getDbKit().own.do("react", id, emoji);
+  await useChatStore().getDbKit().own.run("react", id, emoji);
 }
 
 /** Sends a failed message again. Resolves to false if the data to send is no longer stored. */
@@ -32,7 +32,7 @@ export async function removeMessages(
 ): Promise<void> {
   const chat = useChatStore();
   const ids = messages.map(({ roomId, id }) => ({ roomId, id }));
-  await chat.getDbKit().own.do("remove", ids, forEveryone);
+  await chat.getDbKit().own.run("remove", ids, forEveryone);
   for (const { roomId, id } of messages) void chat.updatePinned(roomId, id);
 }
 

@@ -9,9 +9,9 @@ export async function sendPoll(roomId: string, question: string, options: readon
 }
 
 export async function vote({ id }: DisplayMessage, optionId: string): Promise<void> {
-  await useChatStore().getDbKit().own.do("vote", id, optionId);
+  await useChatStore().getDbKit().own.run("vote", id, optionId);
 }
 
 export async function endPoll({ id }: DisplayMessage): Promise<void> {
-  await useChatStore().getDbKit().own.do("endPoll", id);
+  await useChatStore().getDbKit().own.run("endPoll", id);
 }

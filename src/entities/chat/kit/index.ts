@@ -1,5 +1,5 @@
 /**
- * The signed-in account's chat database, joined with what works on it. Events reach it through `eventWriter`, own messages
- * through `outbox`.
+ * The signed-in account's chat database, with all that reads and writes it. Events are stored by `eventWriter`, own messages by
+ * `outbox`.
  */
 export { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases, ChatDbKit } from "./kit";

@@ -1,4 +1,4 @@
-/** The chat database of the signed-in account with everything that works on it. One exists at a time. */
+/** The chat database of the signed-in account with all that reads and writes it. There is one at a time. */
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
 import { Outbox, withContent, type Submission } from "#entities/chat/outbox/index";
@@ -28,13 +28,13 @@ import { WriteAheadLog } from "./writeAheadLog";
 
 const APP_READY_MS = 30_000;
 const RECOVERY_DELAY_MS = 1000;
-const ROOM_RETRY_MS = 500;
-/** After a failure of the database, such as a full disk. */
-const AGAIN_MS = 3000;
-/** Greater files may not fit twice: the page asks before it is closed meanwhile. */
-const MAX_NOTED_BYTES = 50_000_000;
+const ROOM_RETRY_DELAY_MS = 500;
+/** After an error of the database, such as a full disk. */
+const ERROR_RETRY_MS = 3000;
+/** Larger files are not written to the log, since there may be no space for a copy. The page warns before it is closed meanwhile. */
+const MAX_LOGGED_BYTES = 50_000_000;
 
-/** Nothing for rooms that the client does not know. */
+/** Resolves to null or undefined for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<HcryptoRoom | null | undefined>;
 
 export class ChatDbKit {
@@ -50,13 +50,14 @@ export class ChatDbKit {
   readonly outbox: Outbox;
   readonly eventWriter: EventWriter;
   readonly decryptionWorker: DecryptionWorker;
+  /** The user's changes of messages: see `ownChanges.ts`. */
   readonly own: WriteAheadLog<ReturnType<typeof ownChanges>>;
-  /** Told of own messages before the database has them. `storing` fails when they can't be stored. */
+  /** Called with own messages before they are stored. `storing` rejects if that fails. */
   onSending?: (messages: readonly LocalMessage[], storing: Promise<unknown>) => void;
 
   private readonly service = getMatrixClientService();
   private readonly roomRetries = new Map<string, ReturnType<typeof setTimeout>>();
-  private readonly ending = new AbortController();
+  private readonly closing = new AbortController();
 
   constructor(
     readonly address: string,
@@ -75,20 +76,20 @@ export class ChatDbKit {
     this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
     this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
-    const showFiles = () => this.messages.renewBlobUrls();
-    this.own = new WriteAheadLog(db, ownChanges(this.outbox, this.eventWriter), showFiles);
+    const renewFileUrls = () => this.messages.renewBlobUrls();
+    this.own = new WriteAheadLog(db, ownChanges(this.outbox, this.eventWriter), renewFileUrls);
     this.startWork();
   }
 
   private startWork(): void {
-    const { signal } = this.ending;
+    const { signal } = this.closing;
     const start = () => {
       this.decryptionWorker.start();
-      this.messages.renewBlobUrls().catch(this.report("waiting files not shown:"));
+      this.messages.renewBlobUrls().catch(this.report("unsent files not shown:"));
       void this.runDeferredRecovery();
     };
-    const stepBack = runAsLeader(this.db.name, start, { stop: () => this.decryptionWorker.stop() });
-    signal.addEventListener("abort", stepBack);
+    const resign = runAsLeader(this.db.name, start, { stop: () => this.decryptionWorker.stop() });
+    signal.addEventListener("abort", resign);
     globalThis.addEventListener?.(
       "online",
       () => void this.decryptionWorker.retryAllWaiting().catch(this.report("decryption retry failed:")),
@@ -96,11 +97,11 @@ export class ChatDbKit {
     );
   }
 
-  /** Puts in order what earlier runs left behind, once the first room list is shown. */
+  /** Cleans up after interrupted work of earlier pages, once the first room list is shown. */
   private async runDeferredRecovery(): Promise<void> {
     await afterAppReady(APP_READY_MS);
     await new Promise((resolve) => setTimeout(resolve, RECOVERY_DELAY_MS));
-    if (this.ending.signal.aborted) return;
+    if (this.closing.signal.aborted) return;
     const { db, messages, rooms, searchCache, decryptionWorker, eventWriter, getRoomCrypto } = this;
     const tasks: [work: Promise<number | void>, found: string][] = [
       [messages.recoverStuckMedia(), "message(s) without a send operation marked as failed"],
@@ -126,52 +127,52 @@ export class ChatDbKit {
   private readonly fetchEvent = async (roomId: string, eventId: string) =>
     ((await this.service.fetchRoomEvent(roomId, eventId)) as RawEvent | null) ?? undefined;
 
-  /** A database that was closed under running work is no failure. */
+  /** Logs an error, unless the database was closed during the work. */
   private report(what: string) {
     return (error: unknown) => {
       if (!isDatabaseClosedError(error)) console.warn(`[local-db] ${what}`, error);
     };
   }
 
-  /** Own messages stand in their conversation at once. All of them are stored, or none. */
+  /** Shows own messages at once, and queues them for sending. All of them are stored, or none. */
   async send(...submissions: readonly Submission[]): Promise<LocalMessage[]> {
     const messages = submissions.map(({ message }, i) => this.messages.newMessage(message, i));
-    const named = submissions.map((submission, i) => {
+    const withIds = submissions.map((submission, i) => {
       const message = { ...submission.message, clientId: messages[i].clientId };
       return { ...submission, message } as Submission;
     });
-    const bytes = named.reduce((sum, { file }) => sum + (file?.size ?? 0), 0);
+    const bytes = withIds.reduce((sum, { file }) => sum + (file?.size ?? 0), 0);
     const store = (all: readonly Submission[]) =>
-      bytes > MAX_NOTED_BYTES ? this.outbox.submitAll(all) : this.own.do("send", all);
-    const storing = store(named).catch(async (error: unknown) => {
+      bytes > MAX_LOGGED_BYTES ? this.outbox.submitAll(all) : this.own.run("send", all);
+    const storing = store(withIds).catch(async (error: unknown) => {
       if (!String(error).includes("Blob")) throw error;
-      return store(await Promise.all(named.map(withContent))); // private windows of Safari store no files, only bytes
+      return store(await Promise.all(withIds.map(withContent))); // private windows of Safari can't store files, only bytes
     });
     this.onSending?.(messages, storing);
     await storing;
     return messages;
   }
 
-  /** The room was opened or its keys arrived: tries its undecrypted messages again, after a moment of quiet. */
-  retryRoomDecryption(roomId: string, pause = ROOM_RETRY_MS): void {
-    if (this.ending.signal.aborted) return;
+  /** Called when a room is opened or its keys arrive. Retries its undecrypted messages after a short delay. */
+  retryRoomDecryption(roomId: string, delay = ROOM_RETRY_DELAY_MS): void {
+    if (this.closing.signal.aborted) return;
     clearTimeout(this.roomRetries.get(roomId));
     const retry = () => {
       this.roomRetries.delete(roomId);
       this.decryptionWorker
         .retryForRoom(roomId)
-        .then((waiting) => (waiting ? replaceUnableLeader(this.db.name) : undefined)) // the tab that leads may be asleep
+        .then((waiting) => (waiting ? replaceUnableLeader(this.db.name) : undefined)) // the leader may be a suspended tab
         .catch((error: unknown) => {
           this.report("decryption retry failed:")(error);
-          this.retryRoomDecryption(roomId, AGAIN_MS); // nobody else would: what is sealed waits for this alone
+          this.retryRoomDecryption(roomId, ERROR_RETRY_MS); // deferred messages are only decrypted from here
         });
     };
-    this.roomRetries.set(roomId, setTimeout(retry, pause));
+    this.roomRetries.set(roomId, setTimeout(retry, delay));
   }
 
-  /** Ends all work. What was received is still written, to this account's database. */
+  /** Ends all work, after received events are written to the database. */
   async dispose(): Promise<void> {
-    this.ending.abort();
+    this.closing.abort();
     for (const timer of this.roomRetries.values()) clearTimeout(timer);
     this.decryptionWorker.dispose();
     this.outbox.dispose();
@@ -182,19 +183,19 @@ export class ChatDbKit {
 let current: ChatDbKit | undefined;
 
 /**
- * The kit of the account, built unless it exists; that of another account is closed.
- * `forget` is told whose text and file may not be kept any longer: a deleted message, or without one all of a room.
+ * Returns the account's kit, and creates it if necessary. The kit of another account is closed. For `deleteCopies` see
+ * `ChatDatabase.onMessagesDeleted`.
  */
 export function initChatDb(
   address: string,
   getRoomCrypto: GetRoomCrypto,
-  forget?: ChatDatabase["onMessagesDeleted"],
+  deleteCopies?: ChatDatabase["onMessagesDeleted"],
   fetchPreview?: FetchPreview,
 ): ChatDbKit {
   if (current?.address === address) return current;
   void closeChatDb();
   current = new ChatDbKit(address, getRoomCrypto, fetchPreview);
-  current.db.onMessagesDeleted = forget;
+  current.db.onMessagesDeleted = deleteCopies;
   return current;
 }
 
@@ -205,7 +206,7 @@ export function getChatDb(): ChatDbKit {
   return current;
 }
 
-/** Takes the kit out of use at once; resolves when what it had received is written and its database is closed. */
+/** Ends the use of the kit. Resolves once received events are written and the database is closed. */
 async function release(): Promise<ChatDatabase | undefined> {
   const kit = current;
   current = undefined;
@@ -214,17 +215,17 @@ async function release(): Promise<ChatDatabase | undefined> {
   return kit?.db;
 }
 
-/** The account is left and stays on this device. */
+/** For an account that stays on this device. */
 export async function closeChatDb(): Promise<void> {
   await release();
 }
 
-/** For tests, after which nothing may stay. An account that signs out is wiped in `auth/wipeAccount.ts`. */
+/** For tests. When an account signs out, `auth/wipeAccount.ts` deletes its data. */
 export async function deleteChatDb(): Promise<void> {
   await (await release())?.delete();
 }
 
-/** The contact names of an account, also before it is signed in. */
+/** The contact names of an account. It need not be signed in. */
 export async function readUserAliases(address: string): Promise<Map<string, StoredAlias>> {
   if (current?.address === address) return current.users.getAllAliases();
   const db = new ChatDatabase(address);

@@ -1,4 +1,4 @@
-/** What a person does to messages: each is one transaction, which shows its effect and queues the work of telling others. */
+/** The user's changes of messages. Each is one transaction, which changes the stored messages and queues the operation for the server. */
 import { Dexie } from "dexie";
 import {
   submitEdit,
@@ -11,11 +11,11 @@ import {
 import type { EventWriter } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 
-/** Their arguments may be stored, and used by another page. */
+/** `WriteAheadLog` stores their arguments, and may run them in another page. */
 export const ownChanges = (outbox: Outbox, eventWriter: EventWriter) => ({
   async send(submissions: readonly Submission[]): Promise<LocalMessage[]> {
     const [first] = submissions;
-    // not all that is done stays noted: of very many, another page may begin some anew
+    // the log only remembers the last completed entries, so another page may run this again
     if (first && (await outbox.messages.getByClientId(first.message.clientId!))) return [];
     const stored = await outbox.submitAll(submissions);
     for (const [i, { type, payload }] of submissions.entries())
@@ -29,13 +29,13 @@ export const ownChanges = (outbox: Outbox, eventWriter: EventWriter) => ({
   vote: (id: string, optionId: string) => submitVote(outbox, id, optionId),
   endPoll: (id: string) => submitPollEnd(outbox, id),
 
-  /** What the server does not have yet is not sent any more. */
+  /** Unsent messages are deleted here and never sent. */
   async remove(messages: readonly { roomId: string; id: string }[], forEveryone: boolean): Promise<void> {
     for (const { roomId, id } of messages) {
       const eventId = (await outbox.messages.getById(id))?.eventId;
-      const isAsked = forEveryone && !!eventId;
-      await eventWriter.delete(roomId, id, isAsked);
-      if (isAsked) await outbox.enqueue("delete_message", roomId, { eventId });
+      const needsRedaction = forEveryone && !!eventId;
+      await eventWriter.delete(roomId, id, needsRedaction);
+      if (needsRedaction) await outbox.enqueue("delete_message", roomId, { eventId });
     }
   },
 });

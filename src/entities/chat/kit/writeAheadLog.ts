@@ -1,113 +1,114 @@
 /**
- * What a person does happens, and once, even if the page goes away at that moment. It is noted first, in a small database that
- * no other work keeps busy. What a page has left there, another open one does a moment later, or the next one at its start.
+ * Makes sure that an action of the user is carried out exactly once, even if the page is closed at that moment. Each action is first
+ * written to a log: a small database of its own, where the write does not have to wait for others. Another open page replays the
+ * entries that a closed one has left, or the next page does at its start.
  */
 import { Dexie, RangeSet, type Table } from "dexie";
 import type { ChatDatabase } from "#entities/chat/db/index";
 import { isDatabaseClosedError } from "#shared/lib/storage/closedDatabase";
 import { sleep } from "#shared/lib/async/timeout";
 
-type Change = (...args: any[]) => Promise<unknown>; // each has its own
+type Action = (...args: any[]) => Promise<unknown>; // each has other arguments
 
-interface Note {
-  /** Begins with its time. */
+interface Entry {
+  /** Begins with the time, so that entries are replayed in order. */
   id: string;
+  /** That of the action. */
   name: string;
   args: unknown[];
 }
 
-/** A page that still lives is done by then. */
-const PATIENCE_MS = 1000;
-const DONE = "changes done";
-const MAX_DONE = 100;
+/** An entry that is still there after this time was left by a closed page. */
+const REPLAY_DELAY_MS = 1000;
+/** The key in `syncState` for the ids of the last completed entries. */
+const COMPLETED_KEY = "changes done";
+const MAX_COMPLETED = 100;
 
-export class WriteAheadLog<Changes extends Record<string, Change>> {
-  private readonly notes: Table<Note, string>;
+export class WriteAheadLog<Actions extends Record<string, Action>> {
+  private readonly entries: Table<Entry, string>;
   private readonly opening: Promise<Dexie>;
   private readonly pages: BroadcastChannel;
   private readonly running = new Set<Promise<void>>();
   private timer?: ReturnType<typeof setTimeout>;
-  /** What earlier pages had begun comes before what this one does. */
-  private readonly leftDone: Promise<void>;
+  /** Entries of earlier pages come before the actions of this one. */
+  private readonly replayed: Promise<void>;
 
   constructor(
     private readonly db: ChatDatabase,
-    private readonly changes: Changes,
-    private readonly onTakenOver: () => Promise<unknown>,
+    private readonly actions: Actions,
+    private readonly onReplayed: () => Promise<unknown>,
   ) {
     const name = `merelin-chat-begun-${db.address}`;
-    const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange }); // it may be deleted with its account
+    const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange }); // never opened again after it was deleted with its account
     database.version(1).stores({ notes: "id" });
-    this.notes = database.table("notes");
+    this.entries = database.table("notes");
     this.opening = database.open();
     this.pages = new BroadcastChannel(name);
     this.pages.onmessage = () => {
       clearTimeout(this.timer);
-      this.timer = setTimeout(() => void this.finish(), PATIENCE_MS);
+      this.timer = setTimeout(() => void this.replay(), REPLAY_DELAY_MS);
     };
-    this.leftDone = Promise.race([this.finish(), sleep(PATIENCE_MS)]);
+    this.replayed = Promise.race([this.replay(), sleep(REPLAY_DELAY_MS)]);
   }
 
-  /** Throws when it can't be stored. Gives nothing where another page was faster. */
-  do<Name extends keyof Changes & string>(
+  /** Rejects if the action fails. Resolves to undefined if another page has carried it out before. */
+  run<Name extends keyof Actions & string>(
     name: Name,
-    ...args: Parameters<Changes[Name]>
-  ): Promise<Awaited<ReturnType<Changes[Name]>> | undefined> {
-    const note = { id: `${Date.now()} ${crypto.randomUUID()}`, name, args };
-    const noting = this.write(note).catch((error: unknown) =>
-      console.warn("[local-db] done without a note:", name, error),
-    );
-    const doing = this.leftDone.then(() => this.once(note)) as ReturnType<Changes[Name]>;
-    const settling = Promise.allSettled([doing, noting]).then(() => this.forget(note));
-    this.running.add(settling);
-    void settling.then(() => this.running.delete(settling));
-    return doing as Promise<Awaited<ReturnType<Changes[Name]>>>;
+    ...args: Parameters<Actions[Name]>
+  ): Promise<Awaited<ReturnType<Actions[Name]>> | undefined> {
+    const entry = { id: `${Date.now()} ${crypto.randomUUID()}`, name, args };
+    const logging = this.write(entry).catch((error: unknown) => console.warn("[local-db] not logged:", name, error));
+    const action = this.replayed.then(() => this.runOnce(entry)) as ReturnType<Actions[Name]>;
+    const ended = Promise.allSettled([action, logging]).then(() => this.remove(entry));
+    this.running.add(ended);
+    void ended.then(() => this.running.delete(ended));
+    return action as Promise<Awaited<ReturnType<Actions[Name]>>>;
   }
 
-  private async write(note: Note): Promise<void> {
+  private async write(entry: Entry): Promise<void> {
     const transaction = (await this.opening).backendDB().transaction("notes", "readwrite");
     const written = new Promise((resolve, reject) => {
       transaction.oncomplete = resolve;
       transaction.onabort = () => reject(transaction.error);
     });
-    transaction.objectStore("notes").add(note);
-    transaction.commit(); // else it would still need the page
+    transaction.objectStore("notes").add(entry);
+    transaction.commit(); // so that it is completed even if the page is closed now
     this.pages.postMessage(undefined);
     await written;
   }
 
-  private async forget({ id }: Note): Promise<void> {
-    await this.notes.delete(id).catch(() => {}); // it is known to be done
+  private async remove({ id }: Entry): Promise<void> {
+    await this.entries.delete(id).catch(() => {}); // the entry is marked as completed
   }
 
-  private once({ id, name, args }: Note): Promise<unknown> {
+  private runOnce({ id, name, args }: Entry): Promise<unknown> {
     const { syncState } = this.db;
     return this.db.changeMessages(async () => {
-      const done = ((await syncState.get(DONE))?.value ?? []) as string[];
-      if (done.includes(id)) return undefined;
-      await syncState.put({ key: DONE, value: [...done, id].slice(-MAX_DONE) });
-      return this.changes[name]?.(...args);
+      const completed = ((await syncState.get(COMPLETED_KEY))?.value ?? []) as string[];
+      if (completed.includes(id)) return undefined;
+      await syncState.put({ key: COMPLETED_KEY, value: [...completed, id].slice(-MAX_COMPLETED) });
+      return this.actions[name]?.(...args);
     });
   }
 
-  /** What pages that went away have left. One that can't be done now keeps no other back. */
-  private async finish(): Promise<void> {
-    const leave = (error: unknown) => {
-      if (!isDatabaseClosedError(error)) console.warn("[local-db] left for the next start:", error);
+  /** Carries out the entries of closed pages. If one fails, the others are still tried. */
+  private async replay(): Promise<void> {
+    const report = (error: unknown) => {
+      if (!isDatabaseClosedError(error)) console.warn("[local-db] action left for the next start:", error);
     };
-    const notes = await this.opening.then(() => this.notes.toArray()).catch(leave);
-    if (!notes?.length) return;
-    for (const note of notes) await this.once(note).then(() => this.forget(note), leave);
-    await this.onTakenOver().catch(leave);
-    // what a page has stored as it went away, it could tell no live query of
+    const entries = await this.opening.then(() => this.entries.toArray()).catch(report);
+    if (!entries?.length) return;
+    for (const entry of entries) await this.runOnce(entry).then(() => this.remove(entry), report);
+    await this.onReplayed().catch(report);
+    // a closed page may have stored changes without notifying live queries: runs them all again
     Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
   }
 
-  /** What was begun is done before. */
+  /** Resolves once all running actions have ended. */
   async dispose(): Promise<void> {
     clearTimeout(this.timer);
     this.pages.close();
     await Promise.all(this.running);
-    this.notes.db.close();
+    this.entries.db.close();
   }
 }

@@ -3,16 +3,15 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { FileInfo } from "#entities/chat/types";
 
 /**
- * The name of a message's file in the media cache. It depends on the secrets too: bytes that were deciphered with
- * others are another file.
+ * The key of a message's file in the media cache. It depends on the encryption keys too, since other keys give another file.
  */
 export function mediaCacheKey({ url, secrets }: Pick<FileInfo, "url" | "secrets">): string {
   if (!secrets?.keys) return url;
   return `${url}#${bytesToHex(sha256(utf8ToBytes(String(secrets.keys)))).slice(0, 24)}`;
 }
 
-/** The name of a picture that the home server has made small: `side` is about the length of its sides. */
+/** The key of a thumbnail in the media cache. `side` is its approximate width and height. */
 export const thumbnailKey = (url: string, side: number): string => `${url}#${side}`;
 
-/** Of the small picture that stands in a message until somebody wants the whole one. */
+/** For the thumbnail that a message shows until the whole picture is loaded. */
 export const THUMBNAIL_SIDE = 400;

@@ -19,6 +19,6 @@ export function storeMediaCacheLimitMb(mb: number): void {
   try {
     localStorage.setItem(MEDIA_CACHE_LIMIT_KEY, String(clamp(Math.round(mb))));
   } catch {
-    // The default stays.
+    // storage is blocked
   }
 }

@@ -1,4 +1,4 @@
-/** The cache of downloaded media: one per signed-in account. */
+/** The cache of downloaded media. Each signed-in account has one. */
 import type { ChatDatabase } from "#entities/chat/db/index";
 import type { MessageType } from "#entities/chat/types";
 import { isNative } from "#shared/native/platform";
@@ -21,7 +21,7 @@ let cache: MediaCache | null = null;
 /** null before sign-in and after logout. */
 export const getMediaCache = (): MediaCache | null => cache;
 
-/** For the account whose chat database is open; what another account had stays in that account's database. */
+/** Returns the cache of the account to which the database belongs, and creates it if necessary. */
 export function openMediaCache({ db }: { db: ChatDatabase }): MediaCache {
   if (cache?.database !== db) {
     const store = isNative ? new CacheDirMediaStore() : new IndexedDbMediaStore(db);
@@ -30,7 +30,7 @@ export function openMediaCache({ db }: { db: ChatDatabase }): MediaCache {
   return cache;
 }
 
-/** At logout: empties the cache and forgets it. */
+/** Empties the cache at logout. */
 export async function dropMediaCache(): Promise<void> {
   const dropped = cache;
   cache = null;
@@ -38,8 +38,8 @@ export async function dropMediaCache(): Promise<void> {
 }
 
 /**
- * When an account is removed. Phones keep files beside the database, and those that came from other applications or went there.
- * The account in use keeps its own.
+ * Deletes files from a phone when an account is removed: cached media, which phones keep outside the database, and files shared with other
+ * applications. Those of the current account are kept.
  */
 export async function removeFiles(): Promise<void> {
   if (!isNative) return;
@@ -55,7 +55,6 @@ export async function setMediaCacheLimitMb(mb: number): Promise<void> {
   await cache?.setMaxBytes(limitInBytes());
 }
 
-/** Where a message's file belongs in the cache. */
 export function mediaCategoryOf(type: MessageType, mimeType: string): MediaCategory {
   const kind = type === "file" ? mimeType.split("/", 1)[0] : type;
   if (kind === "image" || kind === "video" || kind === "videoCircle") return "media";

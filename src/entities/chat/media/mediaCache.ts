@@ -1,4 +1,4 @@
-/** Keeps media on the device once they are downloaded and decrypted; drops the least recently used beyond a limit. */
+/** Keeps downloaded and decrypted media on the device. Deletes the least recently used files when the limit is exceeded. */
 import type { ChatDatabase, MediaCacheEntry } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { MediaStore } from "./mediaStore";
@@ -8,7 +8,7 @@ export type MediaCategory = MediaCacheEntry["category"];
 export type MediaMeta = Pick<MediaCacheEntry, "roomId" | "category" | "fileName">;
 
 const ignore = () => {};
-/** How files without a room are grouped. */
+/** Groups files without a room. */
 const UNKNOWN_ROOM = "unknown";
 const storedRoomId = (roomId: string) => (roomId === UNKNOWN_ROOM ? "" : roomId);
 const newestFirst = (entries: MediaCacheEntry[]) => [...entries].sort((a, b) => b.createdAt - a.createdAt);
@@ -16,7 +16,7 @@ const newestFirst = (entries: MediaCacheEntry[]) => [...entries].sort((a, b) => 
 export class MediaCache {
   private maxBytes: number;
   private readonly puts = new Map<string, Promise<void>>();
-  /** Nothing is stored any more. */
+  /** After this nothing is stored. */
   private disposed = false;
 
   constructor(
@@ -25,14 +25,14 @@ export class MediaCache {
     options: { maxBytes: number },
   ) {
     this.maxBytes = Math.max(0, options.maxBytes);
-    database.onQuotaExceeded = () => this.makeRoom();
+    database.onQuotaExceeded = () => this.freeSpace();
   }
 
   private get index() {
     return this.database.mediaCacheIndex;
   }
 
-  /** What `get` gives, without counting as use. */
+  /** The same as `get`, without updating the time of the last use. */
   async peek(mxc: string): Promise<Blob | null> {
     const entry = await this.index.get(mxc).catch(() => undefined);
     if (!entry) return null;
@@ -87,7 +87,7 @@ export class MediaCache {
     await this.store.delete(mxc).catch(ignore);
   }
 
-  /** With `keepDisposed`, nothing is stored afterwards either: the account signs out. */
+  /** With `keepDisposed`, for an account that signs out, nothing is stored afterwards. */
   async clearAll(keepDisposed = false): Promise<void> {
     this.disposed = true;
     await Promise.allSettled(this.puts.values());
@@ -96,22 +96,22 @@ export class MediaCache {
     this.disposed = keepDisposed;
   }
 
-  /** Messages come before files that can be loaded again. False when there are none. */
-  private async makeRoom(): Promise<boolean> {
+  /** For a full disk: empties the cache, since its files can be downloaded again. Resolves to false if it is empty already. */
+  private async freeSpace(): Promise<boolean> {
     if (!(await this.getTotalSize())) return false;
     await this.clearAll(this.disposed);
     return true;
   }
 
-  /** What belongs to a deleted message, or without one to a cleared room. */
+  /** Deletes the files of a deleted message, or those of the whole room. */
   async forget(roomId: string, message?: Pick<LocalMessage, "fileInfo" | "linkPreview">): Promise<void> {
     if (!message) return void (await this.deleteByRoom(roomId));
     for (const url of [message.fileInfo?.url, message.linkPreview?.imageUrl]) {
       if (!url) continue;
-      // what stands behind a "#" tells small and encrypted forms apart
-      const forms = this.index.where("mxc").equals(url).or("mxc").startsWith(`${url}#`);
-      // the same file may stand in another room
-      for (const mxc of await forms.filter((entry) => entry.roomId === roomId).primaryKeys()) await this.delete(mxc);
+      // thumbnails and encrypted files have the same URL, followed by "#" and a suffix
+      const entries = this.index.where("mxc").equals(url).or("mxc").startsWith(`${url}#`);
+      // another room may contain the same file
+      for (const mxc of await entries.filter((entry) => entry.roomId === roomId).primaryKeys()) await this.delete(mxc);
     }
   }
 
@@ -128,11 +128,11 @@ export class MediaCache {
   }
 
   async getTotalSize(): Promise<number> {
-    const entries = await this.index.toArray(); // all at once: far faster than row by row, and asked with each new file
+    const entries = await this.index.toArray(); // reads all entries at once, which is far faster than one by one, and needed for each new file
     return entries.reduce((total, { size }) => total + size, 0);
   }
 
-  /** All that the storage settings show, from one reading. */
+  /** The data for the storage settings. */
   async snapshot() {
     const entries = newestFirst(await this.index.toArray());
     const inCategory = (category: MediaCategory) => entries.filter((entry) => entry.category === category);

@@ -2,16 +2,16 @@ import type { ChatDatabase } from "#entities/chat/db/index";
 import { base64Of } from "#shared/lib/media/base64Blob";
 import { removeOpenedFiles } from "#shared/native/saveFile";
 
-/** Where the cached files lie. */
+/** The storage for cached files. */
 export interface MediaStore {
-  /** null when there is none, or none that can be read. */
+  /** Resolves to null if there is no file, or if it can't be read. */
   read(mxc: string): Promise<Blob | null>;
   write(mxc: string, blob: Blob): Promise<void>;
   delete(mxc: string): Promise<void>;
   clear(): Promise<void>;
 }
 
-/** In the account's chat database: browsers and the desktop shell. */
+/** Stores files in the account's chat database, for browsers and the desktop shell. */
 export class IndexedDbMediaStore implements MediaStore {
   constructor(private readonly db: ChatDatabase) {}
 
@@ -33,7 +33,7 @@ export class IndexedDbMediaStore implements MediaStore {
   }
 }
 
-/** As files in the phone's cache directory, for all accounts together: an account finds its own by its index. */
+/** Stores files in the phone's cache directory, which all accounts share. Each has an index of its own files in its database. */
 export class CacheDirMediaStore implements MediaStore {
   async read(mxc: string): Promise<Blob | null> {
     try {
@@ -58,22 +58,22 @@ export class CacheDirMediaStore implements MediaStore {
     await Filesystem.deleteFile({ path: mediaCachePath(mxc), directory: Directory.Cache });
   }
 
-  /** Also clears what other accounts have there, who load it again, and the files that were opened in other applications. */
+  /** Also deletes the files of other accounts, which can download them again, and copies that were opened in other applications. */
   async clear(): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     await Filesystem.rmdir({ path: "media-cache", directory: Directory.Cache, recursive: true }).catch(() => {});
     await removeOpenedFiles();
   }
 
-  /** The same without the files of those names. */
-  async clearExcept(names: readonly string[]): Promise<void> {
+  /** The same, but keeps the files with these keys. */
+  async clearExcept(keys: readonly string[]): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     const directory = Directory.Cache;
-    const kept = new Set(names.map(mediaCachePath));
+    const kept = new Set(keys.map(mediaCachePath));
     const none = { files: [] }; // the phone has emptied its cache
     const { files } = await Filesystem.readdir({ path: "media-cache", directory }).catch(() => none);
-    const others = files.map(({ name }) => `media-cache/${name}`).filter((path) => !kept.has(path));
-    await Promise.allSettled(others.map((path) => Filesystem.deleteFile({ path, directory })));
+    const unwanted = files.map(({ name }) => `media-cache/${name}`).filter((path) => !kept.has(path));
+    await Promise.allSettled(unwanted.map((path) => Filesystem.deleteFile({ path, directory })));
     await removeOpenedFiles();
   }
 }

@@ -1,4 +1,4 @@
-/** A call link travels as an ordinary text whose body is JSON with a fixed beginning. */
+/** A call link is sent as a text message. Its body is JSON with a fixed beginning. */
 import type { CallLinkInfo } from "#entities/chat/types";
 
 const BODY_START = '{"_callLink":true';

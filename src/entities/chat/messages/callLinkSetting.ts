@@ -1,4 +1,4 @@
-/** Whether the sender of a call link joins at once. */
+/** The setting whether a call opens as soon as the user has sent a link to it. */
 import { readonly, ref } from "vue";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 

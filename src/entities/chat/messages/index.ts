@@ -1,4 +1,4 @@
-/** The vocabulary of messages that engine, state and views share, and the rules for their texts. */
+/** Functions for the contents of messages, shared by the database, the store and the views. */
 export * from "./callLink";
 export { firstLink, isSafeUrl, linkTarget, parsePostLink, trimLink, type PostLinkInfo } from "./links";
 export * from "./media";
@@ -12,7 +12,6 @@ export * from "./systemText";
 export * from "./text";
 
 /**
- * Begins the error of a send that would have to leave in clear although its room must be encrypted; " — " and the name of
- * the sending step follow.
+ * Begins the error of a message that can't be encrypted although its room requires that. " — " and the name of the step follow.
  */
 export const ENCRYPTION_REQUIRED_ERROR = "encryption required but peer keys unavailable";

@@ -1,4 +1,4 @@
-/** Links in messages: what may be opened, and which lead to posts of the social network. */
+/** Finds links in messages, checks that they are safe, and recognises links to posts of the social network. */
 import { LINK_PATTERN, POST_ID_PATTERN, POST_LINK_HOSTS, UNSAFE_URL_SCHEMES } from "./text";
 
 export interface PostLinkInfo {
@@ -33,7 +33,7 @@ export function parsePostLink(address: string): PostLinkInfo | undefined {
   return { txid, ...(commentId && { commentId }), isVideo };
 }
 
-/** A link as it stands in a text, without what ends the sentence or the brackets around it. */
+/** Removes punctuation and brackets that follow a link in a text but don't belong to it. */
 export function trimLink(link: string): string {
   const isInBrackets = !link.includes("(");
   let end = link.length;
@@ -41,12 +41,12 @@ export function trimLink(link: string): string {
   return link.slice(0, end);
 }
 
-/** Letters that are written right behind a foreign word, without a space: Thai to Burmese, Khmer, Japanese to Korean. */
+/** Scripts in which no space follows a foreign word: Thai to Burmese, Khmer, Japanese to Korean. */
 const UNSPACED = /[\u0e00-\u109f\u1780-\u17ff\u3040-\ud7ff]/;
 
 /**
- * The first web address in a text, which the home server is asked to preview. Empty when there is none, or when words of the
- * message may stand right behind it: nobody can tell them from its end.
+ * The first web address in a text, for the link preview. Empty if there is none, or if words of the message may follow it without a
+ * space: the home server would see them.
  */
 export function firstLink(text: string): string {
   const link = trimLink(text.match(LINK_PATTERN)?.find((address) => address.startsWith("http")) ?? "");
@@ -55,7 +55,7 @@ export function firstLink(text: string): string {
 
 const withScheme = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
 
-/** Addresses of the reader's own machine and network. */
+/** Addresses in the user's own device and network. */
 const PRIVATE_HOST =
   /^(localhost|\[::1?\]|(10|127)\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+|172\.(1[6-9]|2\d|3[01])\.\d+\.\d+)$/;
 

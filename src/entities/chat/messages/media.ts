@@ -47,7 +47,7 @@ export function normalizeMimeType(type?: string | null): string {
 
 export function messageTypeFromMime(type?: string | null): MessageType {
   const [kind, form] = normalizeMimeType(type).split("/", 2);
-  if (form.includes("svg")) return "file"; // a drawing with scripts, which is never shown
+  if (form.includes("svg")) return "file"; // it can contain scripts, so it is never shown
   return kind === "image" || kind === "video" || kind === "audio" ? kind : "file";
 }
 
@@ -77,7 +77,7 @@ const DOCUMENT_TYPES: Readonly<Record<string, string>> = {
   jpeg: "image/jpeg",
 };
 
-/** What the extension of a file's name tells of its type. */
+/** The MIME type for the extension of a file name. */
 export function mimeTypeOf(fileName: string): string {
   const extension = fileName.slice(fileName.lastIndexOf(".") + 1).toLowerCase();
   if (Object.hasOwn(DOCUMENT_TYPES, extension)) return DOCUMENT_TYPES[extension];

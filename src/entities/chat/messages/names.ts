@@ -1,11 +1,11 @@
-/** Telling names that people can read from ids and hashes. */
+/** Converts between user ids and chain addresses, and distinguishes readable names from ids and hashes. */
 import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 import { accountHexId, matrixId } from "#entities/chat/identifiers";
 import { hexDecodeName, hexEncodeName } from "#entities/platform/hexName";
 
 /**
- * The chain address behind a hex name; nothing for other texts. Decoding passes over an odd digit and takes capitals,
- * but only a whole name in small letters is one.
+ * The chain address that a hex name encodes. Undefined for other texts. `hexDecodeName` would accept capitals and an odd number of
+ * digits, which hex names don't have.
  */
 function decodedName(hex: string): string | undefined {
   const text = hexDecodeName(hex);
@@ -14,19 +14,19 @@ function decodedName(hex: string): string | undefined {
 
 const shortened = (hex: string) => (hex.length > 16 ? `${hex.slice(0, 8)}…` : hex);
 
-/** The chain address behind a Matrix user id, or the user name as it is when none stands behind it. */
+/** The chain address of a Matrix user. For users without one, the name at the home server. */
 export function addressFromMatrixId(userId: string): string {
   const name = accountHexId(userId);
   return decodedName(name) ?? name;
 }
 
-/** The way back. Who is no account of the platform is known by the name or id at the server. */
+/** The Matrix user id for an address. Also takes the names and ids of users without one. */
 export function userIdOf(address: string): string {
   if (address.startsWith("@")) return address;
   return matrixId(CHAIN_ADDRESS_PATTERN.test(address) ? hexEncodeName(address) : address);
 }
 
-/** The text with Matrix user ids and long hex words replaced by the names that they stand for, or shortened. */
+/** Replaces Matrix user ids and hex names in a text by chain addresses, and shortens other long hex words. */
 export function humanizeHexIds(text: string): string {
   return text
     .replace(/@([0-9a-f]{20,}):\S+/gi, (_, hex: string) => decodedName(hex) ?? shortened(hex))
@@ -40,14 +40,14 @@ const HASH_SHAPES = [
   /^[a-z0-9]{8}…/i,
   /^@[0-9a-f]{20,}:/i,
   /^![a-z0-9]+:/i,
-  /^(?=.*(\d|[a-z][A-Z]))[a-zA-Z0-9]{20,}$/, // an address, and no long word
+  /^(?=.*(\d|[a-z][A-Z]))[a-zA-Z0-9]{20,}$/, // an address, not a long word
 ];
 
 export function looksLikeHashName(name?: string | null): boolean {
   return !name || name.length < 2 || HASH_SHAPES.some((shape) => shape.test(name));
 }
 
-/** Whether a user's name is one, and not a Matrix user id, a hex name or an address, whole or short. */
+/** Whether a user's name is a real one, not a Matrix user id, a hex name or an address, which may be shortened. */
 export function isUsableDisplayName(name?: string | null): name is string {
   return !!name && !/^@[^:]+:.|^[0-9a-f]{20,}$|^[PT][1-9a-z]{7}(…|[1-9a-z]{26}$)/i.test(name);
 }

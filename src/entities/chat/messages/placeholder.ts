@@ -1,4 +1,4 @@
-/** What stands in a message or preview for a body that could not be decrypted; earlier versions wrote other texts. */
+/** Texts stored in messages and previews that could not be decrypted. All but the first come from earlier versions. */
 const UNDECRYPTABLE_TEXTS = new Set([
   "[encrypted]",
   "m.bad.encrypted",

@@ -2,7 +2,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { isEncryptedPlaceholder } from "./placeholder";
 import { renderMentions, type ResolveName } from "./text";
 
-/** The words of a message as they stand in its bubble, for searching; empty when there are none to be read. */
+/** The text of a message for the search, as its bubble shows it. Empty if there is none. */
 export function searchText(message: DisplayMessage, resolveName?: ResolveName): string {
   const { type, content, fileInfo, pollInfo } = message;
   if (message.deleted || message.decryptionStatus || type === "system" || isEncryptedPlaceholder(content)) return "";

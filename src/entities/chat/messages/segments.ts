@@ -1,4 +1,4 @@
-/** Divides a message's text into what is drawn differently: plain text, links, links to posts, and people. */
+/** Splits a message's text into segments: plain text, links, links to posts, and mentions. */
 import { isSafeUrl, linkTarget, parsePostLink, trimLink } from "./links";
 import { LINK_PATTERN, MENTION_PATTERN, POST_LINK_PATTERN, type MessageSegment } from "./text";
 
@@ -8,7 +8,7 @@ interface Found {
   segment: MessageSegment;
 }
 
-/** Of each kind, since each takes time to draw. What follows stays plain text. */
+/** The limit for each type of segment, since they take time to render. Further ones stay plain text. */
 const MAX_RESULTS = 200;
 
 function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => MessageSegment | undefined): Found[] {
@@ -22,10 +22,10 @@ function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => M
   return found;
 }
 
-const besides = (others: Found[]) => (one: Found) =>
+const isOutside = (others: Found[]) => (one: Found) =>
   others.every((other) => one.end <= other.start || one.start >= other.end);
 
-/** Never empty. Put together, the contents give the text again, but for the ids in mentions. */
+/** Returns at least one segment. Together they contain the whole text, except for the ids in mentions. */
 export function segmentMessageText(text: string): MessageSegment[] {
   const posts = find(text, POST_LINK_PATTERN, ([content]) => {
     const post = parsePostLink(content);
@@ -35,12 +35,12 @@ export function segmentMessageText(text: string): MessageSegment[] {
     const content = trimLink(match);
     const href = linkTarget(content);
     return isSafeUrl(href) ? { type: "link", content, href } : undefined;
-  }).filter(besides(posts));
+  }).filter(isOutside(posts));
   const mentions = find(text, MENTION_PATTERN, ([, userId, name]) => ({
     type: "mention",
     content: `@${name}`,
     userId,
-  })).filter(besides([...posts, ...links]));
+  })).filter(isOutside([...posts, ...links]));
 
   const segments: MessageSegment[] = [];
   const addText = (content: string) => void (content && segments.push({ type: "text", content }));

@@ -1,8 +1,8 @@
 import type { TextKey } from "#shared/i18n/index";
 
 /**
- * The text of a system line. A template that is a localisation key ("system.…") is translated when a translator is given;
- * any other has its first "{sender}" and "{target}" filled in. What the reader did reads "You …", where there are words for it.
+ * The text of a system message. A template that is a localisation key ("system.…") is translated if `translate` is given. In others, the
+ * first "{sender}" and "{target}" are replaced. Actions of the user (`ownAddress`) begin with "You" where such a text exists.
  */
 export function fillSystemTemplate(
   template: string,
@@ -24,7 +24,7 @@ export function fillSystemTemplate(
     const own = senderAddress === ownAddress ? translate(ownKey, parameters) : ownKey;
     return own === ownKey ? translate(template as TextKey, parameters) : own;
   }
-  // functions, since "$&" in a name would mean something to replace()
+  // functions, since `replace` would interpret "$&" in a name
   const text = template.replace("{sender}", () => sender);
   return target ? text.replace("{target}", () => target.target) : text;
 }

@@ -1,8 +1,8 @@
 import { settings } from "#shared/config/settings";
 
-// The patterns marked "g" are for replaceAll and matchAll: `test` and `exec` would remember where they stopped.
+// Patterns with the flag "g" are only for replaceAll and matchAll: `test` and `exec` would continue after the last match.
 
-/** Chinese and Japanese go on right behind a link: their punctuation ends it, unless it stands in a title of theirs. */
+/** Chinese and Japanese punctuation ends a link, since no space follows it in these languages, unless it belongs to a title in the URL. */
 export const LINK_PATTERN = /(?:https?:\/\/|www\.)(?:(?!(?<=[!-~])[、-】！-？])[^\s<>])+/g;
 
 /** "@", an address or its hex name, ":" and the name shown. */
@@ -30,22 +30,21 @@ export function isValidRoomId(value: unknown): value is string {
   return typeof value === "string" && ROOM_ID_PATTERN.test(value);
 }
 
-/** Gives the name to show for an address or its hex name. */
+/** Returns the name to show for an address or its hex name. */
 export type ResolveName = (id: string) => string | null | undefined;
 
 export function renderMentions(text: string | null | undefined, resolveName?: ResolveName): string {
   return (text ?? "").replaceAll(MENTION_PATTERN, (_, id: string, name: string) => `@${resolveName?.(id) || name}`);
 }
 
-/** A piece of a message's text. */
 export interface MessageSegment {
   type: "text" | "link" | "mention" | "merelinLink";
   content: string;
-  /** Of a mention. */
+  /** Only for mentions. */
   userId?: string;
-  /** Of a link. */
+  /** Only for links. */
   href?: string;
-  /** Of a link to a post. */
+  /** Only for links to posts, like the fields below. */
   txid?: string;
   commentId?: string;
   isVideo?: boolean;
@@ -56,10 +55,10 @@ export function resolveMentionSegment(segment: MessageSegment, resolveName: Reso
   return name ? { ...segment, content: `@${name}` } : segment;
 }
 
-/** What quotes say in place of a link to a post, in every language. */
+/** Replaces links to posts in stored quotes, in every language. */
 const POST = "📝 Merelin post";
 
-/** For previews and quotes, after `renderMentions`. What is shown has the reader's own `name` for a post. */
+/** For previews and quotes, after `renderMentions`. `name` is the word for a post in the user's language. */
 export function replacePostLinks(text: string | null | undefined, name = POST): string {
   return (text ?? "").replaceAll(POST_LINK_PATTERN, POST).replaceAll(POST, name);
 }

@@ -267,13 +267,13 @@ it("a new member of a group can't read edits of messages from before they joined
   await write(anna, roomId, "for three");
   await expect.poll(async () => (await read(eve, roomId)).read).toEqual(["?", "for three"]);
   const [{ eventId }] = await anna.kit.messages.getMessages(roomId, 2);
-  await anna.run(() => anna.kit.own.do("edit", eventId!, "new"));
+  await anna.run(() => anna.kit.own.run("edit", eventId!, "new"));
   await expect.poll(async () => (await read(ben, roomId)).read).toEqual(["old", "for three", "new"]);
   expect((await read(eve, roomId)).read).toEqual(["?", "for three", "?"]);
 
   await anna.client.kick(roomId, ben.userId); // nobody else could read the old one
   await until(() => anna.client.getRoom(roomId)!.getMember(ben.userId)!.membership === "leave");
-  await anna.run(() => anna.kit.own.do("edit", eventId!, "newest"));
+  await anna.run(() => anna.kit.own.run("edit", eventId!, "newest"));
   await write(anna, roomId, "for two");
   await expect.poll(async () => (await read(eve, roomId)).read).toEqual(["?", "for three", "?", "?", "for two"]);
   expect((await read(anna, roomId)).read[3]).toBe("newest"); // as on her other devices
