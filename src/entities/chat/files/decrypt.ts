@@ -5,11 +5,11 @@ import { hexEncodeName } from "#entities/platform/hexName";
 import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { FileError } from "./fileError";
 
-const ROOM_WAIT_MS = 5000;
-const ROOM_LOOK_MS = 100;
+const ROOM_TIMEOUT_MS = 5000;
+const ROOM_CHECK_INTERVAL_MS = 100;
 const DECRYPT_TIMEOUT_MS = 60_000;
-/** Larger files are decrypted one at a time: each takes twice its size in memory. */
-const LARGE = 32 * 1024 * 1024;
+/** Larger files are decrypted one after the other, since decryption takes twice their size in memory. */
+const LARGE_FILE_BYTES = 32 * 1024 * 1024;
 
 let lastLarge: Promise<unknown> = Promise.resolve();
 
@@ -17,7 +17,7 @@ export interface FileKey {
   decrypt(bytes: Blob): Promise<Blob>;
 }
 
-/** Finds the key first: without it there is no use in downloading. */
+/** Called before the download, which would be useless without the key. */
 export async function findKey(
   chat: ChatStore,
   { roomId, senderId, timestamp }: DisplayMessage,
@@ -39,7 +39,7 @@ export async function findKey(
     );
   return {
     decrypt(bytes) {
-      if (bytes.size < LARGE) return decrypt(bytes);
+      if (bytes.size < LARGE_FILE_BYTES) return decrypt(bytes);
       const work = lastLarge.then(() => decrypt(bytes));
       lastLarge = work.catch(() => {});
       return work;
@@ -49,18 +49,18 @@ export async function findKey(
 
 function cryptoError(cause: unknown): FileError {
   const reason = cause instanceof Error && cause.message;
-  if (reason === "emptykey") return new FileError("keys", "Members' keys are missing"); // they have not come yet
+  if (reason === "emptykey") return new FileError("keys", "Members' keys are missing"); // they may still arrive
   if (reason === "nocode") return new FileError("network", "The code that decrypts is missing", { cause });
   return new FileError("crypto", "Not decrypted", { cause, isFinal: true });
 }
 
-/** The client may not have its rooms yet, when the page has just been opened. */
+/** Waits for the room, since the client loads its rooms only after the page has opened. */
 async function findRoom(chat: ChatStore, roomId: string, signal: AbortSignal): Promise<HcryptoRoom> {
-  const latest = Date.now() + ROOM_WAIT_MS;
+  const latest = Date.now() + ROOM_TIMEOUT_MS;
   for (;;) {
     const room = await chat.ensureRoomCrypto(roomId);
     if (room) return room;
     if (Date.now() > latest) throw new FileError("keys", `Room crypto not initialised: ${roomId}`, { isFinal: true });
-    await sleep(ROOM_LOOK_MS, signal);
+    await sleep(ROOM_CHECK_INTERVAL_MS, signal);
   }
 }

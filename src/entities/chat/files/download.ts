@@ -1,19 +1,19 @@
 import { fetchMedia, mediaRequest, nativeDownload, type NativeDownload } from "#entities/chat/matrix/index";
 import { FileError } from "./fileError";
 
-/** However slow the line is: a download ends only when nothing comes any more. */
-const STALL_MS = 30_000;
-/** The phone tells of whole percents only, and Tor is slow. */
-const NATIVE_STALL_MS = 120_000;
+/** A download fails only when no data arrives for this long, however slow it is. */
+const STALL_TIMEOUT_MS = 30_000;
+/** The phone's shell only reports whole percents, and Tor is slow. */
+const NATIVE_STALL_TIMEOUT_MS = 120_000;
 const FINAL_STATUSES = [400, 403, 404, 410, 415];
 
 export interface DownloadOptions {
-  /** In whose name a home server is asked. */
+  /** The chain address of the account whose token is used. */
   account: string;
   signal: AbortSignal;
-  /** As the message says: for the progress, when the server does not tell. */
+  /** The size given in the message, for the progress if the server does not send it. */
   size: number;
-  /** As the message says. */
+  /** The type given in the message. */
   type: string;
   onPercent(percent: number): void;
 }
@@ -22,17 +22,17 @@ export async function download(url: string, options: DownloadOptions): Promise<B
   const native = nativeDownload();
   const stall = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const noteProgress = () => {
+  const restartStallTimer = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => stall.abort(), native ? NATIVE_STALL_MS : STALL_MS);
+    timer = setTimeout(() => stall.abort(), native ? NATIVE_STALL_TIMEOUT_MS : STALL_TIMEOUT_MS);
   };
-  noteProgress();
+  restartStallTimer();
   const signal = AbortSignal.any([options.signal, stall.signal]);
-  const way = native
-    ? downloadByPhone(native, url, options, noteProgress)
-    : downloadHere(url, options, signal, noteProgress);
+  const downloading = native
+    ? downloadByPhone(native, url, options, restartStallTimer)
+    : downloadHere(url, options, signal, restartStallTimer);
   try {
-    return await Promise.race([way, whenAborted(signal)]);
+    return await Promise.race([downloading, whenAborted(signal)]);
   } catch (error) {
     options.signal.throwIfAborted();
     if (error instanceof FileError) throw error;
@@ -48,21 +48,21 @@ const whenAborted = (signal: AbortSignal) =>
     signal.addEventListener("abort", () => reject(signal.reason), { once: true });
   });
 
-/** What the phone has begun can't be stopped, but nobody has to wait for it. */
+/** The shell's download can't be cancelled. `download` just stops waiting for it. */
 async function downloadByPhone(
   native: NativeDownload,
   url: string,
   { account, onPercent }: DownloadOptions,
   onProgress: () => void,
 ): Promise<Blob> {
-  const notePercent = (percent: number) => {
+  const handlePercent = (percent: number) => {
     onProgress();
     onPercent(Math.min(percent, 99));
   };
   try {
-    return await native.download(await mediaRequest(url, account), notePercent);
+    return await native.download(await mediaRequest(url, account), handlePercent);
   } catch (error) {
-    const [status] = /\b(?:403|404|410|415)\b/.exec(String(error)) ?? []; // it has no other place for it
+    const [status] = /\b(?:403|404|410|415)\b/.exec(String(error)) ?? []; // the shell reports the status only in the text of its error
     throw status ? statusError(Number(status)) : error;
   }
 }
@@ -75,15 +75,15 @@ async function downloadHere(
 ): Promise<Blob> {
   const response = await fetchMedia(url, options.account, signal);
   if (!response.ok) throw statusError(response.status);
-  if (isPage(response.headers.get("Content-Type")) && !isPage(options.type))
-    throw new FileError("network", "The network has answered with a page of its own");
+  if (isWebPage(response.headers.get("Content-Type")) && !isWebPage(options.type))
+    throw new FileError("network", "The network has returned a web page, such as a login page");
   if (!response.body) return await response.blob();
   return await new Response(response.body.pipeThrough(countBytes(response, options, onBytes))).blob();
 }
 
-const isPage = (type: string | null) => !!type?.startsWith("text/html");
+const isWebPage = (type: string | null) => !!type?.startsWith("text/html");
 
-/** A refused token is renewed by the chat's connection while we try again. */
+/** A 401 is retried: the chat client renews its token meanwhile. */
 function statusError(status: number): FileError {
   const isMissing = status === 404 || status === 410;
   const kind = isMissing ? "missing" : status >= 500 || status === 401 ? "network" : "unknown";

@@ -1,12 +1,12 @@
-/** Why there is nothing to show. */
+/** Why a file can't be shown. */
 export type FileErrorKind =
   | "network"
-  /** The server does not have it (any more). */
+  /** The server does not have the file. */
   | "missing"
-  /** The room's keys are not there yet. */
+  /** Keys of the room have not arrived yet. */
   | "keys"
   | "crypto"
-  /** It is there and can be saved, but not shown: no picture that the browser knows, or one too large for its memory. */
+  /** The file can be saved but not shown: the browser does not support its format, or the picture is too large for the memory. */
   | "format"
   | "unknown";
 
@@ -17,7 +17,7 @@ export class FileError extends Error {
     readonly kind: FileErrorKind,
     message: string,
     options?: ErrorOptions & {
-      /** Trying again is of no use. */
+      /** Whether a retry is useless. */
       isFinal?: boolean;
     },
   ) {

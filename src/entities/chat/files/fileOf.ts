@@ -4,7 +4,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { useConnectivity } from "#shared/lib/page/connectivity";
 import { createMessageFile, type MessageFile } from "./messageFile";
 
-/** Names the file of a message. It stays the same when an own message is sent. */
+/** The key of a message's file. It stays the same when an own message is sent. */
 export const mediaKeyOf = ({ id, _key = id }: Pick<DisplayMessage, "id" | "_key">): string => _key;
 
 type Files = Map<string, ReturnType<typeof createMessageFile>>;
@@ -17,7 +17,7 @@ function filesOf(chat: ChatStore): Files {
   accounts.set(chat, files);
   const scope = effectScope(true);
   const { isOnline } = useConnectivity();
-  // a request that waits for news can outlive a short time without a connection
+  // `syncState` may not change during a short connection loss, so this also checks the browser's state
   const isConnected = () => isOnline.value && (chat.syncState === "PREPARED" || chat.syncState === "SYNCING");
   scope.run(() => watch(isConnected, (connected) => connected && files.forEach(({ resume }) => resume())));
   chat.closeSignal.addEventListener("abort", () => {
@@ -29,8 +29,8 @@ function filesOf(chat: ChatStore): Files {
 }
 
 /**
- * The reactive state of a message's file. Ask with the message as it is now, in a `computed`: so it notices when a file that
- * is being sent has arrived.
+ * The reactive state of a message's file. Call this in a `computed` with the current message, so that the state follows when the
+ * message has been sent.
  */
 export function fileOf(message: DisplayMessage): MessageFile {
   const chat = useChatStore();
@@ -38,6 +38,6 @@ export function fileOf(message: DisplayMessage): MessageFile {
   const key = mediaKeyOf(message);
   let entry = files.get(key);
   if (!entry) files.set(key, (entry = createMessageFile(chat, message)));
-  entry.follow(message);
+  entry.update(message);
   return entry.file;
 }

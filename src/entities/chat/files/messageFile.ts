@@ -9,28 +9,28 @@ import { fetchFile, isUnsent, readStored } from "./readFile";
 import { isShowableSize, showableUrl } from "./showable";
 import { loadsAutomatically, loadMessageThumbnail } from "./automaticLoading";
 
-const line = new Semaphore(3);
-/** A page that stays open for weeks would keep all photos ever seen; this device has them stored. */
-const KEPT_MS = 300_000;
+const downloads = new Semaphore(3);
+/** Photos out of view are released after this time, since the page may stay open for weeks. The media cache keeps them. */
+const RELEASE_DELAY_MS = 300_000;
 
-/** The file of a message, as all views of the page share it. */
+/** The state of a message's file. All views of the page share it. */
 export interface MessageFile {
-  /** For an element that shows or plays it. Not set for what cannot be shown (`errorKind` is "format" then). */
+  /** For an element that shows or plays the file. Undefined if it can't be shown: then `errorKind` is "format". */
   readonly url: string | undefined;
-  /** Of a picture, for small places: the server's small version where there is one. */
+  /** The picture, or its thumbnail until it is loaded. */
   readonly preview: string | undefined;
   readonly loading: boolean;
   readonly percent: number;
   readonly errorKind: FileErrorKind | undefined;
-  /** The user wants it. Resolves to the address of its bytes, also when they can only be saved. */
+  /** Loads the file for the user. Resolves to its blob URL, also if the file can only be saved. */
   load(): Promise<string | undefined>;
-  /** Ends a download. */
+  /** Cancels the download. */
   stop(): void;
-  /** Loads it anew, also when it is there and turned out to be damaged. */
+  /** Loads the file again, for instance because it is damaged. */
   retry(): Promise<string | undefined>;
   /**
-   * Something that shows it is near the view: loads what may load unsolicited, and of the rest what this device has. Returns
-   * how to take that back; without any such place, a download that has not begun is given up.
+   * Called when an element that shows the file comes near the viewport. Loads the file if that is done automatically, or if this device
+   * has it. Returns a function for when the element leaves. Once all have left, a download that has not started is cancelled.
    */
   enterView(): () => void;
 }
@@ -39,9 +39,8 @@ interface Run {
   abort: AbortController;
   result: Promise<string | undefined>;
   mayFetch: boolean;
-  hasBegun: boolean;
-  /** By the user. */
-  isWanted: boolean;
+  hasStarted: boolean;
+  isRequestedByUser: boolean;
 }
 
 const revoke = (...urls: (string | undefined)[]) => urls.forEach((url) => url && URL.revokeObjectURL(url));
@@ -49,11 +48,11 @@ const revoke = (...urls: (string | undefined)[]) => urls.forEach((url) => url &&
 export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   let message = first;
   let isClosed = false;
-  /** Of the bytes. */
-  let address: string | undefined;
+  /** The blob URL of the whole file. */
+  let fileUrl: string | undefined;
   let run: Run | undefined;
   const state = shallowReactive({
-    /** Where the outbox has a file that is being sent. */
+    /** The blob URL of a file that is being sent. */
     unsentUrl: undefined as string | undefined,
     url: undefined as string | undefined,
     thumbnail: undefined as string | undefined,
@@ -62,12 +61,12 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     errorKind: undefined as FileErrorKind | undefined,
   });
 
-  function takeUnsent({ type, fileInfo }: DisplayMessage): void {
+  function showUnsent({ type, fileInfo }: DisplayMessage): void {
     const { url } = fileInfo!;
     state.unsentUrl = url;
     state.url = undefined;
     state.errorKind = type === "image" && !isShowableSize(fileInfo!) ? "format" : undefined;
-    state.loading = !!state.errorKind; // a reduced copy may be had
+    state.loading = !!state.errorKind; // it may be possible to show a reduced copy
     if (state.loading) void showableUrl(url).then((shown) => !isClosed && show(shown));
   }
 
@@ -76,19 +75,19 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     state.loading = false;
     state.errorKind = url ? undefined : "format";
   }
-  if (isUnsent(first)) takeUnsent(first);
+  if (isUnsent(first)) showUnsent(first);
 
-  async function take(blob: Blob, signal: AbortSignal): Promise<string> {
-    const isNote = message.type === "audio" || message.type === "videoCircle"; // what was attached stays as it was sent
-    const whole = isNote ? await completeRecording(blob, message.fileInfo?.duration ?? 0) : blob;
-    const made = URL.createObjectURL(whole);
-    const shown = message.type === "image" ? await showableUrl(made) : made;
-    if (signal.aborted) revoke(made, shown);
+  async function showFile(blob: Blob, signal: AbortSignal): Promise<string> {
+    const isRecording = message.type === "audio" || message.type === "videoCircle"; // attached files are not changed
+    const complete = isRecording ? await completeRecording(blob, message.fileInfo?.duration ?? 0) : blob;
+    const created = URL.createObjectURL(complete);
+    const shown = message.type === "image" ? await showableUrl(created) : created;
+    if (signal.aborted) revoke(created, shown);
     signal.throwIfAborted();
-    address = made;
+    fileUrl = created;
     dropThumbnail();
     show(shown);
-    return made;
+    return created;
   }
 
   function dropThumbnail(): void {
@@ -96,28 +95,34 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     state.thumbnail = undefined;
   }
 
-  async function fetchInTurn(current: Run): Promise<Blob> {
+  async function fetchWithLimit(current: Run): Promise<Blob> {
     const { signal } = current.abort;
-    const giveBack = await line.take(signal);
-    current.hasBegun = true;
+    const release = await downloads.acquire(signal);
+    current.hasStarted = true;
     try {
       return await fetchFile(chat, message, { signal, onPercent: (percent) => (state.percent = percent) });
     } finally {
-      giveBack();
+      release();
     }
   }
 
   function start(mayFetch: boolean): Promise<string | undefined> {
     const abort = new AbortController();
     if (isClosed) abort.abort();
-    const current: Run = { abort, mayFetch, hasBegun: false, isWanted: false, result: Promise.resolve(undefined) };
+    const current: Run = {
+      abort,
+      mayFetch,
+      hasStarted: false,
+      isRequestedByUser: false,
+      result: Promise.resolve(undefined),
+    };
     run = current;
     const read = async () => {
       const stored = await readStored(message);
       abort.signal.throwIfAborted();
       if (!stored && !mayFetch) return undefined;
       if (!stored) state.loading = true;
-      return await take(stored ?? (await fetchInTurn(current)), abort.signal);
+      return await showFile(stored ?? (await fetchWithLimit(current)), abort.signal);
     };
     state.percent = 0;
     state.errorKind = undefined;
@@ -147,70 +152,70 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   async function load(): Promise<string | undefined> {
     if (run && !run.mayFetch) await run.result;
     if (state.unsentUrl) return state.unsentUrl;
-    if (address && !(await fetch(address).catch(() => undefined))) forget(); // the tab that had made it has closed
-    if (address) return address;
+    if (fileUrl && !(await fetch(fileUrl).catch(() => undefined))) releaseUrls(); // the tab that created the URL was closed
+    if (fileUrl) return fileUrl;
     const result = run?.result ?? start(true);
-    if (run) run.isWanted = true;
+    if (run) run.isRequestedByUser = true;
     return await result;
   }
 
-  function forget(): void {
-    revoke(address, state.url);
-    address = state.url = undefined;
+  function releaseUrls(): void {
+    revoke(fileUrl, state.url);
+    fileUrl = state.url = undefined;
   }
 
   async function retry(): Promise<string | undefined> {
     stop();
-    forget();
+    releaseUrls();
     const { fileInfo } = message;
     for (const key of fileInfo ? [mediaCacheKey(fileInfo), fileInfo.url] : []) await getMediaCache()?.delete(key);
     return await load();
   }
 
-  /** How many things that show it are near the view. */
-  let places = 0;
-  let leaving: ReturnType<typeof setTimeout> | undefined;
+  /** How many elements that show the file are near the viewport. */
+  let viewCount = 0;
+  let releaseTimer: ReturnType<typeof setTimeout> | undefined;
 
-  async function loadUnasked(): Promise<void> {
+  async function loadForView(): Promise<void> {
     if (!message.fileInfo || run || file.preview || state.errorKind) return;
     if ((await start(false)) || !loadsAutomatically(message)) return;
     const found = await loadMessageThumbnail(chat, message);
     dropThumbnail();
     state.thumbnail = found;
     if (isClosed || file.url) return dropThumbnail();
-    if (!state.thumbnail && places && !run) void start(true);
+    if (!state.thumbnail && viewCount && !run) void start(true);
   }
 
-  /** The connection has come back: what failed without it is tried again, at once or when it comes into view. */
+  /** Called when the connection is back. Retries a failed download now, or when the file comes into view. */
   function resume(): void {
     if (state.errorKind !== "network" && state.errorKind !== "keys") return;
     state.errorKind = undefined;
-    if (places) void loadUnasked();
+    if (viewCount) void loadForView();
   }
 
   function enterView(): () => void {
-    clearTimeout(leaving);
-    if (!places++) void loadUnasked();
+    clearTimeout(releaseTimer);
+    if (!viewCount++) void loadForView();
     return () => {
-      if (--places) return;
-      if (run && !run.hasBegun && !run.isWanted) stop();
-      if (message.type === "image") leaving = setTimeout(() => state.unsentUrl ?? forget(), KEPT_MS);
+      if (--viewCount) return;
+      if (run && !run.hasStarted && !run.isRequestedByUser) stop();
+      if (message.type === "image") releaseTimer = setTimeout(() => state.unsentUrl ?? releaseUrls(), RELEASE_DELAY_MS);
     };
   }
 
   /**
-   * Takes the message as it is now. Reads nothing reactive, so that views that ask never wake one another. A file that was
-   * sent keeps its address: it may be playing.
+   * Takes over a new version of the message. Must not read reactive state, or views would trigger each other. The blob URL of a file
+   * stays when it has been sent, since the file may be playing.
    */
-  function follow(next: DisplayMessage): void {
+  function update(next: DisplayMessage): void {
     const before = message;
     if (next === before) return;
     message = next;
     if (isUnsent(next)) {
-      if (next.fileInfo!.url !== before.fileInfo?.url) takeUnsent(next);
+      if (next.fileInfo!.url !== before.fileInfo?.url) showUnsent(next);
     } else if (isUnsent(before)) {
-      address = before.fileInfo!.url;
-      state.url ??= address;
+      fileUrl = before.fileInfo!.url;
+      state.url ??= fileUrl;
       state.unsentUrl = undefined;
     }
   }
@@ -239,8 +244,8 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   const close = () => {
     isClosed = true;
     stop();
-    forget();
+    releaseUrls();
     dropThumbnail();
   };
-  return { file, follow, resume, close };
+  return { file, update, resume, close };
 }

@@ -25,20 +25,20 @@ export interface ReadOptions {
 
 const isOnPage = (url: string) => /^(blob|data):/.test(url);
 
-/** The file is still being sent: its address leads to what was picked here. */
+/** Whether the file is still being sent. Its URL is then that of the file picked on this device. */
 export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =>
   id === _key && !!fileInfo?.url.startsWith("blob:");
 
-/** What this device has of it. Earlier versions kept files by their address alone; one that is still sealed is longer. */
+/** Reads the file from the media cache. Earlier versions used the URL as the key, also for encrypted files, which have another size. */
 export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | undefined> {
   if (!fileInfo?.url || isOnPage(fileInfo.url)) return undefined;
   try {
     const cache = getMediaCache();
-    const earlier = async () => {
+    const readEarlier = async () => {
       const blob = await cache?.get(fileInfo.url);
       return blob?.size === fileInfo.size ? blob : undefined;
     };
-    const blob = (await cache?.get(mediaCacheKey(fileInfo))) ?? (await earlier());
+    const blob = (await cache?.get(mediaCacheKey(fileInfo))) ?? (await readEarlier());
     return blob && withType(blob, fileInfo);
   } catch (error) {
     console.warn("[files] media cache read failed:", error);
@@ -52,13 +52,13 @@ export async function fetchFile(chat: ChatStore, message: DisplayMessage, option
   if (!described?.url || isOnPage(described.url))
     throw new FileError("missing", "Message has no usable file URL", { isFinal: true });
   const bytes = withType(await fetchWithRetries(chat, { ...message, fileInfo: described }, options), described);
-  options.signal.throwIfAborted(); // the cache may be another account's by now
+  options.signal.throwIfAborted(); // another account may be active by now, with another cache
   return (await store(message, described, bytes)) ?? bytes;
 }
 
 const withType = (blob: Blob, { type }: FileInfo) => blob.slice(0, blob.size, safeType(type));
 
-/** Tries the home servers in turn. */
+/** Tries the home servers one after the other. */
 async function fetchWithRetries(
   chat: ChatStore,
   message: DisplayMessage,
@@ -71,7 +71,7 @@ async function fetchWithRetries(
   for (let attempt = 0; ; attempt++) {
     try {
       const key = secrets?.keys ? await findKey(chat, message, secrets, signal) : undefined;
-      const bytes = await download(pastCaches(urls[attempt % urls.length], attempt), options);
+      const bytes = await download(bypassCaches(urls[attempt % urls.length], attempt), options);
       return key ? await key.decrypt(bytes) : bytes;
     } catch (error) {
       signal.throwIfAborted();
@@ -81,19 +81,19 @@ async function fetchWithRetries(
   }
 }
 
-/** A cache on the way may have kept the failure. */
-function pastCaches(url: string, attempt: number): string {
+/** Changes the URL for retries, since an HTTP cache may have stored the failure. */
+function bypassCaches(url: string, attempt: number): string {
   if (!attempt) return url;
   return `${url}${url.includes("?") ? "&" : "?"}cb=${Date.now()}_${attempt}`;
 }
 
-/** The copy of the media cache lies on the disk, while fresh bytes stay in memory for as long as they have an address. */
+/** Stores the file, and returns the stored copy: that is on the disk, while the downloaded one would stay in memory. */
 async function store({ roomId, type }: DisplayMessage, fileInfo: FileInfo, bytes: Blob): Promise<Blob | undefined> {
   const cache = getMediaCache();
   const key = mediaCacheKey(fileInfo);
   try {
     const category = mediaCategoryOf(type, fileInfo.type);
-    const typed = bytes.slice(0, bytes.size, fileInfo.type); // for the application that may open it some day
+    const typed = bytes.slice(0, bytes.size, fileInfo.type); // for applications that open the file later
     await cache?.put(key, typed, { roomId, category, fileName: fileInfo.name });
     void cache?.delete(thumbnailKey(fileInfo.url, THUMBNAIL_SIDE));
     return (await cache?.get(key)) ?? undefined;

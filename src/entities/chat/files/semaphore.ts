@@ -1,28 +1,28 @@
-/** A few may work at once; the others wait in line, and leave it when their signal is aborted. */
+/** Limits how many tasks run at the same time. Others wait, until their signal is aborted. */
 export class Semaphore {
-  private readonly line = new Set<() => void>();
+  private readonly waiting = new Set<() => void>();
 
   constructor(private free: number) {}
 
-  /** Resolves to how the place is given back. */
-  async take(signal: AbortSignal): Promise<() => void> {
+  /** Resolves to a function that has to be called at the end of the task. */
+  async acquire(signal: AbortSignal): Promise<() => void> {
     signal.throwIfAborted();
     if (this.free) this.free--;
-    else await this.waitInLine(signal);
-    return () => this.giveBack();
+    else await this.wait(signal);
+    return () => this.release();
   }
 
-  private waitInLine(signal: AbortSignal): Promise<void> {
+  private wait(signal: AbortSignal): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.line.add(resolve);
-      signal.addEventListener("abort", () => this.line.delete(resolve) && reject(signal.reason), { once: true });
+      this.waiting.add(resolve);
+      signal.addEventListener("abort", () => this.waiting.delete(resolve) && reject(signal.reason), { once: true });
     });
   }
 
-  private giveBack(): void {
-    const [next] = this.line;
+  private release(): void {
+    const [next] = this.waiting;
     if (!next) return void this.free++;
-    this.line.delete(next);
+    this.waiting.delete(next);
     next();
   }
 }

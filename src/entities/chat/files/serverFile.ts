@@ -7,8 +7,8 @@ interface Described {
 }
 
 /**
- * An own message that earlier versions left with an address of a page that is gone: asks the server for the event, and
- * stores what it says.
+ * Finds the file of an own message that earlier versions stored with a blob URL, which is no longer valid. Fetches the event from the
+ * server, and stores its URL.
  */
 export async function findServerFile(
   chat: ChatStore,

@@ -1,19 +1,19 @@
-/** Pictures as the home servers make them small: one of a few kilobytes can fill the memory when it is drawn. */
+/** Loads thumbnails that the home server creates. They protect from small files with huge pictures, which would fill the memory. */
 import { fetchMedia, thumbnailUrls } from "#entities/chat/matrix/index";
 import { getMediaCache, safeType, thumbnailKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { isShowableSize, measurePicture } from "./showable";
 
 export interface Thumbnail {
-  /** Names a file at a home server. */
+  /** The mxc URL of the picture. */
   url: string;
-  /** About the length of its sides. */
+  /** The approximate width and height of the thumbnail. */
   side: number;
-  /** Where the picture is shown. It stays on this device for as long as that room's files. */
+  /** If given, the thumbnail is cached together with the files of that room. */
   roomId?: string;
 }
 
-/** Resolves to an address for an element that shows it, or to nothing where the server has no such picture. */
+/** Resolves to a blob URL, or to undefined if the server has no such picture. */
 export async function loadThumbnail(chat: ChatStore, picture: Thumbnail): Promise<string | undefined> {
   const { url, side, roomId } = picture;
   const cache = roomId ? getMediaCache() : null;

@@ -4,19 +4,19 @@ import { useChatStore, type ChatStore } from "#entities/chat/store/index";
 import { loadThumbnail, type Thumbnail } from "./thumbnails";
 
 class Pictures {
-  /** By the names that they have in the media cache. */
+  /** By their keys in the media cache. Empty if there is no picture. */
   readonly urls = shallowReactive(new Map<string, string>());
-  private readonly coming = new Set<string>();
+  private readonly loading = new Set<string>();
 
   constructor(private readonly chat: ChatStore) {
     chat.closeSignal.addEventListener("abort", () => this.urls.forEach((url) => URL.revokeObjectURL(url)));
   }
 
   async load(key: string, picture: Thumbnail): Promise<void> {
-    if (this.urls.get(key) || this.coming.has(key)) return;
-    this.coming.add(key);
+    if (this.urls.get(key) || this.loading.has(key)) return;
+    this.loading.add(key);
     const url = await loadThumbnail(this.chat, picture);
-    this.coming.delete(key);
+    this.loading.delete(key);
     if (url && this.chat.closeSignal.aborted) URL.revokeObjectURL(url);
     else this.urls.set(key, url ?? "");
   }
@@ -31,8 +31,8 @@ function picturesOf(chat: ChatStore): Pictures {
 }
 
 /**
- * A picture at the home server that is no message's file: that of a group or of a linked page. Not set while it is on its
- * way, and empty where there is none; then it is asked for again when the connection comes back.
+ * The URL of a picture at the home server that is not the file of a message, such as the avatar of a group. Undefined while it is loading,
+ * and empty if there is none: then it is requested again when the connection is back.
  */
 export function useServerPicture(getPicture: () => Thumbnail | "" | undefined): ComputedRef<string | undefined> {
   const chat = useChatStore();
