@@ -1,16 +1,18 @@
-/** Invitations to calls, before the library follows them. */
+/** Limits how long an invitation to a call rings, before the library handles it. */
 import type { MatrixClient, MatrixEvent } from "matrix-js-sdk";
 
 export const MAX_INVITE_LIFETIME_MS = 300_000;
 const DEFAULT_INVITE_LIFETIME_MS = 60_000;
 
-/** How long a call may ring, whatever the caller wishes. */
-export const inviteLifetime = (wish: unknown): number =>
-  typeof wish === "number" && wish > 0 ? Math.min(wish, MAX_INVITE_LIFETIME_MS) : DEFAULT_INVITE_LIFETIME_MS;
+/** How long a call may ring in milliseconds. `requested` comes from the caller. */
+export const inviteLifetime = (requested: unknown): number =>
+  typeof requested === "number" && requested > 0
+    ? Math.min(requested, MAX_INVITE_LIFETIME_MS)
+    : DEFAULT_INVITE_LIFETIME_MS;
 
 /**
- * Else one could ring again at each start of the page. And a second invitation to a call would take the place of the first,
- * which would run on out of reach of its buttons. The library passes over what has no time left.
+ * Without a limit, a call could ring again at each start of the page. The library ignores an invitation whose lifetime is over.
+ * This is used for a second invitation to the same call, too: it would replace the first one, which nobody could hang up then.
  */
 export function limitInvitation(client: MatrixClient, event: MatrixEvent): void {
   if (event.getType() !== "m.call.invite") return;

@@ -4,10 +4,10 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { MatrixCredentials } from "#entities/chat/types";
 import type { MatrixEventHandlers } from "./types";
 
-const code = vi.hoisted(() => ({ arrives: Promise.resolve() }));
+const code = vi.hoisted(() => ({ loaded: Promise.resolve() }));
 vi.mock("./loadLibrary", async (original) => {
   const { loadLibrary } = await original<typeof import("./loadLibrary")>();
-  return { loadLibrary: vi.fn(() => code.arrives.then(loadLibrary)) };
+  return { loadLibrary: vi.fn(() => code.loaded.then(loadLibrary)) };
 });
 const { loadLibrary } = await import("./loadLibrary");
 const { MatrixClientService } = await import("./clientService");
@@ -42,7 +42,7 @@ afterEach(() => {
 });
 afterAll(() => server.close());
 
-it("registers a new account, and knows its device again later", async () => {
+it("registers a new account, and keeps its device id for the next log-in", async () => {
   const credentials = newCredentials();
   const first = await connected(credentials);
   expect(first.isMe(first.matrixId(credentials.username))).toBe(true);
@@ -53,7 +53,7 @@ it("registers a new account, and knows its device again later", async () => {
   expect((await connected(credentials)).client!.getDeviceId()).toBe(deviceId);
 });
 
-it("begins anew at once, although the sign-in before never gets an answer", async () => {
+it("starts a new sign-in at once, even if the last one never gets a response", async () => {
   const service = new MatrixClientService();
   services.push(service);
   service.setCredentials(newCredentials());
@@ -73,46 +73,45 @@ it("begins anew at once, although the sign-in before never gets an answer", asyn
   expect(service.isReady()).toBe(true);
 });
 
-/** A home server that wants everybody to wait, for as long as `isBusy` says so. Gives what it was asked. */
-function busyServer(isBusy: (request: string, nth: number) => boolean, retry_after_ms = 10): string[] {
+/** Refuses requests with a rate limit while `isLimited` returns true. Returns the requests. */
+function limitRate(isLimited: (request: string, nth: number) => boolean, retry_after_ms = 10): string[] {
   const { fetch } = globalThis;
-  const asked: string[] = [];
+  const requests: string[] = [];
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
     const request = /\/(login|register|available)\b(?!\/)/.exec(String(input))?.[1];
     if (!request) return fetch(input, init);
-    asked.push(request);
-    const isDenied = isBusy(request, asked.filter((other) => other === request).length);
-    return isDenied
+    requests.push(request);
+    return isLimited(request, requests.filter((other) => other === request).length)
       ? Response.json({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms }, { status: 429 })
       : fetch(input, init);
   });
-  return asked;
+  return requests;
 }
 
-it("registers a newcomer without a log-in, however often the server asks for patience", async () => {
-  const asked = busyServer((_, nth) => nth <= 4);
+it("registers a new user without a log-in, however often the rate limit refuses", async () => {
+  const requests = limitRate((_, nth) => nth <= 4);
   await connected();
-  expect(asked).toEqual([...Array(5).fill("available"), ...Array(5).fill("register")]);
+  expect(requests).toEqual([...Array(5).fill("available"), ...Array(5).fill("register")]);
 });
 
-it("waits with a known account until the server takes log-ins again, unless somebody leaves", async () => {
+it("retries a rate-limited log-in until it succeeds or the service is destroyed", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();
   await vault.remove(accessTokenName(credentials.address));
-  const asked = busyServer((_, nth) => nth <= 3);
+  const requests = limitRate((_, nth) => nth <= 3);
   await connected(credentials);
-  expect(asked).not.toContain("register");
+  expect(requests).not.toContain("register");
 
   vi.restoreAllMocks();
-  const inVain = busyServer(() => true);
+  const refused = limitRate(() => true);
   const leaving = connect(newCredentials());
-  await until(() => inVain.length > 20);
+  await until(() => refused.length > 20);
   services.at(-1)!.destroy();
   await leaving;
 });
 
-it("tells whoever has to wait for long until when, and who can't have an account", async () => {
-  busyServer(() => true, 240_000);
+it("reports when a long rate limit ends, and that registration is closed", async () => {
+  limitRate(() => true, 240_000);
   const { refusal } = await connect(newCredentials());
   expect(refusal!.until! - Date.now()).toBeGreaterThan(200_000);
   vi.restoreAllMocks();
@@ -120,7 +119,7 @@ it("tells whoever has to wait for long until when, and who can't have an account
   expect(await connect(newCredentials())).toMatchObject({ refusal: { until: undefined } });
 });
 
-it("takes the server's name from who signs in, and keeps it", async () => {
+it("learns the server's name from the user id at sign-in, and stores it", async () => {
   const { fetch } = globalThis;
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
     const response = await fetch(input, init);
@@ -136,7 +135,7 @@ it("takes the server's name from who signs in, and keeps it", async () => {
   learnServerName(ownName);
 });
 
-it("tells of its rooms once they can be used, however late the server confirms who we are", async () => {
+it("is ready with its stored session before the server has confirmed it", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();
   server.controls.delay("/whoami", 1000);
@@ -145,7 +144,7 @@ it("tells of its rooms once they can be used, however late the server confirms w
   expect(wasReady).toContain(true);
 });
 
-it("tells why a sign-in failed", async () => {
+it("reports why a sign-in failed", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();
   await vault.remove(accessTokenName(credentials.address));
@@ -158,7 +157,7 @@ it("tells why a sign-in failed", async () => {
   expect(deactivated.error).toBe("M_USER_DEACTIVATED");
 });
 
-it("tells at once when the account is deactivated while it is in use", async () => {
+it("reports an error when the account is deactivated while it is in use", async () => {
   const states: string[] = [];
   const credentials = newCredentials();
   const service = await connected(credentials, { onSync: (state) => void states.push(state) });
@@ -167,7 +166,7 @@ it("tells at once when the account is deactivated while it is in use", async () 
   expect(states.at(-1)).toBe("ERROR");
 });
 
-it("passes each new event on once, with the sender's transaction id", async () => {
+it("emits each new event once, with the sender's transaction id", async () => {
   const seen: MatrixEvent[] = [];
   const service = await connected(newCredentials(), { onTimeline: (event) => void seen.push(event) });
   const { room_id: roomId } = await service.createRoom({ name: "notes" });
@@ -182,13 +181,13 @@ it("passes each new event on once, with the sender's transaction id", async () =
   expect(texts()[0].getId()).toBe(eventId);
   expect(texts()[0].getUnsigned().transaction_id).toBe("txn-1");
 
-  // Older events come in without being news.
+  // Older events are fetched without being emitted.
   const { events } = await service.fetchEventContext(roomId, eventId);
   expect(events.flatMap(({ content }) => content.body ?? [])).toEqual(["one", "two"]);
   expect(texts()).toHaveLength(2);
 });
 
-it("keeps no words that were taken back, also when it had stored them before", async () => {
+it("erases redacted texts from the stored rooms", async () => {
   const credentials = newCredentials();
   const stored = async () => {
     const text = await storedRooms(credentials.username);
@@ -211,7 +210,7 @@ it("keeps no words that were taken back, also when it had stored them before", a
   await expect.poll(stored).toEqual(["three"]);
 });
 
-it("stores no more of an invitation, or of a group's state, than is shown", async () => {
+it("truncates long texts in the state of invitations and groups", async () => {
   const credentials = newCredentials();
   const [owner, guest] = [await connected(), await connected(credentials)];
   const long = "Win a prize! ".repeat(2000);
@@ -227,7 +226,7 @@ it("stores no more of an invitation, or of a group's state, than is shown", asyn
   expect((await storedRooms(credentials.username)).length).toBeLessThan(10_000);
 });
 
-it("stays in a room that it has joined, although the server tells of the invitation later", async () => {
+it("stays a member of a joined room when the server sends the older invitation later", async () => {
   const [anna, ben] = [await connected(), await connected()];
   const ownId = ben.getUserId()!;
   const { room_id: roomId } = await anna.createRoom({ invite: [ownId] });
@@ -248,14 +247,14 @@ it("stays in a room that it has joined, although the server tells of the invitat
     }
     return Response.json(answer);
   });
-  await anna.sendText(roomId, "one"); // its answer was on the way already
+  await anna.sendText(roomId, "one"); // ends the request that is already pending
   await anna.sendText(roomId, "two");
   const last = () => ben.getRoom(roomId)?.getLiveTimeline().getEvents().at(-1)?.getContent().body;
   await until(() => last() === "two");
   expect(ben.getRoom(roomId)?.getMyMembership()).toBe("join");
 });
 
-it("is still invited at the next start, where it was put out and invited anew while it was away", async () => {
+it("is still invited at the next start after it was kicked and invited again while offline", async () => {
   const [anna, credentials] = [await connected(), newCredentials()];
   let ben = await connected(credentials);
   const ownId = ben.getUserId()!;
@@ -282,7 +281,7 @@ it("is still invited at the next start, where it was put out and invited anew wh
   expect(membership()).toBeUndefined();
 });
 
-it("goes through many rooms a few at a time, the latest first, so that other work is done in between", async () => {
+it("processes many rooms in batches, the latest first, and yields in between", async () => {
   const credentials = newCredentials();
   const first = await connected(credentials);
   const names = Array.from({ length: 25 }, (_, i) => `room ${i}`);
@@ -293,19 +292,19 @@ it("goes through many rooms a few at a time, the latest first, so that other wor
   await first.client!.store.save(true);
   first.destroy();
 
-  const told: string[] = [];
-  let knownSoon = 0;
+  const processed: string[] = [];
+  let firstBatchSize = 0;
   const onRoomRules = (roomId: string) => {
-    if (!told.length) setTimeout(() => (knownSoon = told.length));
-    if (!told.includes(roomId)) told.push(roomId);
+    if (!processed.length) setTimeout(() => (firstBatchSize = processed.length));
+    if (!processed.includes(roomId)) processed.push(roomId);
   };
   const second = await connected(credentials, { onRoomRules });
-  expect(told[0]).toBe(rooms[3]);
-  expect(knownSoon).toBeLessThan(25);
+  expect(processed[0]).toBe(rooms[3]);
+  expect(firstBatchSize).toBeLessThan(25);
   expect(second.getRooms()).toHaveLength(25);
 });
 
-it("hears who types in a room to which it was invited, until that account is left", async () => {
+it("receives typing notices in a room that it was invited to, and their end when the other account is left", async () => {
   const onTyping = vi.fn();
   const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];
   const annasId = anna.getUserId()!;
@@ -321,7 +320,7 @@ it("hears who types in a room to which it was invited, until that account is lef
   await until(() => !isTyping());
 });
 
-it("hears who stops typing after much was written at once", async () => {
+it("receives the end of typing after a gap in the timeline", async () => {
   const onTyping = vi.fn();
   const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];
   const { room_id: roomId } = await anna.createRoom({ invite: [ben.getUserId()!] });
@@ -335,7 +334,7 @@ it("hears who stops typing after much was written at once", async () => {
   await until(() => !onTyping.mock.lastCall![1].typing);
 });
 
-it("sends fractions as whole numbers, and refuses a text that no event can hold", async () => {
+it("rounds fractions, and rejects a text that is too long for an event", async () => {
   const service = await connected();
   const { room_id: roomId } = await service.createRoom({});
   const recording = { msgtype: "m.audio", body: "Audio", info: { duration: 1234.5, waveform: [0.25, 900] } };
@@ -343,7 +342,7 @@ it("sends fractions as whole numbers, and refuses a text that no event can hold"
   await expect(service.sendText(roomId, "я".repeat(40_000))).rejects.toThrow("too long");
 });
 
-it("makes rooms on an older home server, and mutes them for devices with an earlier version, too", async () => {
+it("creates rooms on an older home server, and mutes them for earlier versions, too", async () => {
   const service = await connected();
   server.controls.fail("/createRoom", 400, "M_UNSUPPORTED_ROOM_VERSION", 1);
   const { room_id: roomId } = await service.createRoom({});
@@ -352,7 +351,7 @@ it("makes rooms on an older home server, and mutes them for devices with an earl
   expect(global.room).toMatchObject([{ rule_id: roomId, actions: ["dont_notify"] }]);
 });
 
-it("gets the news at a later start with nothing before them but the choice of a server", async () => {
+it("syncs at the next start after a single request, the one that probes the server", async () => {
   const credentials = newCredentials();
   const before = await connected(credentials);
   const { room_id: roomId } = await before.createRoom({ name: "notes" });
@@ -365,7 +364,7 @@ it("gets the news at a later start with nothing before them but the choice of a 
   expect(service.isReady()).toBe(true);
 });
 
-it("keeps its token when the server only wants it to slow down", async () => {
+it("keeps its token when the check of it is rate-limited", async () => {
   const credentials = newCredentials();
   const first = await connected(credentials);
   const token = first.client!.getAccessToken();
@@ -373,7 +372,7 @@ it("keeps its token when the server only wants it to slow down", async () => {
   expect((await connected(credentials)).client!.getAccessToken()).toBe(token);
 });
 
-it("a group is made as soon as the server takes more changes, and a message may be withdrawn meanwhile", async () => {
+it("retries a rate-limited request to create a group, but not one to send a message", async () => {
   const service = await connected();
   const { fetch } = globalThis;
   const refused = new Set<string>();
@@ -388,7 +387,7 @@ it("a group is made as soon as the server takes more changes, and a message may 
   expect(refused.size).toBe(2);
 });
 
-it("sends nothing twice, although the server has forgotten the transaction id", async () => {
+it("doesn't send a message twice when the server has forgotten its transaction id", async () => {
   const credentials = newCredentials();
   const service = await connected(credentials);
   const { room_id: roomId } = await service.createRoom({ name: "notes" });
@@ -400,10 +399,10 @@ it("sends nothing twice, although the server has forgotten the transaction id", 
   expect(await again.sendText(roomId, "one", "txn-1")).toBe(eventId);
 });
 
-it("lets two tabs of one account live together", async () => {
+it("shares a new token between two tabs of one account", async () => {
   const credentials = newCredentials();
   const first = await connected(credentials);
-  // The second tab signs in anew, which makes the first one's token invalid.
+  // The second tab logs in, which invalidates the token of the first one.
   await vault.remove(accessTokenName(credentials.address));
   const second = await connected(credentials);
   const { room_id: roomId } = await second.createRoom({ name: "shared" });
@@ -413,7 +412,7 @@ it("lets two tabs of one account live together", async () => {
   expect(await second.sendText(roomId, "still here")).toMatch(/^\$/);
 });
 
-it("moves to the mirror when the home server is gone, and back", async () => {
+it("fails over to the mirror when the home server is down, and back", async () => {
   const service = await connected();
   const { room_id: roomId } = await service.createRoom({ name: "before" });
   await server.controls.stopPort("main");
@@ -434,7 +433,7 @@ it("moves to the mirror when the home server is gone, and back", async () => {
   await waiting;
 });
 
-it("takes the mirror where the network answers for the home server with a page of its own", async () => {
+it("uses the mirror when a captive portal answers in place of the home server", async () => {
   const { fetch } = globalThis;
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) =>
     String(input).startsWith(server.urls.main) ? new Response("<h1>Blocked</h1>") : fetch(input, init),
@@ -442,7 +441,7 @@ it("takes the mirror where the network answers for the home server with a page o
   expect((await connected()).baseUrl).toBe(server.urls.mirror);
 });
 
-it("signs nobody in who has left before a server was found", async () => {
+it("doesn't sign in when it is destroyed before a server was found", async () => {
   const credentials = newCredentials();
   server.controls.delay("/versions", 50);
   const connecting = connect(credentials);
@@ -451,7 +450,7 @@ it("signs nobody in who has left before a server was found", async () => {
   expect(vault.get(accessTokenName(credentials.address))).toBeNull();
 });
 
-it("makes no database for who has signed out before the code was there", async () => {
+it("creates no database when it is destroyed before the library has loaded", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();
   const name = `matrix-js-sdk:v7:${credentials.username}`;
@@ -459,30 +458,30 @@ it("makes no database for who has signed out before the code was there", async (
   expect(await isThere()).toBe(true);
   await Dexie.delete(name);
 
-  const arrival = Promise.withResolvers<void>();
-  code.arrives = arrival.promise;
+  const loading = Promise.withResolvers<void>();
+  code.loaded = loading.promise;
   vi.mocked(loadLibrary).mockClear();
   const connecting = connect(credentials);
-  await until(() => vi.mocked(loadLibrary).mock.calls.length === 2); // to ask who we are, and for the client
+  await until(() => vi.mocked(loadLibrary).mock.calls.length === 2); // for the request that checks the token, and for the client
   services.at(-1)!.destroy();
-  arrival.resolve();
+  loading.resolve();
   await connecting;
   expect(await isThere()).toBe(false);
 });
 
-it("asks for news at once on another network, where the waiting request may be dead", async () => {
+it("sends a new sync request after a change of network, without an error", async () => {
   const onSync = vi.fn();
   const service = await connected(newCredentials(), { onSync });
   await until(() => onSync.mock.lastCall![0] === "SYNCING");
   server.controls.hang("/sync");
-  await service.createRoom({ name: "news" }); // ends the request that waits; the next one gets no answer
+  await service.createRoom({ name: "news" }); // ends the pending request; the next one gets no response
   const { room_id: roomId } = await service.createRoom({ name: "more news" });
   service.noticeNetworkChange();
   await until(() => service.getRoom(roomId));
   expect(onSync.mock.calls.flat()).not.toContain("RECONNECTING");
 });
 
-it("comes back after a time without any server", async () => {
+it("recovers after a time without any server", async () => {
   const service = await connected();
   server.controls.fail("/account/whoami", 500, "M_UNKNOWN", 3); // the first try, then both hosts
   await service.recreateOnNextMirror();
@@ -490,7 +489,7 @@ it("comes back after a time without any server", async () => {
   await until(() => service.isReady() && service.isChatsReady());
 });
 
-it("keeps one client when a sign-in is started twice, and none when it ends during a change of server", async () => {
+it("keeps one client when `init` is called twice, and none when it is destroyed during a failover", async () => {
   const service = new MatrixClientService();
   services.push(service);
   service.setCredentials(newCredentials());
@@ -503,7 +502,7 @@ it("keeps one client when a sign-in is started twice, and none when it ends duri
   service.destroy();
   onSync.mockClear();
   await failover;
-  await connected(); // what was left running would have synchronised by now as well
+  await connected(); // a client that still runs would have synced by now, too
   expect(onSync).not.toHaveBeenCalled();
   await expect(service.sendText("!room:server", "")).rejects.toThrow("Client not initialized");
 });

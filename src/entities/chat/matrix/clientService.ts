@@ -219,7 +219,7 @@ export class MatrixClientService {
     forwardClientEvents(client, {
       handlers: this.handlers,
       isCurrent,
-      isOpen: () => isCurrent() && this.chatsReady,
+      isSynced: () => isCurrent() && this.chatsReady,
       onSync: (state) => isCurrent() && this.handleSync(state),
       onLoggedOut: () => void this.recovery.renewSession(client),
     });

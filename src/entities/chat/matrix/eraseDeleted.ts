@@ -1,12 +1,12 @@
 /**
- * The library keeps the newest events of each room as they came, also the words of those that were taken back or cleared since, and
- * rooms that were left. This empties them.
+ * The library stores the newest events of each room as they arrived. This erases the contents of those that were redacted or
+ * cleared since, and rooms that were left.
  */
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { CLEAR_TYPE } from "./syncFilter";
 
-/** They hold no words, and without its content an old call would ring at the next start. */
-const WORDLESS = /^m\.(reaction$|call\.)/;
+/** Reactions and call events hold no text, and an old call without its content would ring at the next start. */
+const KEPT_TYPES = /^m\.(reaction$|call\.)/;
 
 interface StoredEvent {
   event_id: string;
@@ -17,27 +17,29 @@ interface StoredEvent {
   unsigned?: { "m.relations"?: object };
 }
 
-export type HeardRooms = Record<string, { _timeline: { event: StoredEvent }[] }>;
+export type StoredRooms = Record<string, { _timeline: { event: StoredEvent }[] }>;
 
-/** `news` are among what was heard already. Gives whether anything went that the disk may still have. */
-export function eraseDeleted(joinRooms: HeardRooms, news: ISyncResponse): boolean {
-  // Who left and was invited anew since the last news hears of the invitation only. With the room as it was still there, the
-  // library would take the account for a member at the next start.
-  const invitedAnew = Object.keys(news.rooms?.invite ?? {}).filter((roomId) => joinRooms[roomId]);
-  for (const roomId of invitedAnew) delete joinRooms[roomId];
-  let isChanged = !!invitedAnew.length || !!Object.keys(news.rooms?.leave ?? {}).length;
-  for (const [roomId, { timeline, account_data: data }] of Object.entries(news.rooms?.join ?? {})) {
-    const ids = (timeline?.events ?? [])
+/** `response` is the newest sync response, which `joinRooms` includes already. Returns whether anything was erased. */
+export function eraseDeleted(joinRooms: StoredRooms, response: ISyncResponse): boolean {
+  const { invite = {}, leave = {}, join = {} } = response.rooms ?? {};
+  // Between two syncs, the account may have left a room and been invited again. The stored room would make the library
+  // take the account for a member at the next start.
+  const invitedAgain = Object.keys(invite).filter((roomId) => joinRooms[roomId]);
+  for (const roomId of invitedAgain) delete joinRooms[roomId];
+  let isChanged = !!invitedAgain.length || !!Object.keys(leave).length;
+  for (const [roomId, { timeline, account_data: data }] of Object.entries(join)) {
+    const redactedIds = (timeline?.events ?? [])
       .filter(({ type }) => type === "m.room.redaction")
       .map((event) => ("redacts" in event && event.redacts) || event.content.redacts);
     const clearing = data?.events.find(({ type }) => type === CLEAR_TYPE);
     const clearedAt = Number(clearing?.content.cleared_at_ts) || 0;
-    const isGone = ({ event_id, state_key, origin_server_ts }: StoredEvent) =>
-      ids.includes(event_id) || (state_key === undefined && origin_server_ts <= clearedAt);
-    for (const { event } of ids.length || clearedAt ? (joinRooms[roomId]?._timeline ?? []) : []) {
-      if (!isGone(event) || WORDLESS.test(event.type)) continue;
+    if (!redactedIds.length && !clearedAt) continue;
+    const isDeleted = ({ event_id, state_key, origin_server_ts }: StoredEvent) =>
+      redactedIds.includes(event_id) || (state_key === undefined && origin_server_ts <= clearedAt);
+    for (const { event } of joinRooms[roomId]?._timeline ?? []) {
+      if (!isDeleted(event) || KEPT_TYPES.test(event.type)) continue;
       event.content = {};
-      delete event.unsigned?.["m.relations"]; // its newest edit
+      delete event.unsigned?.["m.relations"]; // has the newest edit
       isChanged = true;
     }
   }

@@ -1,4 +1,7 @@
-/** The servers that help two people to find a way to each other: public ones by settings, and those of the home server. */
+/**
+ * The ICE servers through which the two devices of a call connect: public STUN servers from the settings, and TURN servers that the
+ * home server names.
+ */
 import type { MatrixClient } from "matrix-js-sdk";
 import { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { settings } from "#shared/config/settings";
@@ -14,10 +17,11 @@ export interface IceServer {
   _type: Tier;
 }
 
-const REFRESH_MS = 600_000;
+/** The list is renewed so long before it expires. */
+const REFRESH_BEFORE_MS = 600_000;
 const MAX_VALIDITY_MS = 1_000_000_000;
-const PATIENCE_MS = 3000;
-const PICKS: [Tier, number][] = [
+const REFRESH_TIMEOUT_MS = 3000;
+const SERVERS_PER_CALL: [Tier, number][] = [
   ["turn", 2],
   ["stun", 2],
   ["stunGlobal", 1],
@@ -35,13 +39,13 @@ const publicServers = (): IceServer[] =>
     settings.stunServers[_type].map((urls) => ({ urls, username: "", credential: "", _type })),
   );
 
-/** Has the client renew its list when the home server's part runs out. A call waits a moment for it, and goes on without. */
+/** Makes the client renew its list before the TURN credentials expire. A call waits up to `REFRESH_TIMEOUT_MS` for that. */
 export function keepIceServers(client: MatrixClient): void {
   const voip = client as unknown as VoipClient;
-  let answer: Promise<boolean> | undefined;
-  let patience: Promise<boolean> | undefined;
+  let refreshing: Promise<boolean> | undefined;
+  let timeout: Promise<boolean> | undefined;
 
-  async function ask(): Promise<boolean> {
+  async function refresh(): Promise<boolean> {
     try {
       const { uris = [], username, password: credential, ttl } = await client.turnServer();
       const turn = uris.map((uri): IceServer => ({ urls: [uri], username, credential, _type: "turn" }));
@@ -58,13 +62,13 @@ export function keepIceServers(client: MatrixClient): void {
   client.checkTurnServers = async () => {
     if (!client.supportsVoip()) return undefined;
     const remaining = voip.turnServersExpiry - Date.now();
-    if (remaining > REFRESH_MS) return true;
+    if (remaining > REFRESH_BEFORE_MS) return true;
     if (remaining <= 0) voip.turnServers = publicServers();
-    if (!answer) {
-      answer = ask().finally(() => (answer = undefined));
-      patience = sleep(PATIENCE_MS).then(() => false);
+    if (!refreshing) {
+      refreshing = refresh().finally(() => (refreshing = undefined));
+      timeout = sleep(REFRESH_TIMEOUT_MS).then(() => false);
     }
-    return await Promise.race([answer, patience!]);
+    return await Promise.race([refreshing, timeout!]);
   };
 }
 
@@ -84,10 +88,10 @@ function shuffled<T>(list: T[], seed: number): T[] {
   return result;
 }
 
-/** A few of the list for one call. Both sides know its id, and so pick the same. */
+/** A few of the servers for one call. The id of the call is the seed, so that both sides pick the same. */
 export function pickServersForId(servers: IceServer[], id: string): IceServer[] {
   const seed = seedOf(id);
-  return PICKS.flatMap(([tier, count], i) =>
+  return SERVERS_PER_CALL.flatMap(([tier, count], i) =>
     shuffled(
       servers.filter(({ _type }) => _type === tier),
       seed + i,
@@ -99,7 +103,7 @@ interface CallInside {
   client: MatrixClient;
   callId: string;
   turnServers: unknown[];
-  /** Only relays tell the other side of a way here. */
+  /** Connects through TURN servers only, which hide the device's address from the other side. */
   forceTURN: boolean;
   createPeerConnection(): RTCPeerConnection;
 }

@@ -1,7 +1,4 @@
-/**
- * The way to the home server: one client service per page, the room kit that knows what kind of room a room is, and the
- * server's clock.
- */
+/** The connection to the home server: see `MatrixClientService`. */
 export { mutedRoomsIn } from "./account";
 export { inviteLifetime, MAX_INVITE_LIFETIME_MS } from "./callInvitations";
 export { getMatrixClientService, type MatrixClientService, resetMatrixClientService } from "./clientService";
@@ -12,7 +9,8 @@ export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
 export { retryWhileUnavailable, retryDelayOf } from "./rateLimit";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
-export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
+export { whenCallEventsSent } from "./sendCallEvent";
+export { EventTooLargeError, MAX_CONTENT_BYTES } from "./sendEvent";
 export { clampToNow, serverNow } from "./serverTime";
 export { signOut, SignInRefusedError } from "./session";
 export { ALIASES_TYPE, CLEAR_TYPE, PEER_TYPE, PUSH_RULES_TYPE, ENCRYPTED_ALIASES_TYPE } from "./syncFilter";

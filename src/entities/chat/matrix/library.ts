@@ -1,13 +1,14 @@
 /**
- * What runs a client of the Matrix library. The library is large, and the stored rooms can be shown without it: so this is
- * imported on demand, and other modules take no more than types and small constants from there.
+ * Creates clients of the Matrix library. The library is large, and the stored rooms can be shown without it. So this module is
+ * imported on demand, and others import only types and small constants of the library.
  */
 import { ClientEvent, createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
 import "./syncBatches";
 import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
 import { forgetFailedCaptures } from "./runningCalls";
-import { replaceSendEvent } from "./sendEvent";
+import { sendCallEvent } from "./sendCallEvent";
+import { sendRoomEvent } from "./sendEvent";
 import { validateResponses } from "./validateResponses";
 import type { SyncRequests } from "./syncRequests";
 import { SyncStore } from "./syncStore";
@@ -19,16 +20,28 @@ export { forwardClientEvents } from "./clientEvents";
 export { handOverCalls } from "./runningCalls";
 export { startSync } from "./startSync";
 
-/** Profiles come from the chain: the client never asks the server for them. */
+/** The client never requests profiles, since they come from the chain. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
-  // the library also takes a camera for enough, and lets calls ring that nobody can answer
+  // the library checks less than this, and would let calls ring that the browser can't answer
   const disableVoip = !globalThis.RTCPeerConnection;
   const client = createClient({ logger: libraryLog, disableVoip, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
-  client.off(ClientEvent.Sync, client["fixupRoomNotifications"]); // it takes all before an own last message for read
+  client.off(ClientEvent.Sync, client["fixupRoomNotifications"]); // it marks all as read before the user's last message
   keepIceServers(client);
   forgetFailedCaptures(client);
   return client;
+}
+
+/** The library sends the events of calls by itself, with `sendEvent`. */
+function replaceSendEvent(client: MatrixClient): void {
+  const sendEvent = async (roomId: string, ...rest: unknown[]) => {
+    // A thread id, or null, may stand before the type.
+    if (rest[0] === null || `${rest[0]}`.startsWith("$")) rest.shift();
+    const [type, content, transactionId] = rest as [string, object, string | undefined];
+    const send = type.startsWith("m.call.") ? sendCallEvent : sendRoomEvent;
+    return { event_id: await send(client, roomId, type, content, transactionId) };
+  };
+  client.sendEvent = sendEvent as MatrixClient["sendEvent"];
 }
 
 /** A client that has its stored rooms, and does not sync yet. */

@@ -1,16 +1,16 @@
 import { type Logger, logger } from "matrix-js-sdk/lib/logger.js";
 
-const quiet = () => {};
+const ignore = () => {};
 
-/** The library tells of every request; only its warnings are worth a line. */
+/** The library logs every request. Only its warnings and errors are passed on. */
 export const libraryLog: Logger = {
-  trace: quiet,
-  debug: quiet,
-  info: quiet,
+  trace: ignore,
+  debug: ignore,
+  info: ignore,
   warn: (...message) => console.warn("[matrix-js-sdk]", ...message),
   error: (...message) => console.error("[matrix-js-sdk]", ...message),
   getChild: () => libraryLog,
 };
 
-// For the parts that take no logger. The method is there, though not in the types.
+// For the parts of the library that take no logger. The method is missing in the types.
 (logger as unknown as { setLevel(level: string, persist: boolean): void }).setLevel("warn", false);

@@ -1,6 +1,6 @@
 import { reloadOrOffer } from "#shared/lib/loading/chunkErrors";
 
-/** Browsers remember what they could not load: without it there is no chat until the page starts anew. */
+/** Browsers cache a failed import, so the chat works again only after a reload. */
 export const loadLibrary = () =>
   import("./library").catch((error: unknown) => {
     if (navigator.onLine) void reloadOrOffer();

@@ -6,29 +6,29 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("gives up a server that stays silent past the time that it may wait", async () => {
+it("fails when the server does not respond in time", async () => {
   vi.useFakeTimers();
   const silent = (_input: unknown, { signal }: RequestInit) =>
     new Promise((_, reject) => signal!.addEventListener("abort", () => reject(signal!.reason)));
   vi.stubGlobal("fetch", silent);
   const failure = vi.fn();
-  const asking = new LongPoll().fetch("http://server/sync?since=s5&timeout=60000").catch(failure);
+  const request = new LongPoll().fetch("http://server/sync?since=s5&timeout=60000").catch(failure);
   await vi.advanceTimersByTimeAsync(70_000);
   expect(failure).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(10_000);
-  await asking;
+  await request;
   expect(failure).toHaveBeenCalled();
 });
 
-it("takes a wait that a proxy has cut off for one without news, and a lost connection for what it is", async () => {
+it("treats a connection closed by a proxy as an empty response, and a lost connection as an error", async () => {
   vi.useFakeTimers();
-  const cutAfter = (ms: number) => () =>
+  const closeAfter = (ms: number) => () =>
     new Promise((_, reject) => void setTimeout(() => reject(new TypeError("Failed to fetch")), ms));
-  const ask = () => new LongPoll().fetch("http://server/sync?since=s5&timeout=60000").catch(String);
-  vi.stubGlobal("fetch", cutAfter(60_000));
-  const [cut] = [ask(), await vi.advanceTimersByTimeAsync(60_000)];
-  expect(await ((await cut) as Response).json()).toEqual({ next_batch: "s5" });
-  vi.stubGlobal("fetch", cutAfter(100));
-  const [lost] = [ask(), await vi.advanceTimersByTimeAsync(100)];
+  const send = () => new LongPoll().fetch("http://server/sync?since=s5&timeout=60000").catch(String);
+  vi.stubGlobal("fetch", closeAfter(60_000));
+  const [closed] = [send(), await vi.advanceTimersByTimeAsync(60_000)];
+  expect(await ((await closed) as Response).json()).toEqual({ next_batch: "s5" });
+  vi.stubGlobal("fetch", closeAfter(100));
+  const [lost] = [send(), await vi.advanceTimersByTimeAsync(100)];
   expect(await lost).toContain("Failed to fetch");
 });

@@ -1,45 +1,44 @@
-const MOVED = "another network";
-/** A server answers when the time is over for which it was asked to wait, or a little later. */
-const LATENESS_MS = 20_000;
-/** Proxies before a home server end what is silent for long, most after a minute, none sooner than this. */
-const CUT_MS = 25_000;
+const NETWORK_CHANGED = "network changed";
+/** The server may respond so long after the time that the request allows it to wait. */
+const GRACE_MS = 20_000;
+/** Proxies in front of a home server close idle connections, most after a minute, none before this time. */
+const MIN_PROXY_TIMEOUT_MS = 25_000;
 
 /**
- * A sync request waits up to a minute for news. When the device has changed its network meanwhile, the connection may be
- * dead without a word.
+ * Sends the sync requests. The server holds each back for up to a minute until there are new events. After a change of network
+ * such a connection may be dead without an error.
  */
 export class LongPoll {
-  private waiting?: AbortController;
+  private pending?: AbortController;
 
-  /** Ends what waits as if there were no news; the library then asks again. */
+  /** Ends the pending request with an empty response, after which the library sends the next one. */
   renew(): void {
-    this.waiting?.abort(MOVED);
+    this.pending?.abort(NETWORK_CHANGED);
   }
 
   fetch = async (input: URL | RequestInfo, init?: RequestInit): Promise<Response> => {
     const { pathname, searchParams } = new URL(String(input));
     const since = searchParams.get("since");
     if (!since || !pathname.endsWith("/sync") || init?.signal?.aborted) return fetch(input, init);
-    const waiting = (this.waiting = new AbortController());
-    init?.signal?.addEventListener("abort", () => waiting.abort());
-    const begun = Date.now();
-    const patience = Number(searchParams.get("timeout"));
-    const giveUp = () => waiting.abort(new TypeError("The home server does not answer"));
-    const silence = patience ? setTimeout(giveUp, patience + LATENESS_MS) : undefined;
-    const noNews = () => Response.json({ next_batch: since });
-    const isCutByProxy = () => !waiting.signal.aborted && Date.now() - begun > CUT_MS;
+    const pending = (this.pending = new AbortController());
+    init?.signal?.addEventListener("abort", () => pending.abort());
+    const startedAt = Date.now();
+    const holdMs = Number(searchParams.get("timeout"));
+    const abort = () => pending.abort(new TypeError("The home server does not answer"));
+    const timer = holdMs ? setTimeout(abort, holdMs + GRACE_MS) : undefined;
+    const isClosedByProxy = () => !pending.signal.aborted && Date.now() - startedAt > MIN_PROXY_TIMEOUT_MS;
     try {
-      // with a cache, the browser would let another account's tab that asks for the same address wait for this answer
-      const response = await fetch(input, { ...init, cache: "no-store", signal: waiting.signal });
-      clearTimeout(silence);
-      const answer = new Response(await response.text(), response); // whole: what ends it midway is no error of the sync
-      if (response.status === 504 && isCutByProxy()) throw new TypeError("The proxy waits no longer");
-      return answer;
+      // with a cache, the browser would let the same request of another account's tab wait for this response
+      const response = await fetch(input, { ...init, cache: "no-store", signal: pending.signal });
+      clearTimeout(timer);
+      const complete = new Response(await response.text(), response); // a connection lost in the body is handled here, too
+      if (response.status === 504 && isClosedByProxy()) throw new TypeError("The proxy has closed the connection");
+      return complete;
     } catch (error) {
-      if (!isCutByProxy() && waiting.signal.reason !== MOVED) throw error;
-      return noNews();
+      if (!isClosedByProxy() && pending.signal.reason !== NETWORK_CHANGED) throw error;
+      return Response.json({ next_batch: since });
     } finally {
-      clearTimeout(silence);
+      clearTimeout(timer);
     }
   };
 }

@@ -1,47 +1,47 @@
-/** Calls that ring while the page starts or the line comes back: the news alone don't always tell of them, or of their end. */
+/** Finds calls that began or ended while the page started or was offline, and that the sync left out. */
 import { ClientEvent, Direction, Filter, type MatrixClient, type MatrixEvent, RoomEvent } from "matrix-js-sdk";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { inviteLifetime } from "./callInvitations";
 import { serverNow } from "./serverTime";
 
-const ASKING_MS = 5000;
+const REQUEST_TIMEOUT_MS = 5000;
 const types = ["invite", "candidates", "answer", "reject", "hangup"].map((name) => `m.call.${name}`);
-const CALLS = Filter.fromJson(null, "", { room: { timeline: { types } } });
+const CALL_EVENTS = Filter.fromJson(null, "", { room: { timeline: { types } } });
 
 /** Private in the library's types. */
-interface Handler {
+interface CallEventHandler {
   onSync(): void;
   evaluateEventBuffer(events: MatrixEvent[]): Promise<void>;
   eventBufferPromiseChain?: Promise<void>;
 }
 
-/** Those before a place in the room's history, oldest first. */
-async function callEventsBefore(client: MatrixClient, roomId: string, place: string, since: number) {
-  const asking = client.createMessagesRequest(roomId, place, 100, Direction.Backward, CALLS);
-  const { chunk } = await withTimeout(asking, ASKING_MS, "asking for calls");
+/** Call events before a pagination token and after the time `since`, oldest first. */
+async function fetchCallEvents(client: MatrixClient, roomId: string, token: string, since: number) {
+  const request = client.createMessagesRequest(roomId, token, 100, Direction.Backward, CALL_EVENTS);
+  const { chunk } = await withTimeout(request, REQUEST_TIMEOUT_MS, "missed calls");
   const latest = chunk.filter((event) => event.origin_server_ts > since);
   return latest.reverse().map(client.getEventMapper());
 }
 
 export function fetchMissedCalls(client: MatrixClient): void {
-  const handler = client.callEventHandler as unknown as Handler | undefined;
+  const handler = client.callEventHandler as unknown as CallEventHandler | undefined;
   if (!handler) return;
-  let heardUntil = 0;
+  let syncedAt = 0;
   client.off(ClientEvent.Sync, handler.onSync);
-  client.on(ClientEvent.Sync, (_state, _before, news) => {
-    if (!news?.nextSyncToken || news.fromCache) return; // a call that was stored while it rang may be over by now
-    heardUntil = serverNow();
+  client.on(ClientEvent.Sync, (_state, _before, response) => {
+    if (!response?.nextSyncToken || response.fromCache) return; // a call that was stored while it rang may be over by now
+    syncedAt = serverNow();
     handler.onSync();
   });
-  // Of each room come the last few events only. Where even the first of them is that new, a call may stand before it.
+  // The sync brings only the last few events of each room. If the first of them is new, a call event may precede it.
   client.on(RoomEvent.Timeline, (event, room) => {
     const timeline = room?.getLiveTimeline();
     if (!client.getSyncState() || timeline?.getEvents()[0] !== event || room!.getJoinedMemberCount() > 2) return;
-    const place = timeline.getPaginationToken(Direction.Backward);
-    const since = Math.max(heardUntil, serverNow() - inviteLifetime(undefined));
-    if (!place || event.getTs() < since) return;
+    const token = timeline.getPaginationToken(Direction.Backward);
+    const since = Math.max(syncedAt, serverNow() - inviteLifetime(undefined));
+    if (!token || event.getTs() < since) return;
     handler.eventBufferPromiseChain = Promise.resolve(handler.eventBufferPromiseChain)
-      .then(async () => handler.evaluateEventBuffer(await callEventsBefore(client, room!.roomId, place, since)))
-      .catch((error: unknown) => console.warn("[matrix-client] calls not known:", error));
+      .then(async () => handler.evaluateEventBuffer(await fetchCallEvents(client, room!.roomId, token, since)))
+      .catch((error: unknown) => console.warn("[matrix-client] missed calls not fetched:", error));
   });
 }

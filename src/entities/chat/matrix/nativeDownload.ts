@@ -1,6 +1,6 @@
 import type { MediaRequest } from "./mediaRequest";
 
-/** The phone shell's own way to download files while traffic goes through Tor. */
+/** Downloads files through the phone shell while requests go through Tor. */
 export interface NativeDownload {
   isWanted(): boolean;
   download(request: MediaRequest, onPercent: (percent: number) => void): Promise<Blob>;

@@ -1,6 +1,6 @@
 import type { MediaUploadEndpoint, UploadProgress } from "./types";
 
-/** The phone shell's own way to upload large files while traffic goes through Tor. */
+/** Uploads large files through the phone shell while requests go through Tor. */
 export interface NativeUpload {
   isWanted(size: number): boolean;
   /** Resolves to the mxc address. */

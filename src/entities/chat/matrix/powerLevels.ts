@@ -1,6 +1,6 @@
 /**
- * Who may do what in a room. Reads the room's state defensively: for a room of which the client does not know the power
- * levels, the creator counts as administrator and everybody else as member.
+ * The rights of a room's members. If the client doesn't know the room's power levels, the creator counts as administrator and
+ * everybody else as plain member.
  */
 import type { Room } from "matrix-js-sdk";
 import { DEFAULT_MATRIX_HOST } from "#entities/chat/identifiers";
@@ -36,12 +36,12 @@ export function getRoomCreator(room: MaybeRoom): string | null {
 
 export const matrixIdStrictLocalPart = (userId: string): string | null => /^@([^:]+):/.exec(userId)?.[1] ?? null;
 
-/** Whether both ids name one user of our home server, whatever the case of the letters. */
+/** Whether both ids belong to the same user of our home server. Upper and lower case are the same. */
 export function sameMatrixLocalPart(a?: string | null, b?: string | null): boolean {
   return !!a && !!b && isOurs(a) && a.toLowerCase() === b.toLowerCase();
 }
 
-/** Accounts live on our home server only: the same name elsewhere is another person. */
+/** All accounts are on our home server: the same name on another server is another person. */
 const isOurs = (userId: string) =>
   matrixIdStrictLocalPart(userId) !== null && userId.slice(userId.indexOf(":") + 1) === DEFAULT_MATRIX_HOST;
 
@@ -61,7 +61,7 @@ export function getMemberPowerLevel(room: MaybeRoom, userId?: string | null): nu
   return knownLevel(room, userId) ?? readPowerLevels(room)?.usersDefault ?? 0;
 }
 
-/** As `getMemberPowerLevel`, but the room's default level does not count. */
+/** As `getMemberPowerLevel`, but ignores the room's default level. */
 export function getMemberPowerLevelExplicit(room: MaybeRoom, userId?: string | null): number {
   return knownLevel(room, userId) ?? 0;
 }
@@ -79,7 +79,7 @@ function knownLevel(room: MaybeRoom, userId?: string | null): number | undefined
 export function mayPerform(room: MaybeRoom, stateEventType: string, userId?: string | null): boolean {
   if (!room || !userId) return false;
   const known = stateContent(room, "m.room.power_levels");
-  // Without power levels the library lets everybody do everything.
+  // Without power levels, the library would allow everything to everybody.
   if (known && room.currentState.maySendStateEvent(stateEventType, userId)) return true;
   const level = getMemberPowerLevel(room, userId);
   const events = known?.events as Record<string, unknown> | undefined;

@@ -38,7 +38,7 @@ function roomWith({ name = "", alias, members = [alice, bob], state = {} }: Room
 
 const kitWith = (...rooms: Room[]) => new MatrixKit({ getRooms: () => rooms } as unknown as MatrixClientService);
 
-it("tells one-to-one rooms from others", () => {
+it("distinguishes one-to-one rooms from groups", () => {
   const hash = directRoomAliasHash("5031", "5032")!;
   const isPublic = { "m.room.join_rules": { join_rule: "public" } };
   const cases: [RoomFacts, boolean][] = [
@@ -55,14 +55,14 @@ it("tells one-to-one rooms from others", () => {
   }
 });
 
-it("names the room that two users share, else the one that they would get", () => {
+it("returns the name of the room that two users share, else the name that it would have", () => {
   const [a, b] = [{ id: "5031" }, { id: "5032" }];
   expect(kitWith(roomWith({ name: "#ours" })).tetatetId(a, b)).toBe("ours");
   expect(kitWith().tetatetId(b, a)).toBe(directRoomAliasHash("5031", "5032"));
   expect(kitWith().tetatetId(a, a)).toBeNull();
 });
 
-it("reads rights, with the creator in charge where power levels are unknown", () => {
+it("reads power levels, and treats the creator as administrator without them", () => {
   const unknown = roomWith({ state: { "m.room.create": {} } });
   expect([alice, bob].map((user) => getMemberPowerLevel(unknown, user))).toEqual([100, 0]);
   expect([alice, bob].map((user) => mayPerform(unknown, "m.room.topic", user))).toEqual([true, false]);

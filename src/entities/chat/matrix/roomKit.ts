@@ -7,39 +7,38 @@ import { getJoinRule } from "./powerLevels";
 const DIRECT_ALIAS = /^#[0-9a-f]{56}:/;
 const DIRECT_NAME = /^#[0-9a-f]{56}$/;
 
-/** An alias that was taken has made them use another one: see `directRoom.ts`. */
+/** If somebody else had taken the alias, the two use the next version of it: see `directRoom.ts`. */
 const ALIAS_VERSIONS = [undefined, 2, 3];
 
-/** Rooms found to be one-to-one or not; the answer stays for the room's life. */
-const knownAnswers = new WeakMap<Room, boolean>();
+/** Whether a room is one-to-one. */
+const knownDirect = new WeakMap<Room, boolean>();
 
-/** Tells what kind of room a room is. */
+/** Tells one-to-one conversations from groups, and finds them. */
 export class MatrixKit {
   constructor(private matrixService: MatrixClientService) {}
 
   /** Whether the room is a one-to-one conversation. */
   isTetatetChat(room: Room): boolean {
-    const known = knownAnswers.get(room);
+    const known = knownDirect.get(room);
     if (known !== undefined) return known;
     const name = room.name ?? "";
     const alias = room.getCanonicalAlias() ?? "";
     const members = this.getRoomMembers(room);
     const [a, b] = members.map((member) => matrixIdLocalPart(member.userId));
-    // The patterns first: comparing with the members means going through all rooms.
-    const answer =
+    const isDirect =
       DIRECT_ALIAS.test(alias) ||
       (DIRECT_NAME.test(name) && getJoinRule(room) !== "public") ||
       (members.length === 2 && this.isNamedAfter(room, a, b));
-    if (members.length > 1 || answer) knownAnswers.set(room, answer);
-    return answer;
+    if (members.length > 1 || isDirect) knownDirect.set(room, isDirect);
+    return isDirect;
   }
 
-  /** For a room that the account has known as one-to-one: the other side can give it another name and alias. */
+  /** For a room that was one-to-one before, since the other person can change its name and alias. */
   keepTetatet(room: Room): void {
-    knownAnswers.set(room, true);
+    knownDirect.set(room, true);
   }
 
-  /** Whether its name or alias is the one that these two, by hex name, compute for their conversation. */
+  /** Whether the room's name or alias is the one that these two people, given by hex name, derive for their conversation. */
   isNamedAfter(room: Room, a: string, b: string): boolean {
     const alias = room.getCanonicalAlias();
     if (!room.name?.startsWith("#") && !alias) return false;
@@ -70,12 +69,12 @@ export class MatrixKit {
     return found?.name.replace("#", "") ?? null;
   }
 
-  /** What a one-to-one room of the two is called, without "#"; null for a user with oneself. */
+  /** The name of the two people's one-to-one room, without "#"; null if both are the same person. */
   tetatetId(a: { id: string }, b: { id: string }, version?: number): string | null {
     return (version ? null : this.findOneToOneRoom(a.id, b.id)) ?? directRoomAliasHash(a.id, b.id, version);
   }
 
-  /** Everybody with any membership: joined, invited, left or banned. */
+  /** Members of any state: joined, invited, left or banned. */
   getRoomMembers(room: Room): RoomMember[] {
     return room.currentState?.getMembers() ?? [];
   }

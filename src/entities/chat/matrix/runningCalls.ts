@@ -1,38 +1,37 @@
-/** Calls outlive the client that began them, and their library's media handler has to be helped along. */
 import type { MatrixClient } from "matrix-js-sdk";
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import type { MediaHandler } from "matrix-js-sdk/lib/webrtc/mediaHandler";
 
 /** Private in the library's types. */
-interface Inside {
+interface Internals {
   client: MatrixClient;
   mediaHandler: MediaHandler;
   getMediaStreamPromise?: Promise<MediaStream>;
 }
-const inside = (object: MatrixClient | MatrixCall | MediaHandler) => object as unknown as Inside;
+const internalsOf = (object: MatrixClient | MatrixCall | MediaHandler) => object as unknown as Internals;
 
-/** The connection has moved to another server, or signed in again: the new client hears and speaks for running calls. */
+/** After a failover or a new sign-in, the new client sends and receives the events of running calls. */
 export function handOverCalls(former: MatrixClient, client: MatrixClient): void {
   const running = [...(former.callEventHandler?.calls.values() ?? [])].filter((call) => !call.callHasEnded());
   if (!running.length) return;
   const handler = former.getMediaHandler();
-  inside(handler).client = client;
-  inside(client).mediaHandler = handler;
+  internalsOf(handler).client = client;
+  internalsOf(client).mediaHandler = handler;
   for (const call of running) {
-    inside(call).client = client;
+    internalsOf(call).client = client;
     client.callEventHandler?.calls.set(call.callId, call);
   }
 }
 
-/** The library would answer every later request for a microphone with the first refusal. */
+/** The library keeps the promise of a failed request for the microphone or camera, and would fail every later call with it. */
 export function forgetFailedCaptures(client: MatrixClient): void {
   const handler = client.getMediaHandler();
   const capture = handler.getUserMediaStream.bind(handler);
-  handler.getUserMediaStream = async (...wanted) => {
+  handler.getUserMediaStream = async (...constraints) => {
     try {
-      return await capture(...wanted);
+      return await capture(...constraints);
     } catch (error) {
-      inside(handler).getMediaStreamPromise = undefined;
+      internalsOf(handler).getMediaStreamPromise = undefined;
       throw error;
     }
   };

@@ -26,11 +26,11 @@ export class DeactivatedError extends Error {
   override message = "M_USER_DEACTIVATED";
 }
 
-/** The server has answered, and lets nobody new in: for a while, or at all. */
+/** The server accepts no new accounts, or limits their rate. */
 export class SignInRefusedError extends Error {
   constructor(
     { message }: Error,
-    /** When asking again can help (milliseconds since 1970). */
+    /** When a retry can succeed, in milliseconds since 1970; undefined if never. */
     readonly until?: number,
   ) {
     super(message);
@@ -38,34 +38,37 @@ export class SignInRefusedError extends Error {
 }
 
 export interface SignInOptions {
-  /** Ends requests that may never get an answer. */
   signal: AbortSignal;
-  /** Throws when nobody waits for the session any more. */
+  /** Throws when the session is no longer needed. */
   throwIfSuperseded(): void;
+  /** A stored token that the server no longer accepts. */
   refusedToken?: string | null;
 }
 
+/** What another tab stores in the vault arrives here after this time. */
 const VAULT_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 20_000;
-/** Whoever has to wait longer is told so. */
-const UNTOLD_WAIT_MS = 15_000;
+/** When the server demands a longer delay, signing in fails and the user sees how long it takes. */
+const MAX_RETRY_DELAY_MS = 15_000;
 
-/** Where the browser keeps no token, each tab is a device of its own: else each log-in would end the other tabs' sessions. */
+/**
+ * Without a persistent vault, each tab signs in by itself. It is a device of its own then, since a log-in ends the other sessions
+ * of the same device.
+ */
 const deviceStorage = () => (vaultIsPersistent.value ? localStorage : sessionStorage);
 
-/** Without it the next sign-in begins as another device. */
-function keepDeviceId(address: string, deviceId: string): void {
+function storeDeviceId(address: string, deviceId: string): void {
   if (vaultIsPersistent.value) storeIfSpace(deviceIdKey(address), deviceId);
   else sessionStorage.setItem(deviceIdKey(address), deviceId);
 }
 
-/** For single requests: it does not sync. */
-async function createRequester(options: ICreateClientOpts) {
+/** A client for single requests, which does not sync. */
+async function createRequestClient(options: ICreateClientOpts) {
   const { createMtrxClient } = await loadLibrary();
   return createMtrxClient({ localTimeoutMs: REQUEST_TIMEOUT_MS, ...options });
 }
 
-/** By what is stored here; whether the server still takes it, only `signIn` knows. */
+/** The session of the last start. The server may have ended it since: `signIn` checks that. */
 export async function storedSession({ username, address }: MatrixCredentials): Promise<Session | undefined> {
   await openVault();
   const accessToken = vault.get(accessTokenName(address));
@@ -75,8 +78,8 @@ export async function storedSession({ username, address }: MatrixCredentials): P
 
 /**
  * Signs in: with the stored token while it is valid, since servers limit log-ins, else by password, with registration on
- * first use. All tabs of an account share one device id, so a log-in makes the tokens of the others invalid. A tab to which
- * that happened names its `refusedToken`, and takes over the new one.
+ * first use. All tabs of an account share one device id, so a log-in invalidates the tokens of the other tabs. Such a tab passes its
+ * `refusedToken`, and takes over the new one from the vault.
  */
 export async function signIn(
   baseUrl: string,
@@ -84,98 +87,99 @@ export async function signIn(
   options: SignInOptions,
 ): Promise<Session> {
   await openVault();
-  const way: ICreateClientOpts = {
+  const connection: ICreateClientOpts = {
     baseUrl,
     fetchFn: (input, init) => fetch(input, { ...init, signal: AbortSignal.any([init!.signal!, options.signal]) }),
   };
-  const enter = async () => {
-    const stored = await reuseToken(way, credentials, options.refusedToken);
+  return await runExclusive(credentials.username, async () => {
+    const stored = await reuseToken(connection, credentials, options.refusedToken);
     if (stored) return stored;
-    const session = await logInOrRegister(way, credentials, options);
-    if (session.deviceId && credentials.address) keepDeviceId(credentials.address, session.deviceId);
+    const session = await logInOrRegister(connection, credentials, options);
+    if (session.deviceId && credentials.address) storeDeviceId(credentials.address, session.deviceId);
     await vault.set(accessTokenName(credentials.address), session.accessToken);
     return session;
-  };
-  return await runExclusive(credentials.username, enter);
+  });
 }
 
 /**
- * Ends the account's token, and with it everything that the server still sends to this device. A log-in that is under way
- * ends first, or its token would stay behind. Other tabs use the same token, and may have something left to tell.
+ * Invalidates the account's token, which also ends push notifications to this device. Waits for a log-in that is under way, whose
+ * token would remain valid otherwise, and with `whenTabsFinished` for other tabs, which send their last requests with the same token.
  */
-export async function signOut(address: string, whenOthersLeft = async () => {}): Promise<void> {
+export async function signOut(address: string, whenTabsFinished = async () => {}): Promise<void> {
   await runExclusive(hexEncodeName(address).toLowerCase(), async () => {
     const name = accessTokenName(address);
     const accessToken = vault.get(name);
     await vault.remove(name);
     for (const storage of [localStorage, sessionStorage]) storage.removeItem(deviceIdKey(address));
     if (!accessToken) return;
-    await whenOthersLeft();
-    const askOn = async (host: string) => (await createRequester({ baseUrl: serverUrl(host), accessToken })).logout();
-    await Promise.any(MATRIX_HOSTS.map(askOn)); // whichever can be reached
+    await whenTabsFinished();
+    const logOutOn = async (host: string) =>
+      (await createRequestClient({ baseUrl: serverUrl(host), accessToken })).logout();
+    await Promise.any(MATRIX_HOSTS.map(logOutOn)); // one that can be reached is enough
   });
 }
 
-const latestTurns = new Map<string, Promise<unknown>>();
+/** The last task of each user, where the browser has no locks. */
+const lastTasks = new Map<string, Promise<unknown>>();
 
-/** One after the other for each account, in this tab and among all, so that the second finds what the first stored. */
-async function runExclusive<T>(username: string, work: () => Promise<T>): Promise<T> {
+/** One task at a time for each account, in all tabs, so that the second one finds the token that the first one has stored. */
+async function runExclusive<T>(username: string, task: () => Promise<T>): Promise<T> {
   const locks = globalThis.navigator?.locks;
-  if (locks) return (await locks.request(`sign-in:${username}`, work)) as T;
-  const turn = Promise.resolve(latestTurns.get(username)).then(work);
-  latestTurns.set(
+  if (locks) return (await locks.request(`sign-in:${username}`, task)) as T;
+  const running = Promise.resolve(lastTasks.get(username)).then(task);
+  lastTasks.set(
     username,
-    turn.catch(() => {}),
+    running.catch(() => {}),
   );
-  return await turn;
+  return await running;
 }
 
 async function reuseToken(
-  way: ICreateClientOpts,
+  connection: ICreateClientOpts,
   credentials: MatrixCredentials,
   refusedToken?: string | null,
 ): Promise<Session | undefined> {
   const name = accessTokenName(credentials.address);
-  // What another tab stored takes a moment to get here.
   if (refusedToken && vault.get(name) === refusedToken) await sleep(VAULT_DELAY_MS);
   const accessToken = vault.get(name);
   if (!accessToken || accessToken === refusedToken) return undefined;
   try {
-    const owner = await (await createRequester({ ...way, accessToken })).whoami();
+    const owner = await (await createRequestClient({ ...connection, accessToken })).whoami();
     if (matrixIdLocalPart(owner.user_id) !== credentials.username) return undefined;
     learnServerName(owner.user_id);
     return { userId: owner.user_id, accessToken, deviceId: owner.device_id };
   } catch (error) {
     if (!(error instanceof MatrixError)) throw error;
-    if (error.isRateLimitError()) return await storedSession(credentials); // the sync will show whether it holds
+    if (error.isRateLimitError()) return await storedSession(credentials); // the sync will show whether it is valid
     if ([401, 403].includes(Number(error.httpStatus))) return undefined;
     throw error;
   }
 }
 
-const isTooMany = (error: unknown): error is MatrixError => error instanceof MatrixError && error.isRateLimitError();
-
-/** Where too many ask at once, asks again as soon as the server allows it, though not all at the same moment. */
-async function whenAllowed<T>(request: () => Promise<T>, { signal, throwIfSuperseded }: SignInOptions): Promise<T> {
+/** Retries after the delay that the rate limit demands. A random part spreads the clients that it has refused at the same time. */
+async function retryRateLimited<T>(
+  request: () => Promise<T>,
+  { signal, throwIfSuperseded }: SignInOptions,
+): Promise<T> {
   for (;;) {
     try {
       return await request();
     } catch (error) {
-      if (!isTooMany(error)) throw error;
-      const pause = retryDelayOf(error)!;
-      if (pause > UNTOLD_WAIT_MS) throw new SignInRefusedError(error, Date.now() + pause);
-      await sleep(pause * (1 + Math.random()), signal);
+      if (!(error instanceof MatrixError && error.isRateLimitError())) throw error;
+      const delay = retryDelayOf(error)!;
+      if (delay > MAX_RETRY_DELAY_MS) throw new SignInRefusedError(error, Date.now() + delay);
+      await sleep(delay * (1 + Math.random()), signal);
       throwIfSuperseded();
     }
   }
 }
 
 async function logInOrRegister(
-  way: ICreateClientOpts,
+  connection: ICreateClientOpts,
   { username, password, address }: MatrixCredentials,
   options: SignInOptions,
 ): Promise<Session> {
-  const client = await createRequester(way);
+  const client = await createRequestClient(connection);
   const logIn = () =>
     client.loginRequest({
       type: "m.login.password",
@@ -185,32 +189,33 @@ async function logInOrRegister(
       device_id: (address && deviceStorage().getItem(deviceIdKey(address))) || undefined,
     });
   const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
-  const enter = async () => {
+  const authenticate = async () => {
     let refusal: Error | undefined;
-    // Servers count log-ins for each address, refused ones too: a few newcomers would shut out all others there. So they don't try.
+    // A new user registers without trying to log in: servers limit log-ins by IP address, and count failed ones, too. A few new
+    // users would lock out everybody on the same network.
     try {
-      if (await whenAllowed(() => client.isUsernameAvailable(username), options))
-        return await whenAllowed(register, options);
+      if (await retryRateLimited(() => client.isUsernameAvailable(username), options))
+        return await retryRateLimited(register, options);
     } catch (error) {
-      if (!(error instanceof HTTPError || error instanceof SignInRefusedError)) throw error; // there was no answer
-      refusal = takesNoAccounts(error) ? new SignInRefusedError(error) : error;
+      if (!(error instanceof HTTPError || error instanceof SignInRefusedError)) throw error; // no response
+      refusal = isRegistrationClosed(error) ? new SignInRefusedError(error) : error;
     }
     try {
-      return await whenAllowed(logIn, options);
+      return await retryRateLimited(logIn, options);
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error);
       const code = error instanceof MatrixError ? error.errcode : undefined;
       if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
-      if (!code) throw error; // it says nothing about the account
+      if (!code) throw error; // not about the account
       throw refusal ?? new Error(`Signup error, username is not available: ${text}`);
     }
   };
-  const answer = await enter();
-  if (!answer.access_token) throw new Error("The home server gave no access token");
-  learnServerName(answer.user_id);
-  return { userId: answer.user_id, accessToken: answer.access_token, deviceId: answer.device_id };
+  const response = await authenticate();
+  if (!response.access_token) throw new Error("The home server gave no access token");
+  learnServerName(response.user_id);
+  return { userId: response.user_id, accessToken: response.access_token, deviceId: response.device_id };
 }
 
-/** Registration is closed, or asks for more than a name and a password. */
-const takesNoAccounts = (error: unknown): error is MatrixError =>
+/** Also when it requires more than a name and a password. */
+const isRegistrationClosed = (error: unknown): error is MatrixError =>
   error instanceof MatrixError && (error.errcode === "M_FORBIDDEN" || error.httpStatus === 401);

@@ -1,54 +1,53 @@
 /**
- * What the Matrix library has heard of all rooms, as it lies on the disk between two starts, in the library's own form. It is read
- * and written as a whole.
+ * Stores the rooms of the Matrix library between two starts, in the library's own format. They are read and written as a whole.
  */
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
 import { LocalIndexedDBStoreBackend } from "matrix-js-sdk/lib/store/indexeddb-local-backend.js";
 import type { IRooms, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
-import { eraseDeleted, type HeardRooms } from "./eraseDeleted";
+import { eraseDeleted, type StoredRooms } from "./eraseDeleted";
 import { truncateState } from "./truncateState";
 
-const SAVE_EVERY_MS = 300_000;
-/** Saving takes the longer the more rooms there are, so what was deleted in a moment goes from the disk together. */
-const COLLECT_MS = 1000;
+const SAVE_INTERVAL_MS = 300_000;
+/** Deletions within this time are saved together, since saving many rooms takes long. */
+const SAVE_DELETION_DELAY_MS = 1000;
 
-/** Private in the library's types. */
-interface Heard {
-  joinRooms: HeardRooms;
+/** Merges the sync responses. Private in the library's types. */
+interface Accumulator {
+  joinRooms: StoredRooms;
   inviteRooms: IRooms["invite"];
 }
 
 export class StoredSync {
   private readonly backend: LocalIndexedDBStoreBackend;
-  private readonly heard: Heard;
+  private readonly accumulator: Accumulator;
   private saving = Promise.resolve();
   private savedAt = 0;
   private isDeletionUnsaved = false;
 
   constructor(name: string) {
     this.backend = new LocalIndexedDBStoreBackend(indexedDB, name);
-    this.heard = (this.backend as unknown as { syncAccumulator: Heard }).syncAccumulator;
+    this.accumulator = (this.backend as unknown as { syncAccumulator: Accumulator }).syncAccumulator;
   }
 
-  /** What was saved last; `copy` for somebody who changes it. */
+  /** Returns the stored rooms; as a `copy` if the caller changes them. */
   async open(copy: boolean): Promise<ISavedSync | null> {
     await this.backend.connect();
-    // as earlier versions have stored them
-    for (const { invite_state: state } of Object.values(this.heard.inviteRooms))
+    // earlier versions have stored them in full length
+    for (const { invite_state: state } of Object.values(this.accumulator.inviteRooms))
       truncateState(state?.events ?? [], true);
     const saved = await this.backend.getSavedSync(copy);
-    // the state of each room is there twice, and the client would go through both
+    // the state of each room is there twice, and the client would process both
     for (const room of Object.values(saved?.roomsData.join ?? {})) room.state = { events: [] };
     return saved;
   }
 
-  async keep(news: ISyncResponse): Promise<void> {
-    await this.backend.setSyncData(news);
-    if (eraseDeleted(this.heard.joinRooms, news) && !this.isDeletionUnsaved) {
+  async keep(response: ISyncResponse): Promise<void> {
+    await this.backend.setSyncData(response);
+    if (eraseDeleted(this.accumulator.joinRooms, response) && !this.isDeletionUnsaved) {
       this.isDeletionUnsaved = true;
-      setTimeout(() => this.isDeletionUnsaved && void this.save(), COLLECT_MS);
+      setTimeout(() => this.isDeletionUnsaved && void this.save(), SAVE_DELETION_DELAY_MS);
     }
-    if (Date.now() - this.savedAt > SAVE_EVERY_MS) void this.save();
+    if (Date.now() - this.savedAt > SAVE_INTERVAL_MS) void this.save();
   }
 
   /**

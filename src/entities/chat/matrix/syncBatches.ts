@@ -1,33 +1,33 @@
 /**
- * The library works through an answer of the server, or all that was stored, in one go: with a thousand rooms nothing else moves for
- * seconds. Here it gets them a few at a time, those with the latest news first, and what the page has to do comes in between.
+ * The library processes a sync response, or all stored rooms, in one task: with a thousand rooms the page would freeze for
+ * seconds. Here it gets the rooms in batches, those with the latest events first, and yields to the event loop in between.
  */
 import type { IJoinedRoom, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { SyncApi } from "matrix-js-sdk/lib/sync.js";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 
-const ROOMS_AT_ONCE = 20;
+const BATCH_SIZE = 20;
 
 /** Private in the library's types. */
-interface Processing {
-  processSyncResponse(about: object, data: ISyncResponse): Promise<void>;
+interface SyncProcessor {
+  processSyncResponse(syncData: object, response: ISyncResponse): Promise<void>;
 }
-const library = SyncApi.prototype as unknown as Processing;
+const library = SyncApi.prototype as unknown as SyncProcessor;
 const { processSyncResponse } = library;
 
 const latestTime = ([, { timeline }]: [string, IJoinedRoom]) => timeline?.events.at(-1)?.origin_server_ts ?? 0;
 
-library.processSyncResponse = async function (about, data) {
-  const rooms = Object.entries(data.rooms?.join ?? {});
-  if (rooms.length <= ROOMS_AT_ONCE) return await processSyncResponse.call(this, about, data);
-  await processSyncResponse.call(this, about, { ...data, rooms: { ...data.rooms!, join: {} } });
+library.processSyncResponse = async function (syncData, response) {
+  const rooms = Object.entries(response.rooms?.join ?? {});
+  if (rooms.length <= BATCH_SIZE) return await processSyncResponse.call(this, syncData, response);
+  await processSyncResponse.call(this, syncData, { ...response, rooms: { ...response.rooms!, join: {} } });
   rooms.sort((a, b) => latestTime(b) - latestTime(a));
   while (rooms.length) {
     await yieldToEventLoop();
-    const join = Object.fromEntries(rooms.splice(0, ROOMS_AT_ONCE));
-    const portion = { next_batch: data.next_batch, rooms: { join } } as ISyncResponse;
+    const join = Object.fromEntries(rooms.splice(0, BATCH_SIZE));
+    const batch = { next_batch: response.next_batch, rooms: { join } } as ISyncResponse;
     await processSyncResponse
-      .call(this, about, portion)
-      .catch((error: unknown) => console.error("[matrix-client] rooms not taken:", error));
+      .call(this, syncData, batch)
+      .catch((error: unknown) => console.error("[matrix-client] rooms not processed:", error));
   }
 };

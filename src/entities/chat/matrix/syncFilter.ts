@@ -1,19 +1,18 @@
 import type { IFilterDefinition } from "matrix-js-sdk";
 
-/** Up to when the account has cleared a room's history. */
+/** Names the time until which the account has cleared a room's history. */
 export const CLEAR_TYPE = "m.merelin.clear_history";
 
-/** The user's own names for contacts, as all versions write them, and sealed. */
+/** The user's own names for contacts: the first as all versions write them, the second encrypted. */
 export const ALIASES_TYPE = "m.merelin.contact_aliases";
 export const ENCRYPTED_ALIASES_TYPE = "m.merelin.sealed_aliases";
 
-/** With whom the account has a conversation of two in this room, sealed. */
+/** The other person of a one-to-one room, encrypted. */
 export const PEER_TYPE = "m.merelin.sealed_peer";
 
-/** Which rooms are muted, among others. */
+/** They contain the muted rooms. */
 export const PUSH_RULES_TYPE = "m.push_rules";
 
-/** Account data of other types never reaches the client. */
 const ACCOUNT_DATA_TYPES = [
   "m.fully_read",
   "m.tag",
@@ -24,7 +23,7 @@ const ACCOUNT_DATA_TYPES = [
   ENCRYPTED_ALIASES_TYPE,
 ];
 
-/** What the sync brings; everything else has to be fetched. */
+/** The sync brings these types only; everything else has to be fetched. */
 export const SYNC_FILTER: IFilterDefinition = {
   room: {
     timeline: { limit: 4, lazy_load_members: false },

@@ -39,7 +39,7 @@ it("brings the state of a full sync up to date with the events of the timeline",
   expect(room.state.events).toEqual([member("join")]);
 });
 
-it("goes on with the usual sync when the server can't list the invitations", async () => {
+it("continues the sync when the server can't list the invitations", async () => {
   const syncRequests = new SyncRequests();
   const invitations = expect(syncRequests.fetchInvitations()).rejects.toThrow("too long");
   const response = { next_batch: "s2_0_0_1_1" } as ISyncResponse;

@@ -11,7 +11,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function news(place: string, body: string): ISyncResponse {
+function syncResponse(token: string, body: string): ISyncResponse {
   const event = {
     type: "m.room.message",
     event_id: `$${body}`,
@@ -19,8 +19,8 @@ function news(place: string, body: string): ISyncResponse {
     origin_server_ts: 1,
     content: { body },
   };
-  const timeline = { events: [event], prev_batch: place, limited: false };
-  return { next_batch: place, rooms: { join: { "!a:b": { timeline } } } } as unknown as ISyncResponse;
+  const timeline = { events: [event], prev_batch: token, limited: false };
+  return { next_batch: token, rooms: { join: { "!a:b": { timeline } } } } as unknown as ISyncResponse;
 }
 
 async function opened(name: string): Promise<SyncStore> {
@@ -30,23 +30,23 @@ async function opened(name: string): Promise<SyncStore> {
 }
 
 async function stored(store: Pick<SyncStore, "getSavedSync" | "getSavedSyncToken">) {
-  const place = await store.getSavedSyncToken();
+  const token = await store.getSavedSyncToken();
   const saved = await store.getSavedSync();
-  return [place, ...(saved?.roomsData.join["!a:b"].timeline.events ?? []).map(({ content }) => content.body)];
+  return [token, ...(saved?.roomsData.join["!a:b"].timeline.events ?? []).map(({ content }) => content.body)];
 }
 
-it("goes on with what earlier versions have stored, and they with this", async () => {
+it("reads the rooms that earlier versions have stored, and they read the ones stored here", async () => {
   const name = `store ${++stores}`;
   const earlier = () => new IndexedDBStore({ indexedDB, dbName: name });
   const before = earlier();
   await before.startup();
-  await before.setSyncData(news("s1", "one"));
+  await before.setSyncData(syncResponse("s1", "one"));
   await before.save(true);
 
   const posted = spyOnWorkers();
   const store = await opened(name);
   expect(await stored(store)).toEqual(["s1", "one"]);
-  await store.setSyncData(news("s2", "two"));
+  await store.setSyncData(syncResponse("s2", "two"));
   await store.save();
   expect(posted).toHaveBeenCalledTimes(3);
 
@@ -58,8 +58,8 @@ it("goes on with what earlier versions have stored, and they with this", async (
 it.each([
   ["cannot start", (worker: Worker) => void worker.dispatchEvent(new ErrorEvent("error", { message: "refused" }))],
   ["does not load", () => void vi.advanceTimersByTime(5000)],
-  ["never answers", () => void vi.advanceTimersByTime(60_000)],
-])("the page stores by itself where a worker %s", async (_, fail) => {
+  ["never responds", () => void vi.advanceTimersByTime(60_000)],
+])("stores on the page when the worker %s", async (_, fail) => {
   const name = `store ${++stores}`;
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const posted = spyOnWorkers().mockImplementation(function (this: Worker) {
@@ -67,31 +67,31 @@ it.each([
   });
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const store = await opened(name);
-  await store.setSyncData(news("s1", "one"));
+  await store.setSyncData(syncResponse("s1", "one"));
   await store.save();
   expect(posted).toHaveBeenCalledTimes(1);
   posted.mockRestore();
   expect(await stored(await opened(name))).toEqual(["s1", "one"]);
 });
 
-it("waits for no worker that falls silent later; what it has stored before stays", async () => {
+it("does not wait for a worker that stops responding, and keeps the rooms stored before", async () => {
   const name = `store ${++stores}`;
   const store = await opened(name);
-  await store.setSyncData(news("s1", "one"));
+  await store.setSyncData(syncResponse("s1", "one"));
   await store.save();
   const posted = spyOnWorkers().mockImplementation(() => {});
-  await store.setSyncData(news("s2", "two"));
+  await store.setSyncData(syncResponse("s2", "two"));
   posted.mockRestore();
   expect(await stored(await opened(name))).toEqual(["s1", "one"]);
 });
 
-it("lets go of a database that is to be deleted", async () => {
+it("closes its connection to a database that is being deleted", async () => {
   const name = `store ${++stores}`;
   const store = await opened(name);
-  await store.setSyncData(news("s1", "one"));
+  await store.setSyncData(syncResponse("s1", "one"));
   await store.save();
   await new Promise((done) => (indexedDB.deleteDatabase(`matrix-js-sdk:${name}`).onsuccess = done));
-  await store.setSyncData(news("s2", "two"));
+  await store.setSyncData(syncResponse("s2", "two"));
   store.close();
   const names = (await indexedDB.databases()).map((database) => database.name);
   expect(names).not.toContain(`matrix-js-sdk:${name}`);

@@ -9,43 +9,43 @@ function watch() {
   const network = { online: true };
   const onFailover = vi.fn();
   const watchdog = new SyncWatchdog({ onFailover, isOnline: () => network.online });
-  const tell = (...states: SyncStateName[]) => states.forEach((state) => watchdog.notifySync(state));
-  return { network, onFailover, watchdog, tell };
+  const notify = (...states: SyncStateName[]) => states.forEach((state) => watchdog.notifySync(state));
+  return { network, onFailover, watchdog, notify };
 }
 
-it("asks for another server after four errors in a row", () => {
-  const { onFailover, tell } = watch();
-  tell("ERROR", "ERROR", "ERROR", "SYNCING", "ERROR", "ERROR", "ERROR");
+it("requests a failover after four errors in a row", () => {
+  const { onFailover, notify } = watch();
+  notify("ERROR", "ERROR", "ERROR", "SYNCING", "ERROR", "ERROR", "ERROR");
   expect(onFailover).not.toHaveBeenCalled();
-  tell("ERROR", "ERROR");
+  notify("ERROR", "ERROR");
   expect(onFailover).toHaveBeenCalledOnce();
 });
 
-it("asks for another server when nothing succeeds for 45 s, but never while offline", () => {
-  const { network, onFailover, tell } = watch();
-  tell("RECONNECTING");
+it("requests a failover when no sync succeeds for 45 s, but never while offline", () => {
+  const { network, onFailover, notify } = watch();
+  notify("RECONNECTING");
   vi.advanceTimersByTime(30_000);
   network.online = false;
-  tell("ERROR", "ERROR", "ERROR", "ERROR");
+  notify("ERROR", "ERROR", "ERROR", "ERROR");
   vi.advanceTimersByTime(60_000);
   expect(onFailover).not.toHaveBeenCalled();
   network.online = true;
-  tell("ERROR");
+  notify("ERROR");
   expect(onFailover).toHaveBeenCalledOnce();
 });
 
-it("tries a postponed failover again, and gives up after four without success", () => {
-  const { onFailover, watchdog, tell } = watch();
-  tell("RECONNECTING");
+it("retries a postponed failover, and stops after four without success", () => {
+  const { onFailover, watchdog, notify } = watch();
+  notify("RECONNECTING");
   vi.advanceTimersByTime(45_000);
   watchdog.deferFailover();
   vi.advanceTimersByTime(45_000);
   expect(onFailover).toHaveBeenCalledTimes(2);
   for (let i = 0; i < 5; i++) {
     watchdog.reset();
-    tell("ERROR", "ERROR", "ERROR", "ERROR");
+    notify("ERROR", "ERROR", "ERROR", "ERROR");
   }
   expect(onFailover).toHaveBeenCalledTimes(5);
-  tell("SYNCING", "ERROR", "ERROR", "ERROR", "ERROR");
+  notify("SYNCING", "ERROR", "ERROR", "ERROR", "ERROR");
   expect(onFailover).toHaveBeenCalledTimes(6);
 });

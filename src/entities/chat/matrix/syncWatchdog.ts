@@ -7,12 +7,12 @@ export interface WatchdogDeps {
 
 export const SYNC_WATCHDOG_DEFAULTS = { maxConsecutiveErrors: 4, staleTimeoutMs: 45_000, maxConsecutiveFailovers: 4 };
 
-/** Decides that the sync is stuck, by repeated errors or by time, and asks for another home server. */
+/** Requests a failover to another home server after repeated sync errors, or when none has succeeded for some time. */
 export class SyncWatchdog {
   private consecutiveErrors = 0;
   private consecutiveFailovers = 0;
   private staleTimer?: ReturnType<typeof setTimeout>;
-  /** A failover is under way. */
+  /** A failover is running. */
   private firing = false;
   private stopped = false;
 
@@ -42,7 +42,7 @@ export class SyncWatchdog {
     this.clearStaleTimer();
   }
 
-  /** After a failover that could not be done now: it is tried again when the stale time has passed. */
+  /** After a failover that was not possible: it is retried after `staleTimeoutMs`. */
   deferFailover(): void {
     this.consecutiveFailovers = Math.max(0, this.consecutiveFailovers - 1);
     this.reset();
@@ -54,7 +54,7 @@ export class SyncWatchdog {
     this.clearStaleTimer();
   }
 
-  /** Counts from the first error: a running timer is not restarted. */
+  /** The time counts from the first error, so a running timer is not restarted. */
   private armStaleTimer(): void {
     if (!this.deps.isOnline()) return this.clearStaleTimer();
     this.staleTimer ??= setTimeout(() => {

@@ -29,13 +29,13 @@ globalThis.settings = {
 
 let accounts = 0;
 
-/** Nobody has signed in with these before. */
+/** Of a new account. */
 export function newCredentials(): MatrixCredentials {
   const username = `5${(++accounts).toString(16).padStart(7, "0")}a`;
   return { username, password: `secret of ${username}`, address: `address-${username}` };
 }
 
-/** What the account's next client will find of the rooms. */
+/** The rooms that the account's next client will load, in JSON. */
 export async function storedRooms(username: string): Promise<string> {
   const database = await new Dexie(`matrix-js-sdk:v7:${username}`).open();
   const text = JSON.stringify(await database.table("sync").toArray());

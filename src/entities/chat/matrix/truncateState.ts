@@ -1,17 +1,14 @@
-/**
- * Names and descriptions are cut as they arrive: lists and dialogs show them, and the library stores them and reads
- * them at each start.
- */
+/** Truncates the names and descriptions of rooms and people: the library stores them, and reads all of them at each start. */
 import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 
-/** Twice as long as a description can be written here. */
-const LONGEST = 1000;
-const NAMES = new Set(["name", "displayname"]);
-const MOST = 100;
-const DEEPEST = 3;
+/** Twice as long as a description that can be written here. */
+const MAX_TEXT_LENGTH = 1000;
+const NAME_FIELDS = new Set(["name", "displayname"]);
+const MAX_FIELDS = 100;
+const MAX_DEPTH = 3;
 
-/** Of a group that somebody has joined, they say no more than what is shown. */
-const SHOWN_ONLY = /^m\.room\.(name|topic|avatar|member)$/;
+/** State of a joined room that is only shown. Other state, such as power levels, has to stay complete. */
+const SHOWN_STATE = /^m\.room\.(name|topic|avatar|member)$/;
 
 interface StateEvent {
   type?: unknown;
@@ -19,27 +16,27 @@ interface StateEvent {
   unsigned?: unknown;
 }
 
-function shorten(value: unknown, longest = LONGEST, depth = 0): unknown {
-  if (typeof value === "string") return value.slice(0, longest);
+function truncate(value: unknown, maxLength = MAX_TEXT_LENGTH, depth = 0): unknown {
+  if (typeof value === "string") return value.slice(0, maxLength);
   if (typeof value !== "object" || value === null) return value;
-  if (depth > DEEPEST) return undefined;
-  if (Array.isArray(value)) return value.slice(0, MOST).map((one) => shorten(one, longest, depth + 1));
-  const fields = Object.entries(value).slice(0, MOST);
+  if (depth > MAX_DEPTH) return undefined;
+  if (Array.isArray(value)) return value.slice(0, MAX_FIELDS).map((item) => truncate(item, maxLength, depth + 1));
+  const fields = Object.entries(value).slice(0, MAX_FIELDS);
   return Object.fromEntries(
-    fields.map(([name, one]) => [
-      name.slice(0, LONGEST),
-      shorten(one, NAMES.has(name) ? MAX_NAME_LENGTH : LONGEST, depth + 1),
+    fields.map(([name, field]) => [
+      name.slice(0, MAX_TEXT_LENGTH),
+      truncate(field, NAME_FIELDS.has(name) ? MAX_NAME_LENGTH : MAX_TEXT_LENGTH, depth + 1),
     ]),
   );
 }
 
-/** An invitation shows nothing else of its room, so that `all` can be cut. */
-export function truncateState<T extends StateEvent>(events: T[], all = false): T[] {
+/** `isInvitation`: the state comes with an invitation, where all of it is only shown. */
+export function truncateState<T extends StateEvent>(events: T[], isInvitation = false): T[] {
   for (const event of events) {
-    if (!all && !SHOWN_ONLY.test(String(event.type))) continue;
-    event.content = shorten(event.content ?? {});
+    if (!isInvitation && !SHOWN_STATE.test(String(event.type))) continue;
+    event.content = truncate(event.content ?? {});
     const unsigned = event.unsigned as { prev_content?: unknown } | undefined;
-    if (unsigned?.prev_content) unsigned.prev_content = shorten(unsigned.prev_content);
+    if (unsigned?.prev_content) unsigned.prev_content = truncate(unsigned.prev_content);
   }
   return events;
 }

@@ -4,11 +4,11 @@ import type { LinkPreview } from "#entities/chat/types";
 /** "PREPARED", "SYNCING", "ERROR", "RECONNECTING", "STOPPED" or "CATCHUP". */
 export type SyncStateName = `${SyncState}`;
 
-/** Where the client service reports events. Slots marked "early" are called before the first sync is complete. */
+/** Handlers for the client's events. Those marked "early" are called even before the first sync is complete. */
 export interface MatrixEventHandlers {
   /** Early. */
   onSync(state: SyncStateName): void;
-  /** Only events that arrived at the live end of a room's timeline, the own ones included. */
+  /** For new events of a room, including those of the account itself. */
   onTimeline(event: MatrixEvent, roomId: string): void;
   onMembership(event: MatrixEvent, member: RoomMember): void;
   /** Early. */
@@ -20,13 +20,13 @@ export interface MatrixEventHandlers {
   /** Early. */
   onIncomingCall(call: MatrixCall): void;
   onRoom(room: Room): void;
-  /** Early. Who may do what in the room has changed, or who is in it. */
+  /** Early. The room's members or their rights have changed. */
   onRoomRules(roomId: string): void;
   onRoomAccountData(event: MatrixEvent, room: Room): void;
   onAccountData(event: MatrixEvent): void;
   /** Early. A member published a group key. */
   onEncryptionKeyArrived(roomId: string): void;
-  /** The sync left a gap before the room's newest events: what lies in it has to be fetched. */
+  /** The sync left a gap before the room's newest events, which has to be filled. */
   onTimelineReset(room: Room): void;
 }
 

@@ -1,4 +1,4 @@
-/** A home server that forgets, contradicts itself and hands on what nobody could have sent. */
+/** Faults in the responses of a home server: lost data, contradictions and malformed events. */
 import { newCredentials, server, until } from "./testServer";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 
@@ -41,47 +41,44 @@ afterEach(() => {
 });
 afterAll(() => server.close());
 
-/** Changes what Ben hears; a number is the status of a refusal. Gives the addresses that were asked. */
-function distort(change: (answer: any, address: URL) => unknown): URL[] {
+/** Replaces the responses to Ben by the result of `change`, where a number is an HTTP status. Returns the requested URLs. */
+function changeResponses(change: (body: any, url: URL) => unknown): URL[] {
   const { fetch } = globalThis;
-  const asked: URL[] = [];
+  const requested: URL[] = [];
   const token = ben.client!.getAccessToken();
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
     const response = await fetch(input, init);
-    const address = new URL(String(input));
+    const url = new URL(String(input));
     if (!new Headers(init?.headers).get("authorization")?.endsWith(` ${token}`) || !response.ok) return response;
-    asked.push(address);
-    const answer = await response.json();
-    const changed = change(answer, address) ?? answer;
+    requested.push(url);
+    const body = await response.json();
+    const changed = change(body, url) ?? body;
     return typeof changed === "number"
       ? Response.json({ errcode: "M_UNKNOWN" }, { status: changed })
       : Response.json(changed);
   });
-  return asked;
+  return requested;
 }
 
 const isSince = ({ pathname, searchParams }: URL) => pathname.endsWith("/sync") && searchParams.has("since");
 
 it.each([
-  ["no longer knows", () => 400],
-  ["was set back behind", () => ({ next_batch: "s1" })],
-])(
-  "hears all anew from a server that %s the place up to which it has listened, but not without end",
-  async (_, refuse) => {
-    const asked = distort((_answer, address) => (isSince(address) ? refuse() : undefined));
-    await anna.sendText(roomId, "one"); // answers the request that waits already
-    await anna.sendText(roomId, "two");
-    await until(() => texts().includes("two"), 5000);
-    await anna.sendText(roomId, "three");
-    await until(() => asked.filter(isSince).length > 1, 5000);
-    expect(asked.filter((address) => address.pathname.endsWith("/sync") && !isSince(address))).toHaveLength(1);
-  },
-);
+  ["rejects the sync token", () => 400],
+  ["was restored from a backup", () => ({ next_batch: "s1" })],
+])("makes one full sync when the server %s", async (_, fail) => {
+  const requested = changeResponses((_body, url) => (isSince(url) ? fail() : undefined));
+  await anna.sendText(roomId, "one"); // ends the pending request
+  await anna.sendText(roomId, "two");
+  await until(() => texts().includes("two"), 5000);
+  await anna.sendText(roomId, "three");
+  await until(() => requested.filter(isSince).length > 1, 5000);
+  expect(requested.filter((url) => url.pathname.endsWith("/sync") && !isSince(url))).toHaveLength(1);
+});
 
-it("knows at a start that the server was set back to before all that the device knows, and which rooms it has lost", async () => {
+it("notices at a start that the server was restored from a backup, and leaves the rooms that it has lost", async () => {
   await ben.client!.store.save(true);
-  distort((answer, { pathname }) => {
-    delete answer.rooms;
+  changeResponses((body, { pathname }) => {
+    delete body.rooms;
     if (pathname.endsWith("/joined_rooms")) return { joined_rooms: [] };
     return pathname.includes("/event/") ? 404 : undefined;
   });
@@ -90,17 +87,17 @@ it("knows at a start that the server was set back to before all that the device 
   await until(() => membership() === "leave", 5000);
 });
 
-it("leaves a room only when it is out of it", async () => {
-  let lies = 1;
+it("ignores a false report that it has left a room", async () => {
+  let falseReports = 1;
   const leave = { [roomId]: { timeline: { events: [] }, state: { events: [] } } };
   const membershipOf = { type: "m.room.member", state_key: ben.getUserId(), content: { membership: "leave" } };
-  const told = { ...membershipOf, event_id: "$lie", sender: ben.getUserId(), origin_server_ts: Date.now() };
-  leave[roomId].timeline.events.push(told as never);
-  distort((answer, address) => (isSince(address) && lies-- > 0 ? { ...answer, rooms: { leave } } : undefined));
-  await anna.sendText(roomId, "one"); // answers the request that waits already
+  const event = { ...membershipOf, event_id: "$false", sender: ben.getUserId(), origin_server_ts: Date.now() };
+  leave[roomId].timeline.events.push(event as never);
+  changeResponses((body, url) => (isSince(url) && falseReports-- > 0 ? { ...body, rooms: { leave } } : undefined));
+  await anna.sendText(roomId, "one"); // ends the pending request
   await until(() => texts().includes("one"), 5000);
-  await anna.sendText(roomId, "lost with the lie");
-  await until(() => lies < 1, 5000);
+  await anna.sendText(roomId, "lost with the false report");
+  await until(() => falseReports < 1, 5000);
   await anna.sendText(roomId, "two");
   await until(() => texts().includes("two"), 5000);
   expect(membership()).toBe("join");
@@ -108,7 +105,7 @@ it("leaves a room only when it is out of it", async () => {
   await until(() => membership() === "leave", 5000);
 });
 
-it("lets no malformed event in, and no name that fills a screen", async () => {
+it("drops malformed events, and truncates long names", async () => {
   const malformed = [
     { type: 5 },
     { event_id: {} },
@@ -118,13 +115,13 @@ it("lets no malformed event in, and no name that fills a screen", async () => {
     { origin_server_ts: 1e300 },
     { sender: [] },
   ];
-  const spoil = (events: any[] = []) => {
+  const addMalformed = (events: any[] = []) => {
     const text = events.find(({ type }) => type === "m.room.message");
     if (text) events.unshift(null, ...malformed.map((fault, i) => ({ ...text, event_id: `$bad${i}`, ...fault })));
   };
-  distort((answer) => {
-    for (const events of [answer.chunk, answer.events_before, answer.rooms?.join?.[roomId]?.timeline.events])
-      spoil(events);
+  changeResponses((body) => {
+    for (const events of [body.chunk, body.events_before, body.rooms?.join?.[roomId]?.timeline.events])
+      addMalformed(events);
   });
   await anna.sendStateEvent(roomId, "m.room.name", { name: "Garden ".repeat(8000) });
   await anna.sendText(roomId, "one");

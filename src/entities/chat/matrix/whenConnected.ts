@@ -1,16 +1,16 @@
 import { sleep } from "#shared/lib/async/timeout";
 import type { MatrixClientService } from "./clientService";
 
-const LIMIT_MS = 20_000;
-const CHECK_MS = 50;
+const TIMEOUT_MS = 20_000;
+const CHECK_INTERVAL_MS = 50;
 
 /**
- * Resolves once the client knows its account's rooms, or that the server can't be asked. What people begin while the page
- * still connects, which takes seconds on a phone, need not fail. Rejects when the chat ends, and when it takes too long.
+ * Resolves at the client's first sync state, so that what the user starts while the page still connects does not fail. Rejects
+ * after a timeout, or when the signal says that the account was left.
  */
-export async function whenConnected(service: MatrixClientService, ending: AbortSignal): Promise<void> {
-  for (let waited = 0; !service.getSyncState(); waited += CHECK_MS) {
-    if (waited > LIMIT_MS) throw new Error("not connected to the server yet");
-    await sleep(CHECK_MS, ending);
+export async function whenConnected(service: MatrixClientService, closeSignal: AbortSignal): Promise<void> {
+  for (let waited = 0; !service.getSyncState(); waited += CHECK_INTERVAL_MS) {
+    if (waited > TIMEOUT_MS) throw new Error("not connected to the server yet");
+    await sleep(CHECK_INTERVAL_MS, closeSignal);
   }
 }

@@ -8,16 +8,16 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("waits minutes for what a phone has taken over, but not once the network was gone", async () => {
+test("waits longer for bytes that a phone has buffered, but not after the network was lost", async () => {
   vi.useFakeTimers();
-  const line = {
+  const stub = {
     upload: {} as { onprogress(event: object): void },
     status: 0,
     open() {},
     setRequestHeader() {},
     send() {},
   };
-  const request = Object.assign(line, { onloadend() {}, abort: () => request.onloadend() });
+  const request = Object.assign(stub, { onloadend() {}, abort: () => request.onloadend() });
   vi.stubGlobal("XMLHttpRequest", function () {
     return request;
   });

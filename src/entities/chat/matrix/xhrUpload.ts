@@ -1,16 +1,15 @@
 /**
- * In place of the library's own upload, which gives up after 30 s without progress. A phone's system takes over up to a megabyte at
- * once: on a slow line that is still on its way while the browser sees no progress.
+ * Replaces the library's upload, which fails after 30 s without progress. The system of a phone buffers up to a megabyte at once,
+ * and the browser reports no further progress until that is sent, which takes longer on a slow connection.
  */
 import { ConnectionError, MediaPrefix, parseErrorResponse, type MatrixClient } from "matrix-js-sdk";
 import { onNetworkChange } from "#shared/lib/page/connectivity";
 import type { UploadProgress } from "./types";
 
-const STALL_MS = 30_000;
-/** In bytes. */
-const TAKEN_OVER = 1_000_000;
-/** Bytes per millisecond, where a phone's data are used up. */
-const SLOWEST = 4;
+const STALL_TIMEOUT_MS = 30_000;
+const MAX_BUFFERED_BYTES = 1_000_000;
+/** The speed to which mobile carriers throttle a connection. */
+const MIN_BYTES_PER_MS = 4;
 
 export async function uploadWithXhr(
   { http }: MatrixClient,
@@ -20,29 +19,29 @@ export async function uploadWithXhr(
 ): Promise<{ content_uri: string }> {
   signal?.throwIfAborted();
   const request = new XMLHttpRequest();
-  const stop = () => request.abort();
+  const abort = () => request.abort();
   const ended = new Promise((resolve) => (request.onloadend = resolve));
-  let timer: ReturnType<typeof setTimeout>;
-  function wait(takenOver = 0): void {
-    clearTimeout(timer);
-    timer = setTimeout(stop, STALL_MS + takenOver / SLOWEST);
+  let stallTimer: ReturnType<typeof setTimeout>;
+  function restartStallTimer(bufferedBytes = 0): void {
+    clearTimeout(stallTimer);
+    stallTimer = setTimeout(abort, STALL_TIMEOUT_MS + bufferedBytes / MIN_BYTES_PER_MS);
   }
-  wait();
+  restartStallTimer();
   request.upload.onprogress = ({ loaded, total }) => {
-    wait(Math.min(loaded, TAKEN_OVER));
+    restartStallTimer(Math.min(loaded, MAX_BUFFERED_BYTES));
     onProgress?.({ loaded, total });
   };
-  // on another network than before, what the system took over is lost, and nobody tells
-  const ignoreNetwork = onNetworkChange(({ previousConnected }) => previousConnected || wait());
+  // after a change of network the buffered bytes are lost, and the browser reports no error
+  const stopWatchingNetwork = onNetworkChange(({ previousConnected }) => previousConnected || restartStallTimer());
   request.open("POST", http.getUrl("/upload", undefined, MediaPrefix.V3));
   request.setRequestHeader("Authorization", `Bearer ${http.opts.accessToken}`);
   request.setRequestHeader("Content-Type", file.type || "application/octet-stream");
   request.send(file);
-  signal?.addEventListener("abort", stop);
+  signal?.addEventListener("abort", abort);
   await ended;
-  clearTimeout(timer!);
-  ignoreNetwork();
-  signal?.removeEventListener("abort", stop);
+  clearTimeout(stallTimer!);
+  stopWatchingNetwork();
+  signal?.removeEventListener("abort", abort);
   const { status, responseText } = request;
   if (!status) throw new ConnectionError("Upload failed");
   if (status >= 400) throw parseErrorResponse(request, responseText);
