@@ -11,9 +11,9 @@ const { shownRoom } = await import("#entities/chat/store/rooms/roomMirror");
 const { findOrCreateDirectRoom } = await import("./directRoom");
 
 type Person = Awaited<ReturnType<typeof signIn>>;
-const find = (who: Person, other: Person) => who.run(() => findOrCreateDirectRoom(who.client, other.address));
-const knows = (who: Person, roomId: string | null, membership: string) => () =>
-  who.membershipOf(roomId!) === membership;
+const find = (person: Person, other: Person) => person.run(() => findOrCreateDirectRoom(person.client, other.address));
+const knows = (person: Person, roomId: string | null, membership: string) => () =>
+  person.membershipOf(roomId!) === membership;
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

@@ -20,9 +20,9 @@ type Person = Awaited<ReturnType<typeof signIn>>;
 const signInAll = (count: number) => Promise.all(Array.from({ length: count }, () => signIn()));
 const joinAll = (people: Person[], roomId: string) =>
   Promise.all(
-    people.map(async (one) => {
-      await until(() => one.membershipOf(roomId) === "invite");
-      await one.client.joinRoom(roomId);
+    people.map(async (person) => {
+      await until(() => person.membershipOf(roomId) === "invite");
+      await person.client.joinRoom(roomId);
     }),
   );
 const newGroup = (creator: Person, people: Person[], rest: Partial<NewGroup> = {}) =>
@@ -63,7 +63,7 @@ it("a person who was just invited again can read the next message, although the 
   const [anna, ben, eva] = await signInAll(3);
   const roomId = await newGroup(anna, [ben, eva]);
   await joinAll([ben, eva], roomId);
-  const seen = (who: Person) => anna.client.getRoom(roomId)?.getMember(who.userId)?.membership;
+  const seen = (person: Person) => anna.client.getRoom(roomId)?.getMember(person.userId)?.membership;
   await until(() => seen(ben) === "join" && seen(eva) === "join");
   await anna.say(roomId, "Hello");
   server.controls.delay("/sync", 2000, Infinity);
@@ -142,7 +142,7 @@ it("two members promoted at once both stay administrators; a group is left only 
   expect(await ben.run(() => removeRoom(ben.state, roomId))).toBe(false);
   server.controls.fail("/kick", 403, "M_FORBIDDEN", 2);
   expect(await anna.run(() => removeRoom(anna.state, roomId))).toBe(false);
-  expect([anna, ben, eva].map((one) => one.membershipOf(roomId))).toEqual(["join", "join", "join"]);
+  expect([anna, ben, eva].map((person) => person.membershipOf(roomId))).toEqual(["join", "join", "join"]);
   server.controls.fail("/kick", 429, "M_LIMIT_EXCEEDED", 1);
   expect(await anna.run(() => removeRoom(anna.state, roomId))).toBe(true);
   await until(() => ben.membershipOf(roomId) === "leave" && eva.membershipOf(roomId) === "leave");
@@ -151,7 +151,8 @@ it("two members promoted at once both stay administrators; a group is left only 
 it("messages and invitations of a blocked person arrive on every device once they are unblocked", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const phone = await signIn({ address: anna.address, device: " phone" });
-  const open = (one: Person, other: Person) => one.run(() => findOrCreateDirectRoom(one.client, other.address));
+  const open = (person: Person, other: Person) =>
+    person.run(() => findOrCreateDirectRoom(person.client, other.address));
   const roomId = (await open(anna, ben))!;
   const groupId = await newGroup(eva, [anna, ben]);
   await joinAll([ben], roomId);
@@ -168,17 +169,17 @@ it("messages and invitations of a blocked person arrive on every device once the
     ({ kit }: Person, text: string) =>
     async () =>
       (await kit.messages.getMessages(groupId, 50)).some(({ content }) => content === text);
-  for (const one of [anna, phone]) {
-    await until(has(one, "everywhere"));
-    expect(one.membershipOf(roomId)).not.toBe("invite");
-    expect(await has(one, "Where is Anna?")()).toBe(false);
+  for (const person of [anna, phone]) {
+    await until(has(person, "everywhere"));
+    expect(person.membershipOf(roomId)).not.toBe("invite");
+    expect(await has(person, "Where is Anna?")()).toBe(false);
   }
 
   expect(await anna.run(() => unblockPerson(anna.state, ben.address))).toBe(true);
   expect(anna.membershipOf(roomId)).toBe("invite");
-  for (const one of [anna, phone]) {
-    await until(() => one.membershipOf(roomId) === "invite");
-    await until(has(one, "Where is Anna?"));
+  for (const person of [anna, phone]) {
+    await until(() => person.membershipOf(roomId) === "invite");
+    await until(has(person, "Where is Anna?"));
   }
   expect(await open(anna, ben)).toBe(roomId);
 });

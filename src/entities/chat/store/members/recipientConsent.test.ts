@@ -20,21 +20,23 @@ afterAll(() => server.close());
 
 type Person = Awaited<ReturnType<typeof signIn>>;
 
-const write = (who: Person, roomId: string, content: string) =>
-  who.run(() => who.kit.outbox.submit({ roomId, senderId: who.address, content }, "send_message", { content }));
-const rowOf = (who: Person, roomId: string) => who.kit.rooms.getRoom(roomId);
-const isAsked = (who: Person, roomId: string) =>
-  expect.poll(async () => (await rowOf(who, roomId))?.newReaders, { timeout: 5000 });
-const answer = async (who: Person, roomId: string, mayRead: boolean) => {
-  const { newReaders } = (await rowOf(who, roomId))!;
-  await who.run(() => setRecipientConsent(who.state, roomId, newReaders!, mayRead));
+const write = (person: Person, roomId: string, content: string) =>
+  person.run(() =>
+    person.kit.outbox.submit({ roomId, senderId: person.address, content }, "send_message", { content }),
+  );
+const rowOf = (person: Person, roomId: string) => person.kit.rooms.getRoom(roomId);
+const isAsked = (person: Person, roomId: string) =>
+  expect.poll(async () => (await rowOf(person, roomId))?.newReaders, { timeout: 5000 });
+const answer = async (person: Person, roomId: string, mayRead: boolean) => {
+  const { newReaders } = (await rowOf(person, roomId))!;
+  await person.run(() => setRecipientConsent(person.state, roomId, newReaders!, mayRead));
 };
 
 /** The texts that this person can read, and those that are not encrypted, oldest first. */
-async function read(who: Person, roomId: string): Promise<{ read: string[]; clear: string[] }> {
-  const { events } = await who.client.fetchHistory(roomId);
+async function read(person: Person, roomId: string): Promise<{ read: string[]; clear: string[] }> {
+  const { events } = await person.client.fetchHistory(roomId);
   const texts = events.filter(({ type }) => type === "m.room.message").toReversed();
-  const crypto = await who.run(() => who.state.hcrypto.value!.addRoom({ roomId }));
+  const crypto = await person.run(() => person.state.hcrypto.value!.addRoom({ roomId }));
   const open = (event: (typeof texts)[number]) =>
     event.content.msgtype === "m.text"
       ? event.content.body
@@ -48,9 +50,9 @@ async function read(who: Person, roomId: string): Promise<{ read: string[]; clea
   };
 }
 
-async function join(who: Person, roomId: string): Promise<void> {
-  await until(() => who.membershipOf(roomId) === "invite");
-  await who.client.joinRoom(roomId);
+async function join(person: Person, roomId: string): Promise<void> {
+  await until(() => person.membershipOf(roomId) === "invite");
+  await person.client.joinRoom(roomId);
 }
 
 async function group(...people: Person[]): Promise<string> {
@@ -59,7 +61,7 @@ async function group(...people: Person[]): Promise<string> {
   const roomId = await anna.run(() =>
     createGroup(anna.state, { name: "Lake house", idempotencyKey: "1", people: addresses }),
   );
-  await Promise.all(others.map((one) => join(one, roomId)));
+  await Promise.all(others.map((person) => join(person, roomId)));
   await until(() => rowOf(others[0], roomId));
   return roomId;
 }
@@ -105,23 +107,23 @@ it("a member who was offline can read messages from before the group was made pu
   await write(anna, roomId, "before");
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["before"], clear: [] });
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
-  const again = await signIn({ address: ben.address });
-  await again.run(() => {
-    setActiveRoom(again.state, roomId);
-    return loadRoomMessages(again.state, roomId);
+  const reloaded = await signIn({ address: ben.address });
+  await reloaded.run(() => {
+    setActiveRoom(reloaded.state, roomId);
+    return loadRoomMessages(reloaded.state, roomId);
   });
-  await expect.poll(() => again.shown().at(-1)?.content, { timeout: 5000 }).toBe("before");
+  await expect.poll(() => reloaded.shown().at(-1)?.content, { timeout: 5000 }).toBe("before");
 });
 
 it("a new device asks for consent in a group that was made public earlier, but not after joining a public group", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
-  for (const [device, who] of [ben, anna].entries()) {
+  for (const [device, person] of [ben, anna].entries()) {
     // the server could forge the event that makes the group public
-    const again = await signIn({ address: who.address, device: `new ${device}` });
-    await write(again, roomId, "for us");
-    await isAsked(again, roomId).toBe("everybody");
+    const newDevice = await signIn({ address: person.address, device: `new ${device}` });
+    await write(newDevice, roomId, "for us");
+    await isAsked(newDevice, roomId).toBe("everybody");
   }
   await eve.kit.eventWriter.ensureRoomExists(roomId); // its messages may be stored first
   await eve.run(() => joinRoomById(eve.state, roomId));
@@ -142,9 +144,9 @@ it.each(["available", "withheld"])(
     const isRecorded = () => !!anna.client.getRoom(roomId)?.getAccountData(PEER_TYPE)?.getContent().sealed;
     await until(isRecorded);
     if (record === "withheld") await anna.client.setRoomAccountData(roomId, PEER_TYPE, {});
-    const again = await signIn({ address: anna.address, device: "new" });
-    await write(again, roomId, "between us");
-    await isAsked(again, roomId).toBe(record === "available" ? hexEncodeName(eve.address) : "everybody");
+    const newDevice = await signIn({ address: anna.address, device: "new" });
+    await write(newDevice, roomId, "between us");
+    await isAsked(newDevice, roomId).toBe(record === "available" ? hexEncodeName(eve.address) : "everybody");
     expect((await read(ben, roomId)).read).toEqual([]);
   },
 );
@@ -162,14 +164,14 @@ it.each([
     const { anna, ben, eve, roomId } = await pair();
     await ben.client.invite(roomId, eve.userId);
     await join(eve, roomId);
-    const again = await signIn({ address: anna.address, device: "new" });
-    await until(async () => (await rowOf(again, roomId))?.peer);
-    await prepare(again, roomId);
-    await write(again, roomId, "for Ben");
-    await until(async () => (await again.kit.db.pendingOps.toCollection().first())?.nextAttemptAt !== 0);
-    await again.run(() => refreshRoomsNow(again.state));
-    await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
-    await answer(again, roomId, false);
+    const newDevice = await signIn({ address: anna.address, device: "new" });
+    await until(async () => (await rowOf(newDevice, roomId))?.peer);
+    await prepare(newDevice, roomId);
+    await write(newDevice, roomId, "for Ben");
+    await until(async () => (await newDevice.kit.db.pendingOps.toCollection().first())?.nextAttemptAt !== 0);
+    await newDevice.run(() => refreshRoomsNow(newDevice.state));
+    await isAsked(newDevice, roomId).toBe(hexEncodeName(eve.address));
+    await answer(newDevice, roomId, false);
     await expect
       .poll(async () => [(await read(ben, roomId)).read, (await read(eve, roomId)).read])
       .toEqual([["for Ben"], ["?"]]);
@@ -190,26 +192,27 @@ it("a conversation of two stays encrypted when the other person or the server di
   await ben.client.sendStateEvent(roomId, "m.room.canonical_alias", {});
   await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await anna.close();
-  const again = await signIn({ address: anna.address }); // the page is reloaded
-  await until(() => getJoinRule(again.client.getRoom(roomId)) === "public");
+  const reloaded = await signIn({ address: anna.address }); // the page is reloaded
+  await until(() => getJoinRule(reloaded.client.getRoom(roomId)) === "public");
   const notMarket = expect.not.stringContaining("Market");
-  expect(shownRoom(again.state, roomId)).toMatchObject({ isGroup: false, name: notMarket });
-  await write(again, roomId, "between us");
+  expect(shownRoom(reloaded.state, roomId)).toMatchObject({ isGroup: false, name: notMarket });
+  await write(reloaded, roomId, "between us");
   await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us"], clear: [] });
 
   await eve.client.joinRoom(roomId);
-  await until(() => again.client.getRoom(roomId)!.getMember(eve.userId));
-  await until(() => shownRoom(again.state, roomId)?.isGroup);
-  expect(shownRoom(again.state, roomId)?.name).toEqual(notMarket);
-  await write(again, roomId, "not for Eve");
-  await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
+  await until(() => reloaded.client.getRoom(roomId)!.getMember(eve.userId));
+  await until(() => shownRoom(reloaded.state, roomId)?.isGroup);
+  expect(shownRoom(reloaded.state, roomId)?.name).toEqual(notMarket);
+  await write(reloaded, roomId, "not for Eve");
+  await isAsked(reloaded, roomId).toBe(hexEncodeName(eve.address));
   expect((await read(ben, roomId)).read).toEqual(["between us"]);
-  await answer(again, roomId, false);
+  await answer(reloaded, roomId, false);
   await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us", "not for Eve"], clear: [] });
   expect((await read(eve, roomId)).read).toEqual(["?", "?"]);
-  await again.run(() => setRecipientConsent(again.state, roomId, hexEncodeName(eve.address), true));
-  await write(again, roomId, "for three");
-  for (const one of [ben, eve]) await expect.poll(async () => (await read(one, roomId)).read.at(-1)).toBe("for three");
+  await reloaded.run(() => setRecipientConsent(reloaded.state, roomId, hexEncodeName(eve.address), true));
+  await write(reloaded, roomId, "for three");
+  for (const person of [ben, eve])
+    await expect.poll(async () => (await read(person, roomId)).read.at(-1)).toBe("for three");
 });
 
 it("a group that grows to 50 members needs consent before messages are sent unencrypted, also on a new device", async () => {
@@ -234,16 +237,16 @@ it("a group that grows to 50 members needs consent before messages are sent unen
   await until(() => isUnencryptedRoom(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for us");
   await isAsked(anna, roomId).toBe("everybody");
-  const again = await signIn({ address: ben.address, device: "new" });
-  await write(again, roomId, "for us, too");
-  await isAsked(again, roomId).toBe("everybody");
+  const newDevice = await signIn({ address: ben.address, device: "new" });
+  await write(newDevice, roomId, "for us, too");
+  await isAsked(newDevice, roomId).toBe("everybody");
   expect((await read(ben, roomId)).read).toEqual([]);
   await answer(anna, roomId, true);
   await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for us"]);
 
-  await anna.client.kick(roomId, again.client.matrixId("guest0"));
+  await anna.client.kick(roomId, newDevice.client.matrixId("guest0"));
   await until(async () => !(await rowOf(anna, roomId))?.isOpen);
-  await isAsked(again, roomId).toBeUndefined();
+  await isAsked(newDevice, roomId).toBeUndefined();
   expect((await read(ben, roomId)).clear).toEqual(["for us"]);
 
   // the consent stays while people join and leave, but is needed again once the group is public

@@ -17,9 +17,9 @@ it("people can join, and be invited, removed and banned, as power levels allow",
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
   await until(() => anna.membershipOf(roomId) === "join");
   const as = <T>({ run }: typeof anna, work: () => T) => run(work);
-  const join = (who: typeof anna) => as(who, () => joinRoomById(who.state, roomId));
+  const join = (person: typeof anna) => as(person, () => joinRoomById(person.state, roomId));
 
-  const peek = (who: typeof anna) => peekRoom(who.state, roomId);
+  const peek = (person: typeof anna) => peekRoom(person.state, roomId);
   expect(await peek(ben)).toBeUndefined();
   expect(await join(ben)).toMatchObject({ ok: false, reason: "forbidden" });
   expect(await as(anna, () => inviteMember(anna.state, roomId, ben.address))).toBe(true);

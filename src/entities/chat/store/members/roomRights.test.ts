@@ -17,7 +17,7 @@ it("the rights of a member depend on the power level", async () => {
     invite,
     power_level_content_override: { state_default: 50, events: {} },
   });
-  const shown = (who: typeof anna) => computed(() => roomRights(who.state, roomId));
+  const shown = (person: typeof anna) => computed(() => roomRights(person.state, roomId));
   const [annas, bens, evas] = [shown(anna), shown(ben), shown(eva)];
   expect(roomRights(eva.state, "!unknown").canWrite).toBe(true);
   for (const guest of [ben, eva]) {

@@ -186,15 +186,15 @@ it("stores only the last of several messages sent while the page was closed, eve
   await anna.close();
   const first = await ben.client.sendText(roomId, "plums");
   await ben.client.sendText(roomId, "pears");
-  const answer = Promise.withResolvers<void>();
+  const slowSync = Promise.withResolvers<void>();
   const { fetch } = globalThis;
   const asking = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
     const response = await fetch(input, init);
-    if (String(input).includes("/sync")) await answer.promise;
+    if (String(input).includes("/sync")) await slowSync.promise;
     return response;
   });
   const later = await signIn({ address: anna.address });
-  answer.resolve();
+  slowSync.resolve();
   await until(() => shownRoom(later.state, roomId)?.lastMessage?.content === "pears");
   expect(await later.kit.messages.getByEventId(first)).toBeUndefined();
   asking.mockRestore();
@@ -231,7 +231,7 @@ it("decrypts last messages, and stores them decrypted", async () => {
 });
 
 describe("decrypts a last message", () => {
-  const said = ({ state }: Awaited<ReturnType<typeof signIn>>, roomId: string) =>
+  const previewOf = ({ state }: Awaited<ReturnType<typeof signIn>>, roomId: string) =>
     roomOf(state, roomId)?.lastMessagePreview;
 
   async function missSecret() {
@@ -248,11 +248,11 @@ describe("decrypts a last message", () => {
     const { address, roomId } = await missSecret();
     const decrypting = vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockReturnValue(new Promise(() => {}));
     const closing = await signIn({ address });
-    await until(() => said(closing, roomId) === "[encrypted]" && decrypting.mock.calls.length);
+    await until(() => previewOf(closing, roomId) === "[encrypted]" && decrypting.mock.calls.length);
     await closing.close();
     decrypting.mockRestore();
     const again = await signIn({ address });
-    await until(() => said(again, roomId) === "a secret");
+    await until(() => previewOf(again, roomId) === "a secret");
   });
 
   it("that could not be stored decrypted while the disk was full", async () => {
@@ -266,7 +266,7 @@ describe("decrypts a last message", () => {
       return fullDisk();
     });
     const anna = await signIn({ address });
-    await until(() => said(anna, roomId) === "a secret");
+    await until(() => previewOf(anna, roomId) === "a secret");
   });
 });
 
@@ -293,14 +293,14 @@ it("a new device requests keys for the latest rooms only, and for others when th
     await writeMessages.call(this, messages, reactions);
   });
   const phone = await signIn({ address: ben.address, device: "-phone" });
-  const said = (roomId: string) => phone.state.rooms.storedRoomMap.value.get(roomId)?.lastMessagePreview;
-  await until(() => rooms.every((roomId, n) => said(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
+  const previewOf = (roomId: string) => phone.state.rooms.storedRoomMap.value.get(roomId)?.lastMessagePreview;
+  await until(() => rooms.every((roomId, n) => previewOf(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
   expect(readableFirst).toBe("Text 22");
   writing.mockRestore();
   await sleep(1000); // decryption is retried after a short debounce
   expect(phone.state.hcrypto.value!.rooms.size).toBe(20);
   phone.run(() => ensureRoomsLoaded(phone.state, [rooms[0]]));
-  await until(() => said(rooms[0]) === "Text 0");
+  await until(() => previewOf(rooms[0]) === "Text 0");
   expect(phone.state.hcrypto.value!.rooms.size).toBe(21);
 });
 
@@ -363,10 +363,10 @@ it("removes a group that the server's administrator has deleted, although no syn
   await until(() => anna.listed().length);
   const { fetch } = globalThis;
   const silent = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
-    const answer = await fetch(input, init);
-    if (!String(input).includes("/sync?")) return answer;
-    const { rooms, ...news } = await answer.json();
-    return Response.json({ ...news, rooms: { ...rooms, leave: {} } });
+    const response = await fetch(input, init);
+    if (!String(input).includes("/sync?")) return response;
+    const { rooms, ...rest } = await response.json();
+    return Response.json({ ...rest, rooms: { ...rooms, leave: {} } });
   });
   anna.client.noticeNetworkChange(); // ends the waiting request
   await sleep(200);
@@ -511,13 +511,13 @@ it.each(["leave", "forget"])("shows a new invitation that arrives before the res
   const { http } = anna.client.client!;
   const ask = http.authedRequest.bind(http);
   vi.spyOn(http, "authedRequest").mockImplementation(async (method, path, ...rest) => {
-    const answer = await ask(method, path, ...rest);
+    const response = await ask(method, path, ...rest);
     if (path.endsWith(request)) {
       await ben.client.invite(roomId, anna.userId);
       await until(() => anna.membershipOf(roomId) === "invite");
       await sleep(500); // the list has been sorted in the meantime
     }
-    return answer as never;
+    return response as never;
   });
   await anna.run(() => deleteChat(anna.state, roomId));
   await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.membership === "invite");
