@@ -178,7 +178,7 @@ export interface LocalRoom {
   isDeleted: boolean;
   deletedAt: number | null;
   deleteReason: DeleteReason | null;
-  /** The user has deleted the chat and its messages up to this time. Removed once they are deleted. */
+  /** The user has deleted the chat with its messages up to this time. If the page closes too early, the next one deletes them. */
   deletedUpTo?: number;
   lastMessagePreview?: string | null;
   lastMessageTimestamp?: number | null;

@@ -148,7 +148,7 @@ async function knownRooms({ service, chatDbKitRef }: ChatState): Promise<Room[]>
 function listedRooms(state: ChatState, rooms: Room[]): Room[] {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
-    // `getMyMembership` returns "leave" for a room whose members are not loaded yet
+    // `getMyMembership` also returns "leave" while the account's membership is not known yet
     const health = classifyOpenedRoomHealth(true, stateContent(room, "m.room.member", ownId)?.membership);
     if (health.action === "tombstone") handleKicked(state, room.roomId, health.reason);
   }
