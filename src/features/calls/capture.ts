@@ -16,7 +16,7 @@ const REASONS: Record<string, PermissionDeniedInfo["reason"]> = {
   AbortError: "audio_source_busy",
 };
 
-/** Without a usable camera it is the microphone alone. */
+/** Falls back to the microphone alone when the camera can't be used. */
 export async function captureFeed(client: MatrixClient, roomId: string, withVideo: boolean): Promise<CallFeed> {
   if (isNative) withVideo = await ensurePhonePermissions(withVideo);
   const handler = client.getMediaHandler();
@@ -44,14 +44,14 @@ export async function captureFeed(client: MatrixClient, roomId: string, withVide
   });
 }
 
-/** At once, and also what the browser has not granted yet: the library would let that run on for nobody. */
+/** Stops microphone and camera at once. The library would leave those running that the browser grants only later. */
 export function stopCapturing(call: MatrixCall | null): void {
   if (!call) return;
   for (const stream of [call.localUsermediaStream, call.localScreensharingStream])
     stream?.getTracks().forEach((track) => track.stop());
   // Private in the library's types.
   const handler = (call as unknown as { client: MatrixClient }).client.getMediaHandler();
-  handler.stopAllStreams(); // else it would copy the stopped devices for the next call
+  handler.stopAllStreams(); // else the library would clone the stopped tracks for the next call
   const { getMediaStreamPromise: latest } = handler as unknown as { getMediaStreamPromise?: Promise<MediaStream> };
   latest?.then((stream) => handler.stopUserMediaStream(stream)).catch(() => {});
 }

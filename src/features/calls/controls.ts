@@ -1,4 +1,4 @@
-/** What can be switched during a call. The other side gets what the buttons show. */
+/** Switches microphone, camera and shared screen during a call, so that the other side gets what the buttons show. */
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { MediaHandler } from "matrix-js-sdk/lib/webrtc/mediaHandler.js";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
@@ -6,58 +6,57 @@ import { NativeWebRTC } from "#shared/native/nativeWebRtc";
 import { isAndroid, isNative } from "#shared/native/platform";
 import { rememberDevice } from "./devices";
 import { mayUseCamera } from "./phone/permissions";
-import { say, timers } from "./session";
+import { showToast, timers } from "./session";
 import { useCallStore } from "./store";
-import { updateFeeds } from "./wiring";
+import { updateFeeds } from "./followCall";
 
 type Control = "microphone" | "camera" | "screen";
-const changing = new Set<Control>();
-
-/** One change of each at a time: a browser may ask first, and two presses would undo each other. */
-async function change(control: Control, work: (call: MatrixCall) => Promise<unknown>): Promise<void> {
+const switching = new Set<Control>();
+/** One change of each control at a time: the browser may ask for permission first, and two presses would undo each other. */
+async function switchControl(control: Control, work: (call: MatrixCall) => Promise<unknown>): Promise<void> {
   const { matrixCall: call } = useCallStore();
-  if (!call || changing.has(control)) return;
-  changing.add(control);
+  if (!call || switching.has(control)) return;
+  switching.add(control);
   try {
     await work(call);
   } catch (error) {
     console.warn(`[call-service] ${control} not switched:`, error);
-    if (!call.callHasEnded()) say(control === "microphone" ? "call.noMicrophone" : "call.noCamera", "error");
+    if (!call.callHasEnded()) showToast(control === "microphone" ? "call.noMicrophone" : "call.noCamera", "error");
   } finally {
-    changing.delete(control);
+    switching.delete(control);
   }
   if (!call.callHasEnded()) updateFeeds(call);
 }
 
-/** On Android the shell captures. What it goes on sending must not look switched off. */
-async function canSwitchOff(kind: "audio" | "video"): Promise<boolean> {
+/** On Android the shell captures. False when it goes on: then the button must not show the device as switched off. */
+async function stopNativeCapture(kind: "audio" | "video"): Promise<boolean> {
   try {
     if (isAndroid) await NativeWebRTC.setLocalTrackEnabled({ kind, enabled: false });
     return true;
   } catch (error) {
     console.error(`[call-service] ${kind} goes on:`, error);
-    say(kind === "audio" ? "call.stillHeard" : "call.stillSeen", "error");
+    showToast(kind === "audio" ? "call.stillHeard" : "call.stillSeen", "error");
     return false;
   }
 }
 
-/** At any time, also while something else is asked for. */
+/** Doesn't wait for other changes: muting has to work at any time. */
 export async function toggleMute(): Promise<void> {
   const { matrixCall: call } = useCallStore();
-  if (call && (call.isMicrophoneMuted() || (await canSwitchOff("audio"))))
+  if (call && (call.isMicrophoneMuted() || (await stopNativeCapture("audio"))))
     await call.setMicrophoneMuted(!call.isMicrophoneMuted());
 }
 
 const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
 /** Private in the library's types. */
-const inside = (handler: object) =>
+const withPrivate = (handler: object) =>
   handler as { localUserMediaStream?: MediaStream; audioInput?: string; videoInput?: string };
 
-/** The library would copy a device that has stopped, and the other side would see or hear nothing. */
+/** The library would clone a stopped track, and the other side would see or hear nothing. */
 function forgetStoppedDevices(): void {
   const handler = mediaHandler();
-  const tracks = (handler && inside(handler).localUserMediaStream?.getTracks()) ?? [];
-  if (tracks.some(({ readyState }) => readyState === "ended")) inside(handler!).localUserMediaStream = undefined;
+  const tracks = (handler && withPrivate(handler).localUserMediaStream?.getTracks()) ?? [];
+  if (tracks.some(({ readyState }) => readyState === "ended")) withPrivate(handler!).localUserMediaStream = undefined;
 }
 
 async function switchCamera(call: MatrixCall, isOff: boolean): Promise<void> {
@@ -67,16 +66,17 @@ async function switchCamera(call: MatrixCall, isOff: boolean): Promise<void> {
 }
 
 export const toggleCamera = (): Promise<void> =>
-  change("camera", async (call) => {
+  switchControl("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
-    if (!isOff || (await canSwitchOff("video"))) await switchCamera(call, isOff);
+    if (!isOff || (await stopNativeCapture("video"))) await switchCamera(call, isOff);
   });
 
-/** The phone's own screen has switched it already. */
-export const followCamera = (isOff: boolean): Promise<void> => change("camera", (call) => switchCamera(call, isOff));
+/** For the phone's own call screen, which has switched the camera already. */
+export const applyCameraState = (isOff: boolean): Promise<void> =>
+  switchControl("camera", (call) => switchCamera(call, isOff));
 
 export const toggleScreenShare = (): Promise<void> =>
-  change("screen", async (call) => {
+  switchControl("screen", async (call) => {
     await call.setScreensharingEnabled(!call.isScreensharing());
     // the browser has a button of its own to end it
     call.localScreensharingStream?.getVideoTracks()[0]?.addEventListener("ended", () => {
@@ -84,15 +84,15 @@ export const toggleScreenShare = (): Promise<void> =>
     });
   });
 
-/** Before the library tries another device it stops the one in use, and looks no further when that fails. */
-async function keepHeard(call: MatrixCall, handler: MediaHandler): Promise<void> {
-  const isHeard = call.localUsermediaStream?.getAudioTracks().some(({ readyState }) => readyState === "live");
-  if (isHeard || call.callHasEnded()) return;
+/** The library stops the microphone before it tries another one. When that fails, this captures one again. */
+async function restoreMicrophone(call: MatrixCall, handler: MediaHandler): Promise<void> {
+  const isLive = call.localUsermediaStream?.getAudioTracks().some(({ readyState }) => readyState === "live");
+  if (isLive || call.callHasEnded()) return;
   await call.updateLocalUsermediaStream(await handler.getUserMediaStream(true, call.hasLocalUserMediaVideoTrack));
 }
 
-/** The other side would see black, and the library does not switch off what is gone. */
-async function noticeLostCamera(call: MatrixCall): Promise<void> {
+/** For a camera that was unplugged: the library would go on sending a black picture. */
+async function removeLostCamera(call: MatrixCall): Promise<void> {
   const stream = call.localUsermediaStream;
   const lost = stream?.getVideoTracks().find(({ readyState }) => readyState === "ended");
   if (!lost) return;
@@ -101,22 +101,22 @@ async function noticeLostCamera(call: MatrixCall): Promise<void> {
   throw new Error("taken away");
 }
 
-/** A headset that is pulled out: another microphone takes its place. The browser ends the sound at about the same time. */
+/** When a headset is unplugged, another microphone takes over. The delay lets the browser end the old track first. */
 navigator.mediaDevices?.addEventListener("devicechange", () =>
   timers.start("microphone", 500, () => {
     const handler = mediaHandler();
     if (!handler || !useCallStore().matrixCall?.localUsermediaFeed) return;
     forgetStoppedDevices();
-    void change("microphone", (call) => keepHeard(call, handler));
-    void change("camera", noticeLostCamera);
+    void switchControl("microphone", (call) => restoreMicrophone(call, handler));
+    void switchControl("camera", removeLostCamera);
   }),
 );
 
 const chooseInput = (device: "microphone" | "camera", deviceId: string): Promise<void> =>
-  change(device, async (call) => {
+  switchControl(device, async (call) => {
     const handler = mediaHandler();
     if (!handler) return;
-    const { audioInput = "", videoInput = "" } = inside(handler);
+    const { audioInput = "", videoInput = "" } = withPrivate(handler);
     try {
       await (device === "microphone" ? handler.setAudioInput(deviceId) : handler.setVideoInput(deviceId));
     } catch (error) {
@@ -124,7 +124,7 @@ const chooseInput = (device: "microphone" | "camera", deviceId: string): Promise
       rememberDevice(device, "");
       throw error;
     } finally {
-      await keepHeard(call, handler);
+      await restoreMicrophone(call, handler);
     }
   });
 

@@ -1,4 +1,4 @@
-/** The microphone, camera and speaker that the person has chosen, by the browser's device ids. */
+/** The ids of the microphone, camera and speaker that the user has chosen for calls. */
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const KEYS = {

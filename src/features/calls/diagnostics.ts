@@ -1,10 +1,10 @@
-/** Watches whether sound flows both ways, and logs how the two are connected: kinds of addresses, never the addresses. */
+/** Warns when no sound is sent or received, and logs statistics of the connection: types of candidates, never addresses. */
 export type AudioWarning = "no_inbound_audio" | "no_outbound_audio";
 
-const POLL_MS = 3000;
-const SILENT_POLLS = 3;
+const POLL_INTERVAL_MS = 3000;
+const MAX_STALLED_POLLS = 3;
 
-/** What is read of the browser's statistics. */
+/** The fields used of the browser's statistics. */
 interface Entry {
   id: string;
   type: string;
@@ -21,19 +21,20 @@ interface Entry {
   dtlsState?: string;
 }
 
-/** Warns of each kind once. The result ends it. */
+/** Gives each warning once. Returns a function that stops watching. */
 export function watchAudio(connection: RTCPeerConnection, warn: (warning: AudioWarning) => void): () => void {
   const flows = {
-    no_outbound_audio: { bytes: 0, stuck: 0 },
-    no_inbound_audio: { bytes: 0, stuck: 0 },
+    no_outbound_audio: { bytes: 0, stalledPolls: 0 },
+    no_inbound_audio: { bytes: 0, stalledPolls: 0 },
   };
 
-  function judge(warning: AudioWarning, bytes: number): void {
+  function checkFlow(warning: AudioWarning, bytes: number): void {
     const flow = flows[warning];
-    if (connection.connectionState === "connected") flow.stuck = bytes === flow.bytes ? flow.stuck + 1 : 0;
+    if (connection.connectionState === "connected")
+      flow.stalledPolls = bytes === flow.bytes ? flow.stalledPolls + 1 : 0;
     flow.bytes = bytes;
-    if (flow.stuck !== SILENT_POLLS) return;
-    console.warn(`[WebRTC-Diag] ${warning} for ${(SILENT_POLLS * POLL_MS) / 1000}s`);
+    if (flow.stalledPolls !== MAX_STALLED_POLLS) return;
+    console.warn(`[WebRTC-Diag] ${warning} for ${(MAX_STALLED_POLLS * POLL_INTERVAL_MS) / 1000}s`);
     warn(warning);
   }
 
@@ -46,20 +47,20 @@ export function watchAudio(connection: RTCPeerConnection, warn: (warning: AudioW
     const sent = find("outbound-rtp", "audio")?.bytesSent ?? 0;
     const { bytesReceived: received = 0, packetsLost = 0, jitter = 0 } = find("inbound-rtp", "audio") ?? {};
     const pair = [...entries.values()].find(({ type, state }) => type === "candidate-pair" && state === "succeeded");
-    const kindOf = (id = "") => entries.get(id)?.candidateType;
+    const candidateTypeOf = (id = "") => entries.get(id)?.candidateType;
     console.debug("[WebRTC-Diag]", connection.iceConnectionState, {
       audio: { sent, received, packetsLost, jitter },
       roundTrip: pair?.currentRoundTripTime,
-      way: pair && `${kindOf(pair.localCandidateId)} - ${kindOf(pair.remoteCandidateId)}`,
+      candidates: pair && `${candidateTypeOf(pair.localCandidateId)} - ${candidateTypeOf(pair.remoteCandidateId)}`,
       encryption: find("transport")?.dtlsState,
     });
-    judge("no_outbound_audio", sent);
-    judge("no_inbound_audio", received);
+    checkFlow("no_outbound_audio", sent);
+    checkFlow("no_inbound_audio", received);
   }
 
   const timer = setInterval(
     () => void poll().catch((error: unknown) => console.warn("[WebRTC-Diag] no statistics:", error)),
-    POLL_MS,
+    POLL_INTERVAL_MS,
   );
   const stop = () => clearInterval(timer);
   return stop;

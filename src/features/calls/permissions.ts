@@ -1,14 +1,14 @@
 import { shallowRef } from "vue";
 
-/** Why there is no call: the device cannot be used. */
+/** Why a microphone or camera can't be used for a call. */
 export interface PermissionDeniedInfo {
   device: "microphone" | "camera";
   reason: "denied" | "audio_source_busy" | "no_input_device";
-  /** Names of the applications that hold the microphone, where the device tells. */
+  /** Names of the applications that use the microphone, if the device reports them. */
   conflicting: string[];
 }
 
-/** Set when a call failed for it. Whoever shows it sets it back to null. */
+/** Set when a call fails for this reason. The dialog that shows it resets it to null. */
 export const permissionDeniedInfo = shallowRef<PermissionDeniedInfo | null>(null);
 
 export class PermissionDeniedError extends Error {

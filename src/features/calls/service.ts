@@ -1,4 +1,4 @@
-/** Placing, taking and ending the one call of the page. */
+/** Starts, answers and ends the page's call. There is one at a time. */
 import type { MatrixClient } from "matrix-js-sdk";
 import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { watch } from "vue";
@@ -8,20 +8,20 @@ import { translate } from "#shared/i18n/index";
 import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { isNative } from "#shared/native/platform";
 import { torIsRequired } from "#shared/native/torChoice";
-import { agreesToRelay } from "./relayedCalls";
+import { confirmRelay } from "./confirmRelay";
 import {
   endSilently,
   fail,
   finish,
   hangUp,
-  othersIn,
+  otherMembersOf,
   prepareFeed,
   refuseAsBusy,
-  RING_MS,
-  say,
+  RING_TIMEOUT_MS,
+  showToast,
   showCall,
-  takeCall,
-  tellTabsApart,
+  adoptCall,
+  addTabToPartyId,
   timers,
 } from "./session";
 import { useCallStore, type CallType } from "./store";
@@ -30,17 +30,16 @@ import { startIncomingRing, stopTones } from "./tones";
 
 export { setAudioDevice, setVideoDevice, toggleCamera, toggleMute, toggleScreenShare } from "./controls";
 
-const LEAVING_MS = 2000;
-const ASKING_MS = 10_000;
+const LEAVE_TIMEOUT_MS = 2000;
+const MEMBERS_TIMEOUT_MS = 10_000;
 
-/** Whom we are about to call has been quicker: their call is answered in place of ours. */
-let crossing: MatrixCall | undefined;
-
-/** Who would hear it ring. The client may not have heard yet that they have joined: after its start it knows old rooms only. */
-async function calledIn(client: MatrixClient, roomId: string): Promise<string[]> {
-  const known = othersIn(roomId);
+/** A call from the person whom the user is about to call. It is answered instead. */
+let crossingCall: MatrixCall | undefined;
+/** The other joined members. A client that has just started may not know of new members yet, so the server is asked. */
+async function fetchCallees(client: MatrixClient, roomId: string): Promise<string[]> {
+  const known = otherMembersOf(roomId);
   if (known.length) return known;
-  const { joined } = await withTimeout(client.getJoinedRoomMembers(roomId), ASKING_MS, "asking who has joined");
+  const { joined } = await withTimeout(client.getJoinedRoomMembers(roomId), MEMBERS_TIMEOUT_MS, "joined members");
   return Object.keys(joined).filter((userId) => userId !== client.getUserId());
 }
 
@@ -48,26 +47,26 @@ export async function startCall(roomId: string, type: CallType): Promise<void> {
   const store = useCallStore();
   if (store.isInCall) return;
   const { client } = getMatrixClientService();
-  if (!client?.supportsVoip()) return say("call.failed", "error");
-  const called = await calledIn(client, roomId).catch(() => undefined);
-  if (!called) return say("call.failed", "error");
-  const [peerId, ...more] = called;
-  if (!peerId || more.length) return say("call.peerAbsent");
-  if (!(await agreesToRelay(client)) || store.isInCall) return;
-  crossing = undefined;
+  if (!client?.supportsVoip()) return showToast("call.failed", "error");
+  const callees = await fetchCallees(client, roomId).catch(() => undefined);
+  if (!callees) return showToast("call.failed", "error");
+  const [peerId, ...others] = callees;
+  if (!peerId || others.length) return showToast("call.peerAbsent");
+  if (!(await confirmRelay(client)) || store.isInCall) return;
+  crossingCall = undefined;
   showCall({ callId: "", roomId, peerId, type, direction: "outgoing", status: "ringing" });
   const feed = await prepareFeed(client);
-  if (!feed) return ringing(crossing)?.reject();
-  const theirs = ringing(crossing);
-  if (theirs) {
-    takeCall(theirs);
-    return theirs.answerWithCallFeeds([feed]);
+  if (!feed) return ifRinging(crossingCall)?.reject();
+  const incoming = ifRinging(crossingCall);
+  if (incoming) {
+    adoptCall(incoming);
+    return incoming.answerWithCallFeeds([feed]);
   }
   try {
     const call = client.createCall(roomId)!;
     call.invitee = peerId;
-    tellTabsApart(call);
-    takeCall(call);
+    addTabToPartyId(call);
+    adoptCall(call);
     await call.placeCallWithCallFeeds([feed]);
   } catch (error) {
     client.getMediaHandler().stopUserMediaStream(feed.stream);
@@ -75,7 +74,7 @@ export async function startCall(roomId: string, type: CallType): Promise<void> {
   }
 }
 
-/** A connection can't change its way. So the call ends, and the person is asked whether to call anew by way of a relay. */
+/** A running call can't move to a relay. It ends, and a new one asks whether a relay may be used. */
 watch(torIsRequired, (required) => {
   const { activeCall, isInCall } = useCallStore();
   if (!required || !isInCall) return;
@@ -83,9 +82,9 @@ watch(torIsRequired, (required) => {
   void startCall(activeCall!.roomId, activeCall!.type);
 });
 
-const ringing = (call?: MatrixCall) => (call?.state === CallState.Ringing ? call : undefined);
+const ifRinging = (call?: MatrixCall) => (call?.state === CallState.Ringing ? call : undefined);
 
-/** They were connected and are no more. */
+/** Whether the call was connected, and the connection is lost. */
 function hasLostPeer(): boolean {
   const { activeCall, callTimer } = useCallStore();
   return activeCall?.status === "connecting" && callTimer > 0;
@@ -93,23 +92,24 @@ function hasLostPeer(): boolean {
 
 export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   const store = useCallStore();
-  tellTabsApart(call);
-  if (await isCallInOtherTab(useChatStore().accountAddress)) return endSilently(call); // that tab says whether it is busy
+  addTabToPartyId(call);
+  if (await isCallInOtherTab(useChatStore().accountAddress)) return endSilently(call); // that tab answers as busy
   if (call.callHasEnded()) return;
-  if (othersIn(call.roomId).length > 1) return endSilently(call); // calls are for two
+  if (otherMembersOf(call.roomId).length > 1) return endSilently(call); // calls are for two
   const peerId = call.getOpponentMember()?.userId ?? "";
   const isSamePeer = store.activeCall?.peerId === peerId;
-  if (isSamePeer && hasLostPeer()) hangup(); // they come back, as after a crash, and know nothing of the former call
+  // after a crash, the other person's device calls again and no longer knows the old call
+  if (isSamePeer && hasLostPeer()) hangup();
   if (store.isInCall) {
-    if (isSamePeer && !store.matrixCall) crossing = call;
+    if (isSamePeer && !store.matrixCall) crossingCall = call;
     else refuseAsBusy(call);
     return;
   }
   const type = call.type === "video" ? "video" : "voice";
   const { roomId } = call;
   showCall({ callId: call.callId, roomId, peerId, type, direction: "incoming", status: "incoming" });
-  takeCall(call);
-  timers.start("ringing", RING_MS, () => endSilently(call)); // other devices may ring on
+  adoptCall(call);
+  timers.start("ringing", RING_TIMEOUT_MS, () => endSilently(call)); // other devices may ring on
   if (isNative) return; // the phone rings
   startIncomingRing();
   const notice = notifyNewMessage({
@@ -125,11 +125,12 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
 export async function answerCall(): Promise<void> {
   const store = useCallStore();
   const isIncoming = () => store.activeCall?.status === "incoming";
-  // there is none for a moment while the account signs in anew
+  // the client is missing for a moment while the account signs in again
   while (!getMatrixClientService().client && isIncoming()) await sleep(100);
-  if (await isCallInOtherTab()) return say("call.callInOtherTab", "error"); // of another account: this one rings on
+  // another account's call is running there; this one goes on ringing
+  if (await isCallInOtherTab()) return showToast("call.callInOtherTab", "error");
   const { client } = getMatrixClientService();
-  if (!client || !(await agreesToRelay(client)) || !isIncoming()) return;
+  if (!client || !(await confirmRelay(client)) || !isIncoming()) return;
   timers.clear("ringing");
   stopTones();
   store.updateStatus("connecting");
@@ -155,7 +156,10 @@ export function hangup(): void {
   store.scheduleClearCall(3000);
 }
 
-/** The page closes or the account is left. Resolves when the other side has been told; what only rings here may ring on. */
+/**
+ * For when the page closes or the user leaves the account. Resolves once the hangup is sent. An incoming call goes on
+ * ringing on other devices.
+ */
 export async function leaveCall(): Promise<void> {
   const store = useCallStore();
   const { matrixCall: call } = store;
@@ -163,7 +167,7 @@ export async function leaveCall(): Promise<void> {
   else hangup();
   stopTones();
   store.clearCall();
-  await withTimeout(whenCallEventsSent(), LEAVING_MS, "hanging up").catch(() => {});
+  await withTimeout(whenCallEventsSent(), LEAVE_TIMEOUT_MS, "hanging up").catch(() => {});
 }
 
 addEventListener("pagehide", () => void leaveCall());

@@ -1,4 +1,4 @@
-/** The steps that calls in both directions share, from the first question to the last tone. */
+/** The steps that incoming and outgoing calls share, from asking for the microphone to the tone at the end. */
 import type { MatrixClient } from "matrix-js-sdk";
 import { CallDirection, CallErrorCode, CallParty, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
@@ -11,31 +11,32 @@ import { toastFailure } from "#shared/lib/page/bugReportDialog";
 import { silence } from "#shared/lib/media/soloPlayback";
 import { Timers } from "#shared/lib/async/timers";
 import { useToast } from "#shared/lib/page/toast";
-import { heedFirstReply, tell } from "./callEvents";
+import { respectFirstReply, sendCallEvent } from "./callEvents";
 import { captureFeed, stopCapturing } from "./capture";
-import { relayQuestion } from "./relayedCalls";
+import { relayQuestion } from "./confirmRelay";
 import { PermissionDeniedError, permissionDeniedInfo } from "./permissions";
 import { useCallStore, type ActiveCall } from "./store";
 import { callTabId, claimCall, releaseCall } from "./tabLock";
 import { playEndTone, stopTones } from "./tones";
-import { followCall, isAnnounced, type CallProgress } from "./wiring";
+import { followCall, hasSentEvents, type CallProgress } from "./followCall";
 
-/** On both sides: nobody waits for a page that has given up. */
-export const RING_MS = 30_000;
-/** What is accepted at the last moment still finds the caller, also where the phone has to start the application first. */
-const ANSWER_MS = 15_000;
-const CONNECTING_MS = 30_000;
+/** The same for the caller and the called person, so that neither waits for the other in vain. */
+export const RING_TIMEOUT_MS = 30_000;
+/** The caller waits longer than the other side rings: a phone may have to start the application before it answers. */
+const ANSWER_GRACE_MS = 15_000;
+const CONNECT_TIMEOUT_MS = 30_000;
 
-/** Of the call that runs; they end with it. */
+/** Timers of the current call. They are cleared when it ends. */
 export const timers = new Timers();
-/** Aborted when the call is over, so that what is still being prepared for it goes no further. */
+/** Aborted when the call ends, to stop its preparation. */
 let preparing = new AbortController();
 let unfollow = () => {};
 
-export const say = (text: TextKey, kind: "info" | "error" = "info") => useToast().toast(translate(text), kind, 4000);
+export const showToast = (text: TextKey, kind: "info" | "error" = "info") =>
+  useToast().toast(translate(text), kind, 4000);
 
-/** Who else has joined a room. */
-export function othersIn(roomId: string): string[] {
+/** The joined members of a room without the user. */
+export function otherMembersOf(roomId: string): string[] {
   const { client } = getMatrixClientService();
   const members = client?.getRoom(roomId)?.getJoinedMembers() ?? [];
   return members.map(({ userId }) => userId).filter((userId) => userId !== client!.getUserId());
@@ -56,8 +57,8 @@ export function showCall(call: Omit<ActiveCall, "peerAddress" | "peerName">): vo
 }
 
 /**
- * The devices come before the call: whoever refuses them or gives up meanwhile has no call to end yet, and the browser asks
- * once. Nothing when the call is over by then.
+ * Captures microphone and camera before the call is placed or answered: if the user refuses or hangs up meanwhile, nothing
+ * was sent yet. Undefined when there is no call any more.
  */
 export async function prepareFeed(client: MatrixClient): Promise<CallFeed | undefined> {
   const { roomId, type } = useCallStore().activeCall!;
@@ -69,7 +70,7 @@ export async function prepareFeed(client: MatrixClient): Promise<CallFeed | unde
     if (!isFree) return void fail("call.callInOtherTab");
     const [feed] = await Promise.all([captureFeed(client, roomId, type === "video"), client.checkTurnServers()]);
     if (!signal.aborted) {
-      if (type === "video" && !feed.stream.getVideoTracks().length) say("call.noCamera", "error");
+      if (type === "video" && !feed.stream.getVideoTracks().length) showToast("call.noCamera", "error");
       return feed;
     }
     client.getMediaHandler().stopUserMediaStream(feed.stream);
@@ -79,77 +80,79 @@ export async function prepareFeed(client: MatrixClient): Promise<CallFeed | unde
   return undefined;
 }
 
-/** The library takes what its own device has sent for its own doing, and all tabs are one device. */
-export const tellTabsApart = (call: MatrixCall): void => void (call.ourPartyId += `.${callTabId}`);
+/** The library ignores call events of its own party. All tabs share one device id, so each needs a party id of its own. */
+export const addTabToPartyId = (call: MatrixCall): void => void (call.ourPartyId += `.${callTabId}`);
 
-/** Makes it the call of the page. */
-export function takeCall(call: MatrixCall): void {
+/** Makes it the page's current call, and updates the store on its changes. */
+export function adoptCall(call: MatrixCall): void {
   const store = useCallStore();
   unfollow();
-  heedFirstReply(call);
+  respectFirstReply(call);
   store.setMatrixCall(call);
   store.setActiveCall({ ...store.activeCall!, callId: call.callId });
   unfollow = followCall(call, {
     onInvited: () =>
-      timers.start("connecting", RING_MS + ANSWER_MS, () => call.hangup(CallErrorCode.InviteTimeout, false)),
-    onAnswered: () => timers.start("connecting", CONNECTING_MS, () => call.hangup(CallErrorCode.IceFailed, false)),
+      timers.start("connecting", RING_TIMEOUT_MS + ANSWER_GRACE_MS, () =>
+        call.hangup(CallErrorCode.InviteTimeout, false),
+      ),
+    onAnswered: () => timers.start("connecting", CONNECT_TIMEOUT_MS, () => call.hangup(CallErrorCode.IceFailed, false)),
     onConnected: () => timers.clear("connecting"),
     onAnswerLost: () => fail(new Error("The answer could not be sent")),
-    onOver: (progress) => noteEnd(call, progress),
+    onEnded: (progress) => onCallOver(call, progress),
     onReplaced(successor) {
-      tellTabsApart(successor);
-      takeCall(successor);
+      addTabToPartyId(successor);
+      adoptCall(successor);
     },
   });
 }
 
-/** Ends the call here and tells nobody. */
+/** Ends the call in this tab without sending anything. */
 export const endSilently = (call: MatrixCall): void =>
   call.onAnsweredElsewhere({} as Parameters<MatrixCall["onAnsweredElsewhere"]>[0]);
 
-/** Ends the call, and tells whoever knows of it. */
+/** Ends the call, and notifies the other side if it knows of the call. */
 export function hangUp(call: MatrixCall): void {
-  if (isAnnounced(call)) return call.hangup(CallErrorCode.UserHangup, false);
+  if (hasSentEvents(call)) return call.hangup(CallErrorCode.UserHangup, false);
   endSilently(call);
-  // Our answer has not gone out yet: they hear it ring, and take nothing else for the end.
-  if (call.direction === CallDirection.Inbound) tell(call, "m.call.reject");
+  // No answer was sent yet: the caller still hears it ring, and only a rejection ends that.
+  if (call.direction === CallDirection.Inbound) sendCallEvent(call, "m.call.reject");
 }
 
-/** Somebody else calls meanwhile. */
+/** For a second incoming call. */
 export function refuseAsBusy(call: MatrixCall): void {
   endSilently(call);
-  tell(call, "m.call.reject", CallErrorCode.UserBusy);
+  sendCallEvent(call, "m.call.reject", CallErrorCode.UserBusy);
 }
 
-function noteEnd(call: MatrixCall, progress: CallProgress): void {
-  const text = endingText(call, progress);
+function onCallOver(call: MatrixCall, progress: CallProgress): void {
+  const text = endTextOf(call, progress);
   const isFailure = text === "call.failed" || text === "call.error.connectionLost";
   finish(isFailure ? "failed" : "ended", isFailure ? 2000 : 1500);
-  if (text) say(text, isFailure ? "error" : "info");
+  if (text) showToast(text, isFailure ? "error" : "info");
   if (call.hangupReason !== CallErrorCode.AnsweredElsewhere) playEndTone();
 }
 
-/** Nothing for who has ended the call, or did not get to answer it. */
-function endingText({ hangupReason, hangupParty }: MatrixCall, progress: CallProgress): TextKey | undefined {
-  const isOurs = useCallStore().activeCall?.direction === "outgoing";
+/** Undefined if the user has ended the call, or did not answer it. */
+function endTextOf({ hangupReason, hangupParty }: MatrixCall, progress: CallProgress): TextKey | undefined {
+  const isOutgoing = useCallStore().activeCall?.direction === "outgoing";
   switch (hangupReason) {
     case CallErrorCode.AnsweredElsewhere:
       return undefined;
     case CallErrorCode.InviteTimeout:
-      return isOurs ? "call.noAnswer" : undefined;
+      return isOutgoing ? "call.noAnswer" : undefined;
     case CallErrorCode.UserBusy:
-      return isOurs ? "call.busy" : undefined;
+      return isOutgoing ? "call.busy" : undefined;
     case CallErrorCode.UserHangup:
       if (hangupParty === CallParty.Local) return undefined;
       if (progress !== "ringing") return "call.ended";
-      return isOurs ? "call.declined" : undefined;
+      return isOutgoing ? "call.declined" : undefined;
     default:
       return progress === "connected" ? "call.error.connectionLost" : "call.failed";
   }
 }
 
-/** Lets go of all that a call holds. Its outcome is shown for `keptMs`. */
-export function finish(status: "ended" | "failed", keptMs: number): void {
+/** Releases all that a call uses. Its outcome is shown for `shownMs`. */
+export function finish(status: "ended" | "failed", shownMs: number): void {
   const store = useCallStore();
   relayQuestion.value?.(false);
   preparing.abort();
@@ -160,28 +163,28 @@ export function finish(status: "ended" | "failed", keptMs: number): void {
   stopCapturing(store.matrixCall);
   store.stopTimer();
   store.updateStatus(status);
-  store.scheduleClearCall(keptMs);
+  store.scheduleClearCall(shownMs);
 }
 
-/** Tells why there is no call. Who rings must not wait for it. */
+/** Ends a call that can't be placed or answered, and shows why. An incoming call is rejected, so that the caller doesn't wait. */
 export function fail(cause: unknown): void {
   console.warn("[call-service] no call:", cause);
   const { matrixCall: call } = useCallStore();
   finish("failed", 1500);
   const isRinging = call?.state === CallState.Ringing;
-  // another device may have one, and rings on
+  // another device may have a microphone, and goes on ringing
   const hasNoMicrophone = cause instanceof PermissionDeniedError && cause.reason === "no_input_device";
   if (isRinging && hasNoMicrophone) endSilently(call);
   else if (isRinging) call.reject();
   else if (call) hangUp(call);
-  explain(cause);
+  showFailure(cause);
 }
 
-function explain(cause: unknown): void {
-  const isOurs = useCallStore().activeCall?.direction === "outgoing";
+function showFailure(cause: unknown): void {
+  const isOutgoing = useCallStore().activeCall?.direction === "outgoing";
   if (cause instanceof PermissionDeniedError) {
     const { device, reason, conflicting } = cause;
     permissionDeniedInfo.value = { device, reason, conflicting };
-  } else if (cause === "call.callInOtherTab") say(cause, "error");
-  else toastFailure(isOurs ? "bugReport.ctx.placeCall" : "bugReport.ctx.answerCall", cause);
+  } else if (cause === "call.callInOtherTab") showToast(cause, "error");
+  else toastFailure(isOutgoing ? "bugReport.ctx.placeCall" : "bugReport.ctx.answerCall", cause);
 }

@@ -22,7 +22,7 @@ export interface ActiveCall {
   status: CallStatus;
 }
 
-/** A media stream changes in place: who shows it has to be told each time. */
+/** Media streams change in place, so each update has to trigger the components that show them. */
 function streamRef() {
   const stream = shallowRef<MediaStream | null>(null);
   const set = (value: MediaStream | null) => {
@@ -32,7 +32,7 @@ function streamRef() {
   return [stream, set] as const;
 }
 
-/** The one call of the page. The call service writes it; `minimized`, `pinnedTile` and `audioOutputId` belong to the screens. */
+/** The page's current call. The call service writes it; `minimized`, `pinnedTile` and `audioOutputId` belong to the screens. */
 export const useCallStore = defineStore("call", () => {
   const activeCall = shallowRef<ActiveCall | null>(null);
   const matrixCall = shallowRef<MatrixCall | null>(null);
@@ -52,9 +52,9 @@ export const useCallStore = defineStore("call", () => {
   const timers = new Timers();
   onScopeDispose(() => timers.end());
 
-  /** Ringing, connecting or talking. What has ended is still shown for a moment and does not count. */
+  /** False once the call has ended, though it is still shown for a moment. */
   const isInCall = computed(() => !!activeCall.value && !["idle", "ended", "failed"].includes(activeCall.value.status));
-  /** Placed or taken here, and not over. */
+  /** Placed or answered in this tab, and not ended. */
   const isRunning = computed(() => isInCall.value && activeCall.value?.status !== "incoming");
 
   const setActiveCall = (call: ActiveCall) => void (activeCall.value = call);

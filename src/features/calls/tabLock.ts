@@ -1,8 +1,8 @@
-/** All tabs of a browser ring, and one of them can be in a call. */
+/** Lets only one tab of the browser be in a call, though all of them ring. */
 const LOCK = "kavro-chat:call";
 const lockOf = (address: string) => `${LOCK} of ${address}`;
 
-/** Tells this tab's part in a call from that of others: they all share one device id. */
+/** Distinguishes this tab's part in a call from other tabs, which share its device id. */
 export const callTabId: string = crypto.randomUUID();
 
 let release: (() => void) | undefined;
@@ -10,13 +10,13 @@ let release: (() => void) | undefined;
 /** False when another tab is in a call. */
 export async function claimCall(address: string): Promise<boolean> {
   if (release || !navigator.locks) return true;
-  return await new Promise((answer) => {
+  return await new Promise((resolveClaim) => {
     void navigator.locks.request(LOCK, { ifAvailable: true }, (lock) => {
-      answer(!!lock);
+      resolveClaim(!!lock);
       if (!lock) return undefined;
-      const over = new Promise<void>((resolve) => (release = resolve));
-      void navigator.locks.request(lockOf(address), { mode: "shared" }, () => over);
-      return over;
+      const released = new Promise<void>((resolve) => (release = resolve));
+      void navigator.locks.request(lockOf(address), { mode: "shared" }, () => released);
+      return released;
     });
   });
 }
@@ -26,7 +26,7 @@ export function releaseCall(): void {
   release = undefined;
 }
 
-/** A call of that account, or of any. */
+/** Counts only calls of this account, if it is given. */
 export async function isCallInOtherTab(address?: string): Promise<boolean> {
   if (release) return false;
   const { held = [] } = (await navigator.locks?.query()) ?? {};

@@ -1,4 +1,4 @@
-/** What a caller and a called person hear while it rings, and when a call is over. */
+/** The sounds of a call: the caller's ringback, the ringing of an incoming call, and the tone at the end. */
 const VOLUME = 0.15;
 const END_VOLUME = 0.1;
 
@@ -7,7 +7,7 @@ let cadence: ReturnType<typeof setInterval> | undefined;
 const sounding = new Set<OscillatorNode>();
 
 function play(frequencies: number[], ms: number, volume = VOLUME): void {
-  silence(); // a page that nobody has touched keeps its tones for later: all at once
+  silence(); // before the first click, a browser defers all tones and would play them at once
   context ??= new AudioContext();
   context.resume().catch(() => {});
   const gain = new GainNode(context, { gain: volume });

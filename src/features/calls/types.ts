@@ -1,16 +1,16 @@
 import type { CallType } from "./store";
 
-/** Places, takes and ends the one call of the page. None of these fails: whoever uses them need not tell what went wrong. */
+/** Starts, answers and ends the page's call. These functions never reject, and show errors themselves. */
 export interface CallService {
   startCall(roomId: string, type: CallType): Promise<void>;
   answerCall(): Promise<void>;
-  /** Stops the ringing on all devices, here and at the caller's. */
+  /** Stops the ringing on all devices of both people. */
   rejectCall(): Promise<void>;
   hangup(): Promise<void>;
   toggleMute(): Promise<void>;
   toggleCamera(): Promise<void>;
   toggleScreenShare(): Promise<void>;
-  /** For the call that runs; what is muted or off stays so. `rememberDevice` keeps the choice for later calls. */
+  /** Only for the current call, and stays muted if it is; `rememberDevice` keeps the choice for later calls. */
   setAudioDevice(deviceId: string): Promise<void>;
   setVideoDevice(deviceId: string): Promise<void>;
 }

@@ -6,17 +6,17 @@ import { useCallStore } from "./store";
 import type { CallService } from "./types";
 
 const loadService = () => import("./service");
-const loadPhoneSide = () => import("./phone/index");
-let phoneSide: Promise<void> | undefined;
-const startPhoneSide = async () => (await loadPhoneSide()).startPhoneCalls();
+const loadPhoneCalls = () => import("./phone/index");
+let phoneCalls: Promise<void> | undefined;
+const startOnPhone = async () => (await loadPhoneCalls()).startPhoneCalls();
 
-/** Comes with the first call, or once the page rests. On a phone its side of calls comes before. */
+/** Phones need their own part first. */
 async function load() {
-  if (isNative) await (phoneSide ??= startPhoneSide());
+  if (isNative) await (phoneCalls ??= startOnPhone());
   return loadService();
 }
 
-/** Who presses a button learns why nothing comes of it. */
+/** If the service can't be loaded, the user is offered a reload. */
 async function run(operation: (service: Awaited<ReturnType<typeof load>>) => void | Promise<void>): Promise<void> {
   const service = await load().catch((error: unknown) => console.warn("[call-service] not loaded:", error));
   if (service) await operation(service);
@@ -37,19 +37,19 @@ const operations: CallService = {
 
 export const useCallService = (): CallService => operations;
 
-/** Lets the page ring, and ends its call when the account is left. The returned function takes that back. */
+/** Listens for incoming calls, and ends the current call when the user leaves the account. Returns a function that stops it. */
 export function followCalls(): () => void {
   if (isNative)
-    void load(); // the phone may have rung before the page was there
+    void load(); // the phone may have rung before the page was loaded
   else prefetchWhenIdle(loadService);
   return onChatStart({
     incomingCall: async (call) => {
       const service = await load().catch((error: unknown) => {
-        void reloadOrOffer(); // it rings then, if the caller still waits
+        void reloadOrOffer(); // after the reload it rings, if the caller still waits
         throw error;
       });
       await service.handleIncomingCall(call);
-      if (isNative) (await loadPhoneSide()).takeOverRinging(call);
+      if (isNative) (await loadPhoneCalls()).takeOverRinging(call);
     },
     stop: async () => {
       if (useCallStore().activeCall) await (await load()).leaveCall();

@@ -1,6 +1,6 @@
 /**
- * How a call begins: as a built-in call, which is for two, or with a link to a meeting elsewhere. Who has set up such links
- * chooses. One launcher serves a whole conversation, which shows the `CallProviderPicker` too.
+ * Starts a built-in call, which is for two people, or sends a link to a meeting on another service. Users who have set up
+ * such links choose in the `CallProviderPicker`. A conversation provides one launcher to all its components.
  */
 import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
 import { sendCallLink } from "#entities/chat/actions/index";
@@ -28,11 +28,11 @@ export function provideCallLauncher() {
   let callType: CallType = "voice";
 
   const call = useCallStore();
-  /** A call runs behind the page. One that covers the page needs no button out of use, which would lose the focus. */
+  /** Disables the call buttons while a call is minimized. One that covers the page hides them, and disabling would lose the focus. */
   const isBusy = computed(() => call.isInCall && call.minimized);
   const canCall = ({ isGroup }: DisplayRoom) => !isGroup || providers.value.length > 0;
 
-  /** Where there are several ways, they are offered beside the pressed element. */
+  /** Opens the picker beside the pressed element if there are several options. */
   function launch(room: DisplayRoom, type: CallType, anchor: HTMLElement | null): void {
     const options = providers.value.map((provider): CallOption => ({ type: "external", provider }));
     if (!room.isGroup) options.unshift({ type: "native" });
@@ -44,7 +44,7 @@ export function provideCallLauncher() {
     else if (options.length) pick(options[0]);
   }
 
-  /** It awaits nothing before a link is sent: browsers let the meeting's window open only right after a press. */
+  /** Awaits nothing before the link is sent: browsers open the meeting's window only right after a click. */
   function pick(option: CallOption): void {
     pickerOpen.value = false;
     if (option.type === "native") return void startCall(roomId, callType);
@@ -57,5 +57,5 @@ export function provideCallLauncher() {
   return launcher;
 }
 
-/** For what stands in a conversation; nothing elsewhere. */
+/** Undefined outside of a conversation. */
 export const useCallLauncher = () => inject(launcherKey, undefined);

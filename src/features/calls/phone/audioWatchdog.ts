@@ -1,4 +1,4 @@
-/** A phone's sound can be left in call mode after a call, or be taken away during one. */
+/** Ends the phone's call audio mode if it outlasts the call, and the call if the system interrupts its audio. */
 import { onAppState } from "#shared/native/appState";
 import { IOSCallAudio } from "#shared/native/iosCalls";
 import { isIOS } from "#shared/native/platform";
@@ -8,7 +8,7 @@ import { useCallStore } from "../store";
 
 const hasCall = () => !!useCallStore().activeCall || !!useCallStore().matrixCall;
 
-async function freeSound(): Promise<void> {
+async function releaseAudio(): Promise<void> {
   if (hasCall()) return;
   const { mode } = await systemCalls.getAudioStatus();
   if (mode !== "MODE_IN_COMMUNICATION" || hasCall()) return;
@@ -16,10 +16,9 @@ async function freeSound(): Promise<void> {
   await systemCalls.forceStopAudio();
 }
 
-/** For as long as the page lives. */
 export async function setupAudioWatchdog(): Promise<void> {
   onAppState((isActive) => {
-    if (isActive) freeSound().catch((error: unknown) => console.warn("[audio-watchdog]", error));
+    if (isActive) releaseAudio().catch((error: unknown) => console.warn("[audio-watchdog]", error));
   });
   if (isIOS)
     await IOSCallAudio.addListener("audioInterruptionBegan", () => {

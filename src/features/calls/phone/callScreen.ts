@@ -1,4 +1,4 @@
-/** Keeps the phone's own screens and its sound in step with the call of the page. */
+/** Reports the page's call to the phone, which shows call screens of its own and routes the sound. */
 import { watch } from "vue";
 import { startAudioRouting, stopAudioRouting } from "#shared/native/audioRoute";
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
@@ -6,86 +6,85 @@ import { isAndroid } from "#shared/native/platform";
 import { systemCalls } from "#shared/native/systemCalls";
 import { type ActiveCall, useCallStore } from "../store";
 import { ringForPage } from "./ringing";
-import { carryOut, takeChoice } from "./screenChoices";
+import { applyChoice, takeChoice } from "./screenChoices";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
 
-/** An older shell lacks some of it, and the call goes on without. */
-const quietly = (what: string, work: Promise<unknown>) =>
+/** The call goes on without what an older shell lacks. */
+const logFailure = (what: string, work: Promise<unknown>) =>
   work.then(
     () => {},
     (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error),
   );
 
-/** Names the call that runs: the phone's screens outlive a page that crashes. */
-const RUNNING = "kavro-chat:running_call";
+/** Key of the running call's id, by which the phone's screen is closed after a crash of the page. */
+const RUNNING_CALL_KEY = "kavro-chat:running_call";
 
-/** For as long as the page lives. */
-export function followCallScreen(): void {
+export function syncCallScreen(): void {
   const store = useCallStore();
-  const callId = localStorage.getItem(RUNNING);
-  if (callId) endOnPhone(callId);
+  const callId = localStorage.getItem(RUNNING_CALL_KEY);
+  if (callId) reportCallOver(callId);
   watch(
     () => store.activeCall,
     (call, before) => {
-      const isOther = call?.callId !== before?.callId;
-      if (before && !isOver(before) && (isOver(call) || (isOther && before.callId))) void leave(before);
+      const isNew = call?.callId !== before?.callId;
+      if (before && !isOver(before) && (isOver(call) || (isNew && before.callId))) void reportEnded(before);
       if (!call || isOver(call)) return;
-      if (call.status === "incoming" && isOther) announce(call);
-      if (call.status === "connected" && before?.status !== "connected") noteConnected(call);
+      if (call.status === "incoming" && isNew) reportIncoming(call);
+      if (call.status === "connected" && before?.status !== "connected") reportConnected(call);
     },
   );
-  // not before the microphone is there, which may be refused
+  // not before the microphone is granted
   watch(
     () => store.isRunning && !!store.localStream && store.activeCall!.callId,
-    (callId) => callId && enter(store.activeCall!),
+    (callId) => callId && reportRunning(store.activeCall!),
   );
-  watch(() => store.remoteVideoMuted, tellOfCamera);
+  watch(() => store.remoteVideoMuted, reportRemoteVideo);
 }
 
-function tellOfCamera(): void {
+function reportRemoteVideo(): void {
   const { isInCall, remoteVideoMuted: muted } = useCallStore();
-  if (isAndroid && isInCall) void quietly("remote video", NativeWebRTC.updateRemoteVideoState({ muted }));
+  if (isAndroid && isInCall) void logFailure("remote video", NativeWebRTC.updateRemoteVideoState({ muted }));
 }
 
-/** The person may have dealt with it already, on the screen that a push has brought up. */
-function announce({ callId, roomId, peerName, type }: ActiveCall): void {
+/** The user may have answered or declined already, on the screen that a push notification has opened. */
+function reportIncoming({ callId, roomId, peerName, type }: ActiveCall): void {
   const choice = takeChoice({ callId, roomId });
-  if (choice) void carryOut(choice);
+  if (choice) void applyChoice(choice);
   else void ringForPage({ callId, callerName: peerName, roomId, hasVideo: type === "video" });
 }
 
-function enter({ callId, peerName: callerName, type: callType, direction }: ActiveCall): void {
-  storeIfSpace(RUNNING, callId);
+function reportRunning({ callId, peerName: callerName, type: callType, direction }: ActiveCall): void {
+  storeIfSpace(RUNNING_CALL_KEY, callId);
   if (direction === "outgoing")
-    void quietly(
+    void logFailure(
       "outgoing call",
       systemCalls.reportOutgoingCall({ callId, callerName, hasVideo: callType === "video" }),
     );
-  if (isAndroid) void quietly("call screen", NativeWebRTC.launchCallUI({ callerName, callType, callId, direction }));
-  tellOfCamera(); // it may have been on all along
+  if (isAndroid) void logFailure("call screen", NativeWebRTC.launchCallUI({ callerName, callType, callId, direction }));
+  reportRemoteVideo(); // the other side's camera may have been on before
   void startAudioRouting(callType);
 }
 
-function noteConnected({ callId }: ActiveCall): void {
-  void quietly("connected", systemCalls.reportCallConnected({ callId }));
-  if (isAndroid) void quietly("status", NativeWebRTC.updateCallStatus({ status: "Connected", duration: "" }));
+function reportConnected({ callId }: ActiveCall): void {
+  void logFailure("connected", systemCalls.reportCallConnected({ callId }));
+  if (isAndroid) void logFailure("status", NativeWebRTC.updateCallStatus({ status: "Connected", duration: "" }));
 }
 
-/** The microphone first: whatever the shell fails to do besides, nobody is heard on. A call that goes on keeps what it needs. */
-async function leave({ callId }: ActiveCall): Promise<void> {
+/** Stops the microphone first, whatever else the shell fails to do. Another call that is running keeps its connection. */
+async function reportEnded({ callId }: ActiveCall): Promise<void> {
   const { isInCall, activeCall } = useCallStore();
   const isLast = !isInCall || activeCall?.status === "incoming";
   if (isAndroid && isLast) {
-    void quietly("connections stay", NativeWebRTC.closeAllPeerConnections());
-    void quietly("call screen stays", NativeWebRTC.dismissCallUI());
+    void logFailure("connections stay", NativeWebRTC.closeAllPeerConnections());
+    void logFailure("call screen stays", NativeWebRTC.dismissCallUI());
   }
-  if (callId) endOnPhone(callId);
+  if (callId) reportCallOver(callId);
   if (isLast) await stopAudioRouting();
 }
 
-function endOnPhone(callId: string): void {
-  if (localStorage.getItem(RUNNING) === callId) localStorage.removeItem(RUNNING);
-  void quietly("call not ended", systemCalls.reportCallEnded({ callId }));
+function reportCallOver(callId: string): void {
+  if (localStorage.getItem(RUNNING_CALL_KEY) === callId) localStorage.removeItem(RUNNING_CALL_KEY);
+  void logFailure("call not ended", systemCalls.reportCallEnded({ callId }));
 }

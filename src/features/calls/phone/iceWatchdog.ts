@@ -1,10 +1,10 @@
-/** Helps a connection that has broken down, and gives it up when that does not help. */
+/** Restarts ICE when a connection breaks down, and reports the connection as dead if it does not recover. */
 import { Timers } from "#shared/lib/async/timers";
 
 const DISCONNECT_RESTART_DELAY_MS = 10_000;
 const DEAD_CONNECTION_TIMEOUT_MS = 20_000;
 
-interface Watched {
+interface WatchedConnection {
   readonly iceConnectionState: RTCIceConnectionState;
   restartIce(): void;
 }
@@ -13,11 +13,11 @@ export class IceWatchdog {
   private readonly timers = new Timers();
 
   constructor(
-    private readonly connection: Watched,
+    private readonly connection: WatchedConnection,
     private readonly onDead: () => void,
   ) {}
 
-  notice(state: RTCIceConnectionState): void {
+  onStateChange(state: RTCIceConnectionState): void {
     if (state === "connected" || state === "completed") this.timers.clearAll();
     else if (state === "failed") this.restart();
     else if (state === "disconnected" && !this.timers.isRunning("disconnected"))

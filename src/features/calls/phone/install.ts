@@ -1,4 +1,4 @@
-/** On Android the shell's own WebRTC makes the calls: the web view's would not go on in the background. */
+/** Replaces the browser's WebRTC on Android with the shell's, which continues a call in the background. */
 import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { replaceCallCapture } from "#shared/native/captureMedia";
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
@@ -6,7 +6,7 @@ import { PermissionDeniedError } from "../permissions";
 import { fail } from "../session";
 import { useCallStore } from "../store";
 import { NativeRTCProxy } from "./nativeRtcProxy";
-import { ownStream } from "./standIns";
+import { createLocalStream } from "./placeholderTracks";
 
 async function capture({ video }: MediaStreamConstraints): Promise<MediaStream> {
   const hasVideo = !!video;
@@ -18,16 +18,15 @@ async function capture({ video }: MediaStreamConstraints): Promise<MediaStream> 
     const reason = errorMessage || message || "Native audio init failed";
     throw new DOMException(`Native audio unavailable: ${reason}`, "NotFoundError");
   }
-  // Who hung up while the phone still asked must not be recorded on: the end of the call has passed already.
+  // The user may have hung up while the phone asked for permission: nothing else would stop the microphone.
   if (!useCallStore().isInCall) await NativeWebRTC.closeAllPeerConnections();
-  return ownStream(hasVideo);
+  return createLocalStream(hasVideo);
 }
 
-/** For as long as the page lives. */
 export async function installNativeWebRTC(): Promise<void> {
   Object.assign(globalThis, { RTCPeerConnection: NativeRTCProxy, webkitRTCPeerConnection: NativeRTCProxy });
   replaceCallCapture(capture);
-  // A page that was reloaded or has crashed leaves its call running in the shell, heard on and without a way to end it.
+  // After a reload or a crash the page's last call still runs in the shell, with the microphone on.
   for (const leftover of [NativeWebRTC.closeAllPeerConnections(), NativeWebRTC.dismissCallUI()])
     leftover.catch((error: unknown) => console.warn("[NativeRTCProxy] nothing ended:", error));
 

@@ -6,6 +6,6 @@ interface Invite {
   now?: number;
 }
 
-/** The caller may have given up long ago. */
+/** Whether the invitation to a call is older than its lifetime. Then the caller has stopped waiting. */
 export const isInviteEventExpired = ({ originServerTs = 0, lifetime, now = serverNow() }: Invite): boolean =>
   originServerTs <= 0 || now - originServerTs >= inviteLifetime(lifetime);

@@ -1,12 +1,12 @@
 /**
- * Looks like the browser's peer connection, and leaves the work to the Android shell. The Matrix library drives it without
- * knowing: so it does what a browser would do wherever the library relies on that.
+ * Implements the browser's `RTCPeerConnection` with the WebRTC of the Android shell, as far as the Matrix library relies
+ * on it.
  */
 import { type Description, NativeWebRTC, type NativeWebRTCEvents } from "#shared/native/nativeWebRtc";
 import { IceWatchdog } from "./iceWatchdog";
-import { setStreamId, standInFor } from "./standIns";
+import { setStreamId, createPlaceholderTrack } from "./placeholderTracks";
 
-const GATHERING_QUIET_MS = 500;
+const GATHERING_TIMEOUT_MS = 500;
 const RESTART_ICE_DEBOUNCE_MS = 3000;
 
 const CONNECTION_STATES: Partial<Record<RTCIceConnectionState, RTCPeerConnectionState>> = {
@@ -38,12 +38,12 @@ export class NativeRTCProxy extends EventTarget {
   private readonly watchdog = new IceWatchdog(this, () => this.fire("connectiondead"));
   private readonly localStreams: MediaStream[] = [];
   private readonly remoteStreams = new Map<string, MediaStream>();
-  /** The library finds its senders by these. */
+  /** The library looks up its senders here. */
   private transceivers: { sender: Sender; direction: RTCRtpTransceiverDirection }[] = [];
   private gathering: ReturnType<typeof setTimeout> | undefined;
   private lastRestart = 0;
   private isNegotiationDue = false;
-  private isTakingDescription = false;
+  private isApplyingDescription = false;
   private readonly newTracks: object[] = [];
 
   constructor(configuration: RTCConfiguration = {}) {
@@ -58,13 +58,13 @@ export class NativeRTCProxy extends EventTarget {
       iceServers: iceServers.map(({ urls, username, credential }) => ({ urls, username, credential })),
       iceTransportPolicy,
     });
-    await this.hear("onIceCandidate", (candidate) => this.onCandidate(candidate));
-    await this.hear("onIceConnectionStateChange", ({ state }) => this.onIceState(state));
-    await this.hear("onTrack", (track) => this.onTrack(track));
-    await this.hear("onRenegotiationNeeded", () => this.fire("negotiationneeded"));
+    await this.listen("onIceCandidate", (candidate) => this.onCandidate(candidate));
+    await this.listen("onIceConnectionStateChange", ({ state }) => this.onIceState(state));
+    await this.listen("onTrack", (track) => this.onTrack(track));
+    await this.listen("onRenegotiationNeeded", () => this.fire("negotiationneeded"));
   }
 
-  private async hear<E extends "onIceCandidate" | "onIceConnectionStateChange" | "onTrack" | "onRenegotiationNeeded">(
+  private async listen<E extends "onIceCandidate" | "onIceConnectionStateChange" | "onTrack" | "onRenegotiationNeeded">(
     event: E,
     listener: (data: NativeWebRTCEvents[E]) => void,
   ): Promise<void> {
@@ -86,17 +86,17 @@ export class NativeRTCProxy extends EventTarget {
   }
 
   private onCandidate({ candidate, sdpMid, sdpMLineIndex }: NativeWebRTCEvents["onIceCandidate"]): void {
-    this.setGathering("gathering");
+    this.setGatheringState("gathering");
     this.fire("icecandidate", { candidate: new RTCIceCandidate({ candidate, sdpMid, sdpMLineIndex }) });
     clearTimeout(this.gathering);
-    // the shell does not tell which candidate is the last
+    // the shell does not report the end of gathering
     this.gathering = setTimeout(() => {
       this.fire("icecandidate", { candidate: null });
-      this.setGathering("complete");
-    }, GATHERING_QUIET_MS);
+      this.setGatheringState("complete");
+    }, GATHERING_TIMEOUT_MS);
   }
 
-  private setGathering(state: RTCIceGatheringState): void {
+  private setGatheringState(state: RTCIceGatheringState): void {
     if (this.iceGatheringState === state) return;
     this.iceGatheringState = state;
     this.fire("icegatheringstatechange");
@@ -107,31 +107,31 @@ export class NativeRTCProxy extends EventTarget {
     this.connectionState = CONNECTION_STATES[state] ?? this.connectionState;
     this.fire("iceconnectionstatechange");
     this.fire("connectionstatechange");
-    this.watchdog.notice(state);
+    this.watchdog.onStateChange(state);
   }
 
-  /** One stream for each id, and all its tracks in it before it is announced: the library looks at a stream once. */
+  /** Collects all tracks of a stream before the "track" events: the library reads a stream only once. */
   private onTrack({ kind, streamId = "" }: NativeWebRTCEvents["onTrack"]): void {
-    const track = standInFor(kind);
+    const track = createPlaceholderTrack(kind);
     const stream = this.remoteStreams.get(streamId) ?? new MediaStream();
     stream.addTrack(track);
     if (streamId) this.remoteStreams.set(streamId, setStreamId(stream, streamId));
     const receiver = { track };
     this.newTracks.push({ track, streams: [stream], receiver, transceiver: { receiver } });
-    if (!this.isTakingDescription) this.announceTracks();
+    if (!this.isApplyingDescription) this.announceTracks();
   }
 
   private announceTracks(): void {
     for (const details of this.newTracks.splice(0)) this.fire("track", details);
   }
 
-  createOffer = () => this.describe(NativeWebRTC.createOffer);
-  createAnswer = () => this.describe(NativeWebRTC.createAnswer);
+  createOffer = () => this.createDescription(NativeWebRTC.createOffer);
+  createAnswer = () => this.createDescription(NativeWebRTC.createAnswer);
 
-  private async describe(make: (peer: { peerId: string }) => Promise<Description>): Promise<Description> {
+  private async createDescription(create: (peer: { peerId: string }) => Promise<Description>): Promise<Description> {
     await this.ready;
-    const { sdp, type } = await make({ peerId: this.peerId });
-    // The library tells the other side what each stream is, by the ids that the own ones have.
+    const { sdp, type } = await create({ peerId: this.peerId });
+    // The library sends the purpose of each local stream by id, so the streams need the ids of the description.
     const ids = new Set([...sdp.matchAll(/^a=msid:(\S+)\s+\S/gm)].map(([, id]) => id));
     [...ids].slice(0, this.localStreams.length).forEach((id, i) => setStreamId(this.localStreams[i], id));
     return { sdp, type };
@@ -141,31 +141,31 @@ export class NativeRTCProxy extends EventTarget {
     await this.ready;
     await NativeWebRTC.setLocalDescription({ peerId: this.peerId, sdp, type });
     this.localDescription = new RTCSessionDescription({ sdp, type });
-    this.noteDescriptions();
+    this.updateSignalingState();
   }
 
   async setRemoteDescription({ sdp = "", type = "answer" }: Partial<Description>): Promise<void> {
     await this.ready;
-    this.isTakingDescription = true;
+    this.isApplyingDescription = true;
     await NativeWebRTC.setRemoteDescription({ peerId: this.peerId, sdp, type }).finally(() => {
-      this.isTakingDescription = false;
+      this.isApplyingDescription = false;
       this.announceTracks();
     });
     this.remoteDescription = new RTCSessionDescription({ sdp, type });
-    this.noteDescriptions();
+    this.updateSignalingState();
   }
 
-  private noteDescriptions(): void {
+  private updateSignalingState(): void {
     if (this.isClosed) return;
     const { localDescription: local, remoteDescription: remote } = this;
     this.signalingState = local && remote ? "stable" : local ? "have-local-offer" : "have-remote-offer";
     this.fire("signalingstatechange");
   }
 
-  async addIceCandidate(given?: RTCIceCandidateInit | null): Promise<void> {
-    if (!given?.candidate) return;
+  async addIceCandidate(init?: RTCIceCandidateInit | null): Promise<void> {
+    if (!init?.candidate) return;
     await this.ready;
-    const { candidate, sdpMid, sdpMLineIndex } = given;
+    const { candidate, sdpMid, sdpMLineIndex } = init;
     await NativeWebRTC.addIceCandidate({
       peerId: this.peerId,
       candidate,
@@ -178,12 +178,12 @@ export class NativeRTCProxy extends EventTarget {
     for (const stream of streams) if (!this.localStreams.includes(stream)) this.localStreams.push(stream);
     const sender: Sender = { track, replaceTrack: async (other) => void (sender.track = other) };
     this.transceivers.push({ sender, direction: "sendrecv" });
-    this.negotiateSoon();
+    this.scheduleNegotiation();
     return sender;
   }
 
-  /** Once for all tracks that are added together: the library makes an offer each time. */
-  private negotiateSoon(): void {
+  /** One event for all tracks that are added together, since the library makes an offer for each event. */
+  private scheduleNegotiation(): void {
     if (this.isNegotiationDue) return;
     this.isNegotiationDue = true;
     queueMicrotask(() => {
@@ -203,7 +203,7 @@ export class NativeRTCProxy extends EventTarget {
   addTransceiver = () => ({});
   createDataChannel = () => ({});
 
-  /** The library and the watchdog may both ask for it. */
+  /** The library and the watchdog may both request it. */
   restartIce(): void {
     if (this.isClosed || Date.now() - this.lastRestart < RESTART_ICE_DEBOUNCE_MS) return;
     this.lastRestart = Date.now();

@@ -3,7 +3,7 @@ import { PermissionDeniedError } from "../permissions";
 
 export const mayUseCamera = async (): Promise<boolean> => (await systemCalls.requestCameraPermission()).granted;
 
-/** Phones have questions of their own. Gives whether the camera may be used as well. */
+/** Asks for the phone's own permissions. Returns whether the camera may be used as well. */
 export async function ensurePhonePermissions(withVideo: boolean): Promise<boolean> {
   if (!(await systemCalls.requestAudioPermission()).granted) throw new PermissionDeniedError("microphone");
   const unknown = { available: true, hasInput: true, conflicting: [] };

@@ -1,6 +1,6 @@
 /**
- * What the person does on the phone's call screen. A push can bring that up before the page is connected, or even runs: what was
- * chosen there waits until the call is announced.
+ * Applies what the user chooses on the phone's call screen. A push notification can open that screen before the page is
+ * connected, or even loaded: the choice waits until the page receives the call.
  */
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { Timers } from "#shared/lib/async/timers";
@@ -8,24 +8,24 @@ import { type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
 import { callEvents } from "../callEvents";
 import { answerCall, hangup, rejectCall } from "../service";
 import { useCallStore } from "../store";
-import { isSettled } from "./ringing";
+import { isCallOver } from "./ringing";
 
 type Choice = "answer" | "reject";
 
-/** By then the caller has given up. */
-const KEPT_MS = 60_000;
-const FEED_AFTER_MS = 2000;
+/** After this time the caller has given up. */
+const CHOICE_TIMEOUT_MS = 60_000;
+const REPLAY_DELAY_MS = 2000;
 
-/** The last call of each kind: one may have been declined shortly before another was accepted. */
+/** One call may have been declined shortly before another was accepted. */
 const pending = new Map<Choice, ScreenChoice>();
 const timers = new Timers();
 
-const isSame = (one: ScreenChoice, other: ScreenChoice) =>
+const isSameCall = (one: ScreenChoice, other: ScreenChoice) =>
   one.callId && other.callId ? one.callId === other.callId : !!one.roomId && one.roomId === other.roomId;
 
-const choiceFor = (call: ScreenChoice) => [...pending].find(([, waiting]) => isSame(waiting, call))?.[0];
+const choiceFor = (call: ScreenChoice) => [...pending].find(([, waiting]) => isSameCall(waiting, call))?.[0];
 
-/** Only for that call, and once: the next one has to ring. */
+/** Returns the choice once: the next call has to ring. */
 export function takeChoice(call: ScreenChoice): Choice | undefined {
   const choice = choiceFor(call);
   if (choice) forget(choice);
@@ -35,10 +35,10 @@ export function takeChoice(call: ScreenChoice): Choice | undefined {
 function forget(choice: Choice): void {
   pending.delete(choice);
   timers.clear(choice);
-  if (choice === "answer") timers.clear("feed");
+  if (choice === "answer") timers.clear("replay");
 }
 
-function giveUp(choice: Choice, { callId }: ScreenChoice): void {
+function expire(choice: Choice, { callId }: ScreenChoice): void {
   forget(choice);
   if (choice === "reject" || !callId) return;
   console.warn("[NativeCallBridge] The accepted call is over:", callId);
@@ -47,46 +47,45 @@ function giveUp(choice: Choice, { callId }: ScreenChoice): void {
 
 function isRunning(call: ScreenChoice): boolean {
   const store = useCallStore();
-  return store.isInCall && isSame(call, store.activeCall!);
+  return store.isInCall && isSameCall(call, store.activeCall!);
 }
 
-/** Who accepts on the phone's screen and then doesn't go through with it has refused. */
-export async function carryOut(choice: Choice): Promise<void> {
+/** A call that is still incoming after "answer" is declined: the user has refused a permission or the relay. */
+export async function applyChoice(choice: Choice): Promise<void> {
   if (choice === "answer") await answerCall();
   if (useCallStore().activeCall?.status === "incoming") rejectCall();
 }
 
-function choose(choice: Choice, call: ScreenChoice): void {
+function onChoice(choice: Choice, call: ScreenChoice): void {
   if (!call.callId && !call.roomId) return;
-  if (isRunning(call)) return void carryOut(choice);
-  takeChoice(call); // they have changed their mind
+  if (isRunning(call)) return void applyChoice(choice);
+  takeChoice(call); // an earlier choice is replaced
   forget(choice);
   pending.set(choice, call);
-  timers.start(choice, KEPT_MS, () => giveUp(choice, call));
+  timers.start(choice, CHOICE_TIMEOUT_MS, () => expire(choice, call));
   if (choice === "reject") return;
-  timers.start("feed", FEED_AFTER_MS, () => timers.repeat("feed", 1000, () => feedMissedInvite(call)));
+  timers.start("replay", REPLAY_DELAY_MS, () => timers.repeat("replay", 1000, () => replayMissedInvite(call)));
 }
 
-/** The library passes over invitations that it finds in its stored history. */
-function feedMissedInvite(call: ScreenChoice): void {
+/** The library ignores invitations that it loads from its stored history. This passes them to it again. */
+function replayMissedInvite(call: ScreenChoice): void {
   const handler = getMatrixClientService().client?.callEventHandler;
-  const ofCall = callEvents(call);
-  if (isSettled(call)) return giveUp("answer", call);
-  const hasInvite = ofCall.some((event) => event.getType() === "m.call.invite");
+  const events = callEvents(call);
+  if (isCallOver(call)) return expire("answer", call);
+  const hasInvite = events.some((event) => event.getType() === "m.call.invite");
   if (!handler || !hasInvite || handler.calls.has(call.callId!)) return;
-  timers.clear("feed");
-  handler.callEventBuffer.push(...ofCall);
+  timers.clear("replay");
+  handler.callEventBuffer.push(...events);
   (handler as unknown as { onSync(): void }).onSync(); // private in the library's types
 }
 
-/** For as long as the page lives. */
-export async function followScreenChoices(): Promise<void> {
-  await systemCalls.addListener("callAnswered", (call) => choose("answer", call));
-  await systemCalls.addListener("callDeclined", (call) => choose("reject", call));
+export async function listenToScreenChoices(): Promise<void> {
+  await systemCalls.addListener("callAnswered", (call) => onChoice("answer", call));
+  await systemCalls.addListener("callDeclined", (call) => onChoice("reject", call));
   await systemCalls.addListener("callEnded", (call) => {
     if (isRunning(call)) hangup();
-    else if (choiceFor(call)) choose("reject", call); // accepted, and given up before it was there
+    else if (choiceFor(call)) onChoice("reject", call); // accepted, and ended before the page received the call
   });
-  choose("answer", await systemCalls.getPendingAnswer());
-  choose("reject", await systemCalls.getPendingReject());
+  onChoice("answer", await systemCalls.getPendingAnswer());
+  onChoice("reject", await systemCalls.getPendingReject());
 }

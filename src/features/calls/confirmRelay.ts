@@ -4,14 +4,14 @@ import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 import { torIsRequired } from "#shared/native/torChoice";
 
-/** Whether a relay may see the person's address. Whoever shows the question calls this with the answer. */
+/** Set while the user is asked whether a relay may see their IP address. The dialog calls it with the answer. */
 export const relayQuestion = shallowRef<((agreed: boolean) => void) | null>(null);
 
 /**
- * A call can't go through Tor. Who wants everything to go through it is called by way of a relay, which hides their address
- * from the other person, and decides at each call whether the relay may see it.
+ * Calls can't use Tor. If the user requires Tor, a call goes through a relay, which hides their IP address from the other
+ * person, and the user decides at each call whether the relay may see it.
  */
-export async function agreesToRelay(client: MatrixClient): Promise<boolean> {
+export async function confirmRelay(client: MatrixClient): Promise<boolean> {
   if (!torIsRequired()) return true;
   relayQuestion.value?.(false);
   await client.checkTurnServers();

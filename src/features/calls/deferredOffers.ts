@@ -3,30 +3,30 @@
  * camera: in Chromium, it freezes the cameras. The polite side applies its own offer only when the answer arrives, so
  * it has nothing to roll back.
  */
-export function holdOffers(connection: RTCPeerConnection): void {
-  let held: RTCSessionDescription | undefined;
+export function deferOffers(connection: RTCPeerConnection): void {
+  let deferred: RTCSessionDescription | undefined;
   const setLocalDescription = connection.setLocalDescription.bind(connection);
   const setRemoteDescription = connection.setRemoteDescription.bind(connection);
 
   connection.setLocalDescription = async (description) => {
-    held = undefined;
-    if (description?.type === "offer" && !looksForNewWay(connection, description))
-      held = new RTCSessionDescription(description as RTCSessionDescriptionInit);
+    deferred = undefined;
+    if (description?.type === "offer" && !isIceRestart(connection, description))
+      deferred = new RTCSessionDescription(description as RTCSessionDescriptionInit);
     else await setLocalDescription(description);
   };
   connection.setRemoteDescription = async (description) => {
-    const offer = held;
-    held = undefined;
+    const offer = deferred;
+    deferred = undefined;
     if (offer && description.type === "answer") await setLocalDescription(offer);
     await setRemoteDescription(description);
   };
   Object.defineProperty(connection, "localDescription", {
-    get: () => held ?? connection.pendingLocalDescription ?? connection.currentLocalDescription,
+    get: () => deferred ?? connection.pendingLocalDescription ?? connection.currentLocalDescription,
   });
 }
 
-/** The browser looks for one only once it has the offer. */
-function looksForNewWay({ currentLocalDescription: current }: RTCPeerConnection, { sdp }: { sdp?: string }): boolean {
-  const wayOf = (text = "") => /^a=ice-ufrag:.*$/m.exec(text)?.[0];
-  return wayOf(sdp) !== wayOf(current?.sdp);
+/** Such an offer can't be deferred: the browser gathers new candidates only once it has the offer. */
+function isIceRestart({ currentLocalDescription: current }: RTCPeerConnection, { sdp }: { sdp?: string }): boolean {
+  const ufragOf = (text = "") => /^a=ice-ufrag:.*$/m.exec(text)?.[0];
+  return ufragOf(sdp) !== ufragOf(current?.sdp);
 }

@@ -1,28 +1,29 @@
-/** Tracks for the Matrix library, which needs some, while the shell captures and plays the real ones. */
+/** Silent and blank media tracks for the Matrix library, while the Android shell captures and plays the real ones. */
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
 
 let context: AudioContext | undefined;
 
-function silence(): MediaStreamTrack {
+function createSilentTrack(): MediaStreamTrack {
   context ??= new AudioContext();
   const [track] = context.createMediaStreamDestination().stream.getAudioTracks();
   track.enabled = false;
   return track;
 }
 
-function blank(): MediaStreamTrack {
+function createBlankTrack(): MediaStreamTrack {
   const canvas = document.createElement("canvas");
   canvas.width = canvas.height = 1;
   canvas.getContext("2d"); // without one it cannot be captured
   return canvas.captureStream(1).getVideoTracks()[0];
 }
 
-export const standInFor = (kind: "audio" | "video"): MediaStreamTrack => (kind === "audio" ? silence() : blank());
+export const createPlaceholderTrack = (kind: "audio" | "video"): MediaStreamTrack =>
+  kind === "audio" ? createSilentTrack() : createBlankTrack();
 
-/** The library mutes by the track: the real one has to follow. */
-function steering(kind: "audio" | "video"): MediaStreamTrack {
+/** The library mutes by `enabled`, which this passes on to the shell's track. */
+function createLocalTrack(kind: "audio" | "video"): MediaStreamTrack {
   let enabled = true;
-  return Object.defineProperty(standInFor(kind), "enabled", {
+  return Object.defineProperty(createPlaceholderTrack(kind), "enabled", {
     get: () => enabled,
     set(value: boolean) {
       if (value !== enabled)
@@ -34,10 +35,10 @@ function steering(kind: "audio" | "video"): MediaStreamTrack {
   });
 }
 
-/** What the library takes for the own microphone and camera. It makes copies for later calls. */
-export function ownStream(hasVideo: boolean): MediaStream {
-  const stream = new MediaStream([steering("audio"), ...(hasVideo ? [steering("video")] : [])]);
-  stream.clone = () => ownStream(hasVideo);
+/** Represents the user's microphone and camera. The library clones the stream for later calls. */
+export function createLocalStream(hasVideo: boolean): MediaStream {
+  const stream = new MediaStream([createLocalTrack("audio"), ...(hasVideo ? [createLocalTrack("video")] : [])]);
+  stream.clone = () => createLocalStream(hasVideo);
   return stream;
 }
 

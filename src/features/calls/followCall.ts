@@ -1,11 +1,11 @@
-/** Keeps the store in step with a call of the library. */
+/** Updates the store from the events of a call of the Matrix library, and reports its progress. */
 import { CallDirection, CallErrorCode, CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { type CallFeed, CallFeedEvent } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 import { isAndroid } from "#shared/native/platform";
 import { watchAudio } from "./diagnostics";
-import { holdOffers } from "./heldOffers";
+import { deferOffers } from "./deferredOffers";
 import { useCallStore } from "./store";
 import { startRingback, stopTones } from "./tones";
 
@@ -18,23 +18,23 @@ const WARNING_TEXTS = {
 export type CallProgress = "ringing" | "answered" | "connected";
 
 export interface CallFollower {
-  /** It rings at theirs. */
+  /** The other side rings. */
   onInvited(): void;
-  /** They should hear each other soon. */
+  /** The call was answered, and the connection is being set up. */
   onAnswered(): void;
   onConnected(): void;
-  /** The server has not taken our answer: it still rings at the caller's. */
+  /** The server did not accept the answer: the caller still hears it ring. */
   onAnswerLost(): void;
-  onOver(progress: CallProgress): void;
-  /** Both have called at once, and their call goes on in place of ours. */
+  onEnded(progress: CallProgress): void;
+  /** Both people called each other at once, and the other's call continues. */
   onReplaced(successor: MatrixCall): void;
 }
 
-/** Calls that the server has been told of: their end has to be told too. */
-const announced = new WeakSet<MatrixCall>();
-export const isAnnounced = (call: MatrixCall): boolean => announced.has(call);
+/** Calls of which the other side may know: their end has to be sent as well. */
+const withSentEvents = new WeakSet<MatrixCall>();
+export const hasSentEvents = (call: MatrixCall): boolean => withSentEvents.has(call);
 
-/** The result ends it. */
+/** Returns a function that stops following. */
 export function followCall(call: MatrixCall, follower: CallFollower): () => void {
   const store = useCallStore();
   let progress: CallProgress = "ringing";
@@ -44,10 +44,10 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   function onState(state: CallState): void {
     if (state === CallState.Ended) {
       unfollow();
-      return follower.onOver(progress);
+      return follower.onEnded(progress);
     }
     if (state === CallState.Ringing) return follower.onAnswerLost();
-    // Who answers finds the way before the caller has the answer. They hear each other once both have agreed on a key.
+    // The called side connects before the caller has the answer. Sound flows only once the encryption is agreed on.
     const isConnected = state === CallState.Connected && call.peerConn?.connectionState === "connected";
     store.updateStatus(isConnected ? "connected" : "connecting");
     if (state === CallState.InviteSent) {
@@ -58,7 +58,7 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
       progress = "answered";
       follower.onAnswered();
     }
-    if (!isConnected || progress === "connected") return; // again after a short loss
+    if (!isConnected || progress === "connected") return; // reconnected
     progress = "connected";
     stopTones();
     store.startTimer();
@@ -66,12 +66,12 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   }
 
   function onFeeds(): void {
-    hearFeeds(call.getFeeds());
+    listenToFeeds(call.getFeeds());
     updateFeeds(call);
   }
   const onChange = () => updateFeeds(call);
 
-  function hearFeeds(current: CallFeed[]): void {
+  function listenToFeeds(current: CallFeed[]): void {
     for (const event of [CallFeedEvent.MuteStateChanged, CallFeedEvent.NewStream] as const) {
       for (const feed of feeds) feed.off(event, onChange);
       for (const feed of current) feed.on(event, onChange);
@@ -79,9 +79,10 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
     feeds = [...current];
   }
 
-  function watch(connection: RTCPeerConnection): void {
-    if (call.direction === CallDirection.Inbound && !isAndroid) holdOffers(connection); // by the library's rule it gives way
-    // phones watch it themselves, and tell when there is no hope
+  function watchConnection(connection: RTCPeerConnection): void {
+    // in the library the called side is the polite one
+    if (call.direction === CallDirection.Inbound && !isAndroid) deferOffers(connection);
+    // fired by the Android implementation's watchdog
     connection.addEventListener("connectiondead", () => call.hangup(CallErrorCode.IceFailed, false));
     const onConnection = () => call.state === CallState.Connected && onState(call.state);
     connection.addEventListener("connectionstatechange", onConnection);
@@ -100,31 +101,31 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
     follower.onReplaced(successor);
   }
 
-  const onSending = () => void announced.add(call);
+  const onSending = () => void withSentEvents.add(call);
 
   function unfollow(): void {
     stopWatching?.();
-    hearFeeds([]);
+    listenToFeeds([]);
     call.off(CallEvent.State, onState);
     call.off(CallEvent.FeedsChanged, onFeeds);
     call.off(CallEvent.Replaced, onReplaced);
     call.off(CallEvent.SendVoipEvent, onSending);
-    call.off(CallEvent.PeerConnectionCreated, watch);
+    call.off(CallEvent.PeerConnectionCreated, watchConnection);
   }
 
-  // Once codecs have been chosen anew, Firefox offers a shared screen in a way that Chromium can't read.
+  // When the library changes the codecs, Firefox offers a shared screen in a form that Chromium can't read.
   if (navigator.userAgent.includes("Firefox/")) Object.assign(call, { getRidOfRTXCodecs() {} });
   call.on(CallEvent.State, onState);
   call.on(CallEvent.FeedsChanged, onFeeds);
   call.on(CallEvent.Replaced, onReplaced);
   call.on(CallEvent.SendVoipEvent, onSending);
-  call.on(CallEvent.PeerConnectionCreated, watch);
-  if (call.peerConn) watch(call.peerConn);
+  call.on(CallEvent.PeerConnectionCreated, watchConnection);
+  if (call.peerConn) watchConnection(call.peerConn);
   onFeeds();
   return unfollow;
 }
 
-/** Shows what the call sends and receives now. */
+/** Copies the streams and mute states of the call to the store. */
 export function updateFeeds(call: MatrixCall): void {
   const store = useCallStore();
   store.setLocalStream(call.localUsermediaStream ?? null);
