@@ -83,17 +83,17 @@ afterEach(async () => {
 const field = page.getByRole("textbox", { name: "Message" });
 const button = (name: string) => page.getByRole("button", { name });
 const press = (keys: string) => userEvent.keyboard(keys);
-/** The browser asks before, else. */
-const isPageFree = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+/** False when the browser asks before closing the page. */
+const mayClosePage = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
 const sent = async (room = GROUP) => (await chat.getDbKit().messages.getMessages(room, 100)).map((row) => row.content);
 
-test("Enter sends and leaves room for the next text; Shift and Enter break the line", async () => {
+test("Enter sends the text and empties the field; Shift and Enter insert a line break", async () => {
   await press("one{Shift>}{Enter}{/Shift}two{Enter}three{Enter}");
   await expect.element(field).toHaveValue("");
   await expect.poll(sent).toEqual(["one\ntwo", "three"]);
 });
 
-test("the field is as high as its text, up to a point", async () => {
+test("the field grows with its text up to a maximum", async () => {
   const lines = async (count: number) => {
     await field.fill("A line\n".repeat(count));
     const { clientHeight, scrollHeight } = field.element();
@@ -105,7 +105,7 @@ test("the field is as high as its text, up to a point", async () => {
   expect(await lines(0)).toEqual({ clientHeight, isWhole: true });
 });
 
-test("each script is written in its own direction", async () => {
+test("the writing direction follows the text", async () => {
   const direction = () => getComputedStyle(field.element()).direction;
   await field.fill("مرحبا (Anna)!");
   expect(direction()).toBe("rtl");
@@ -113,19 +113,19 @@ test("each script is written in its own direction", async () => {
   expect(direction()).toBe("ltr");
 });
 
-test("a key that belongs to a composition sends nothing", async () => {
+test("Enter that confirms a word of an input method does not send", async () => {
   await cdp().send("Input.imeSetComposition", { text: "ni hao", selectionStart: 6, selectionEnd: 6 });
-  await expect.element(button("Send")).toBeVisible(); // although the word isn't confirmed yet
+  await expect.element(button("Send")).toBeVisible(); // before the word is confirmed
   const enter = { key: "Enter", bubbles: true, cancelable: true };
   field.element().dispatchEvent(new KeyboardEvent("keydown", { ...enter, isComposing: true }));
   await cdp().send("Input.insertText", { text: "你好" });
-  field.element().dispatchEvent(new KeyboardEvent("keydown", { ...enter, keyCode: 229 })); // Safari's, after the end
+  field.element().dispatchEvent(new KeyboardEvent("keydown", { ...enter, keyCode: 229 })); // Safari, after the composition
   await expect.element(field).toHaveValue("你好");
   await press("{Enter}");
   await expect.poll(sent).toEqual(["你好"]);
 });
 
-test("the home server is asked about a link, never about the words that follow it", async () => {
+test("the link preview request never contains words that an input method composes after the link", async () => {
   const ask = vi.spyOn(chat.service, "getUrlPreview").mockResolvedValue(null);
   const asked = () => ask.mock.calls.map(([url]) => url);
   const pause = () => new Promise((resolve) => setTimeout(resolve, 700));
@@ -145,7 +145,7 @@ test("the home server is asked about a link, never about the words that follow i
   await expect.poll(asked).toEqual([link, "https://example.org/two"]);
 });
 
-test("a link that is typed on a phone is looked up once it is whole", async () => {
+test("a link that is typed on a phone is looked up only when it is complete", async () => {
   const ask = vi.spyOn(chat.service, "getUrlPreview").mockResolvedValue(null);
   const compose = (text: string) =>
     cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
@@ -158,7 +158,7 @@ test("a link that is typed on a phone is looked up once it is whole", async () =
   await expect.poll(() => ask.mock.calls.map(([url]) => url)).toEqual(["https://example.original"]);
 });
 
-test("a reply quotes, and an edit changes its message and gives the draft back", async () => {
+test("a reply quotes its message; an edit changes its message and restores the draft", async () => {
   chat.startReply(messageOf({}));
   await expect.element(page.getByText("Who takes the boats?", { exact: true })).toBeVisible();
   await press("I do{Enter}half a thought");
@@ -177,7 +177,7 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
   chat.startEdit(message);
   await expect.element(field).toHaveValue("I do");
   await press(" so");
-  handleBackButton(); // it asks
+  handleBackButton(); // opens the question
   await button("Discard").click();
   await expect.element(field).toHaveValue("half a thought");
 
@@ -205,28 +205,28 @@ test("an edit interrupts a reply, and both interrupt a forward; a new reply ends
   await bar("forwarded");
 });
 
-test("an edit waits in its room and account with what was typed; when its message is deleted, the words are a draft", async () => {
+test("an unfinished edit is kept for its room and account, and becomes a draft when its message is deleted", async () => {
   await press("I do{Enter}half a thought");
   await expect.poll(sent).toEqual(["I do"]);
   const { messages } = chat.getDbKit();
   const [{ clientId, content }] = await messages.getMessages(GROUP, 1);
   chat.startEdit(messageOf({ id: clientId, content, senderId: ME }));
   await expect.element(field).toHaveValue("I do");
-  expect(isPageFree()).toBe(true);
+  expect(mayClosePage()).toBe(true);
   await press(" not, @b{Enter}");
-  expect(isPageFree()).toBe(false);
+  expect(mayClosePage()).toBe(false);
 
   useDraftsOf(ANNA);
   await expect.element(field).toHaveValue("");
-  expect(isPageFree()).toBe(false);
+  expect(mayClosePage()).toBe(false);
   useDraftsOf(ME);
   await expect.element(field).toHaveValue("I do not, @Boris_K ");
   roomId.value = OTHER;
   await expect.element(field).toHaveValue("");
-  expect(isPageFree()).toBe(false);
+  expect(mayClosePage()).toBe(false);
   await expect.element(page.getByText("Editing")).not.toBeInTheDocument();
   for (const shown of [GROUP, "", GROUP]) {
-    roomId.value = shown; // on phones, the list of chats takes the composer's place
+    roomId.value = shown; // on phones, the list of chats replaces the composer
     await nextTick();
   }
   await expect.element(field).toHaveValue("I do not, @Boris_K ");
@@ -242,15 +242,15 @@ test("an edit waits in its room and account with what was typed; when its messag
   await expect.poll(() => new AccountDrafts(ME).get(GROUP)).toBe("I do so\nhalf a thought");
 });
 
-test("a comment goes first, in one's own name; what is forwarded follows, also into the chat that it comes from", async () => {
+test("a comment is sent as the user's own message before the forwarded ones, also in their original chat", async () => {
   await chat.setContactAlias(ANNA, "Anna, boats");
   chat.setForwarding(GROUP, { messages: [messageOf({})], withSender: true });
   await expect.element(button("Anna")).toHaveTextContent("Who takes the boats?");
-  expect(handleBackButton()).toBe(false); // it leaves the chat, where the forward waits
+  expect(handleBackButton()).toBe(false); // leaves the chat, and the forward stays there
   await press("Still open:{Enter}");
   await expect.poll(sent).toEqual(["Still open:", "Who takes the boats?"]);
   const [comment, forwarded] = await chat.getDbKit().messages.getMessages(GROUP, 2);
-  const senderName = expect.not.stringContaining("boats"); // the user's own name for her is nobody's business
+  const senderName = expect.not.stringContaining("boats"); // the user's private name for a contact is not sent
   expect([comment.forwardedFrom, forwarded.forwardedFrom]).toEqual([undefined, { senderId: ANNA, senderName }]);
   await chat.setContactAlias(ANNA, "");
   await expect.element(button("Anna")).not.toBeInTheDocument();
@@ -264,14 +264,14 @@ test("a comment goes first, in one's own name; what is forwarded follows, also i
   const { db, messages } = chat.getDbKit();
   expect((await messages.getMessages(GROUP, 1))[0].forwardedFrom).toBeUndefined();
   const batches = (await db.pendingOps.toArray()).map(({ payload }) => "batchId" in payload && payload.batchId);
-  expect(batches.slice(-2)).toEqual([expect.any(String), batches.at(-1)]); // texts wait for files that go with them
+  expect(batches.slice(-2)).toEqual([expect.any(String), batches.at(-1)]); // in one batch, texts wait for files before them
 });
 
-/** The rest of the web can't be reached. */
+/** Requests to all other addresses fail. */
 const answerWeb = (answers: Record<string, Response | Promise<Response>>) =>
   vi.spyOn(window, "fetch").mockImplementation(async (url) => answers[`${url}`.split("?")[0]] ?? Response.error());
 
-test("what is forwarded stays above the text until its file is fetched, and the next text waits for nothing", async () => {
+test("a forwarded file shows as being sent until it is downloaded, and the next text is sent at once", async () => {
   const file = Promise.withResolvers<Response>();
   answerWeb({ "blob:plan": file.promise });
   const fileInfo = { name: "plan.pdf", type: "application/pdf", size: 4, url: "blob:plan" };
@@ -279,17 +279,17 @@ test("what is forwarded stays above the text until its file is fetched, and the 
   chat.setForwarding(GROUP, { messages: [message], withSender: true });
   await button("Send").click();
   await expect.element(page.getByText("Sending...")).toBeVisible();
-  expect(isPageFree()).toBe(false);
+  expect(mayClosePage()).toBe(false);
   await press("And this{Enter}");
   await expect.poll(sent).toEqual(["And this"]);
 
   file.resolve(new Response("plan"));
   await expect.poll(sent).toEqual(["And this", "plan.pdf"]);
   await expect.element(page.getByText("Sending...")).not.toBeInTheDocument();
-  expect(isPageFree()).toBe(true);
+  expect(mayClosePage()).toBe(true);
 });
 
-test("words with one picture are its caption, unless it has one", async () => {
+test("a comment becomes the caption of a single forwarded picture that has none", async () => {
   const point = Uint8Array.from(atob("R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAICRAEAOw=="), (c) => c.charCodeAt(0));
   vi.spyOn(window, "fetch").mockImplementation(async () => new Response(point));
   const fileInfo = { name: "boat.gif", type: "image/gif", size: point.length, url: "blob:boat" };
@@ -305,7 +305,7 @@ test("words with one picture are its caption, unless it has one", async () => {
   await expect.poll(sent).toEqual(["The white one", "And Anna's", "Ours"]);
 });
 
-test("a picture from the web shows as being sent until it is there", async () => {
+test("a GIF shows as being sent until it is downloaded", async () => {
   Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
   const data = [{ id: 1, title: "Cat", file: { md: { gif: { url: "https://gifs.test/cat.gif" } } } }];
   const picture = Promise.withResolvers<Response>();
@@ -322,11 +322,11 @@ test("a picture from the web shows as being sent until it is there", async () =>
   await expect.element(page.getByText("Sending...")).not.toBeInTheDocument();
 });
 
-test("a chosen member is mentioned by id, and all of it can be undone", async () => {
-  await press("See you @7{Enter}"); // as in Anna's address
+test("a mention is sent with the member's id, and inserting it can be undone", async () => {
+  await press("See you @7{Enter}"); // a digit in Anna's address
   await expect.poll(sent).toEqual(["See you @7"]);
   await press("Ask @");
-  await expect.element(page.getByRole("option")).toHaveLength(2); // not oneself
+  await expect.element(page.getByRole("option")).toHaveLength(2); // without the user
   await press("B");
   await expect.element(page.getByRole("option", { name: "Boris" })).toHaveAttribute("aria-selected", "true");
   await press("{Enter}");
@@ -337,11 +337,11 @@ test("a chosen member is mentioned by id, and all of it can be undone", async ()
   await expect.poll(sent).toContain(`Ask @${hexEncodeName(BORIS)}:Boris_K about the boats`);
 });
 
-test("what is typed waits in its room, and never comes into another account's composer", async () => {
+test("a draft stays with its room and account", async () => {
   await press("for the group");
   await button("Emoji").click();
   roomId.value = OTHER;
-  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument(); // its GIFs would go there
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument(); // its GIFs would be sent to the other room
   await expect.element(field).toHaveValue("");
   await field.click();
   await press("for others");
@@ -354,19 +354,19 @@ test("what is typed waits in its room, and never comes into another account's co
   await expect.element(field).toHaveValue("for the group");
 });
 
-test("what is typed in another tab shows here too, but replaces nothing that was typed here since", async () => {
+test("a draft from another tab is shown unless the user has typed here since", async () => {
   const typeElsewhere = (newValue: string) => {
     const key = `merelin-chat:draft:${ME}:${GROUP}`;
     dispatchEvent(new StorageEvent("storage", { key, newValue }));
   };
   typeElsewhere("a long letter");
   await expect.element(field).toHaveValue("a long letter");
-  field.element().addEventListener("input", () => typeElsewhere("a"), { once: true }); // before what is typed is saved
+  field.element().addEventListener("input", () => typeElsewhere("a"), { once: true }); // before this tab saves its text
   await press("!");
   await expect.element(field).toHaveValue("a long letter!");
 });
 
-test("a text that can't be stored is a draft again, before what was typed since", async () => {
+test("a text that can't be stored returns to the draft, before what was typed since", async () => {
   const storing = Promise.withResolvers<never>();
   vi.spyOn(chat.getDbKit(), "send").mockReturnValueOnce(storing.promise);
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -381,7 +381,7 @@ test("a text that can't be stored is a draft again, before what was typed since"
   await expect.poll(() => new AccountDrafts(ME).get(GROUP)).toBe("");
 });
 
-test("a text that is too long for one message stays, with a word about it", async () => {
+test("a text that is too long for one message stays in the field with an error", async () => {
   const long = "long ".repeat(10_000);
   await field.fill(long);
   await button("Send").click();
@@ -393,7 +393,7 @@ test("a text that is too long for one message stays, with a word about it", asyn
   await expect.poll(sent).toEqual(["short"]);
 });
 
-test("a link shows what lies behind it, unless that isn't wanted", async () => {
+test("a link has a preview until the user dismisses it", async () => {
   const getPreview = vi.spyOn(getMatrixClientService(), "getUrlPreview");
   getPreview.mockImplementation(async (url) => ({ siteName: "Boats", description: `Hire at ${url}` }));
   await press("See https://boats.example/north");
@@ -407,7 +407,7 @@ test("a link shows what lies behind it, unless that isn't wanted", async () => {
   expect(operations.map(({ payload }) => payload)).toMatchObject([{ noPreview: true }, { noPreview: false }]);
 });
 
-test("who is muted reads so in place of the composer, and finds the text again afterwards", async () => {
+test("a notice replaces the composer while the user is muted, and the text is kept", async () => {
   await press("but I");
   const userId = "@me:localhost";
   const client = createClient({ baseUrl: "http://localhost", userId });
@@ -432,7 +432,7 @@ test("who is muted reads so in place of the composer, and finds the text again a
   await expect.element(field).toHaveValue("but I");
 });
 
-test("Enter leads through a poll, to as many answers as there are, and sends it", async () => {
+test("Enter moves through the fields of a poll, adds answers, and sends it from an empty one", async () => {
   await button("Attach").click();
   await page.getByRole("menuitem", { name: "Poll" }).click();
   await expect.element(page.getByRole("textbox", { name: "Ask a question..." })).toHaveFocus();
@@ -442,7 +442,7 @@ test("Enter leads through a poll, to as many answers as there are, and sends it"
   expect(pollInfo?.options.map(({ text }) => text)).toEqual(["Home", "Away"]);
 });
 
-test("a poll needs a question and two answers; until it is stored, it waits in its room", async () => {
+test("a poll needs a question and two answers, and stays with its room until it is stored", async () => {
   await button("Attach").click();
   await page.getByRole("menuitem", { name: "Poll" }).click();
   const create = button("Create Poll");
@@ -456,7 +456,7 @@ test("a poll needs a question and two answers; until it is stored, it waits in i
   await userEvent.click(page.getByRole("dialog").element().parentElement!, { position: { x: 5, y: 5 } });
 
   for (const shown of [OTHER, ""]) {
-    roomId.value = shown; // a notice from there was pressed
+    roomId.value = shown; // as after a click on a notification
     await expect.element(create).not.toBeInTheDocument();
   }
   roomId.value = GROUP;
@@ -468,6 +468,6 @@ test("a poll needs a question and two answers; until it is stored, it waits in i
   const [{ pollInfo }] = await chat.getDbKit().messages.getMessages(GROUP, 1);
   expect(pollInfo?.options.map(({ text }) => text)).toEqual(["By boat", "On foot"]);
   await expect.element(create).not.toBeInTheDocument();
-  await userEvent.keyboard("Well?"); // not pressed on "Attach", which opened the poll
+  await userEvent.keyboard("Well?"); // the focus is not on "Attach", which opened the poll
   await expect.element(page.getByRole("textbox", { name: "Message" })).toHaveValue("Well?");
 });

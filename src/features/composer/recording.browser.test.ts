@@ -20,7 +20,7 @@ beforeEach(async () => {
   await page.viewport(1000, 700);
   streams = [];
   kind.value = "voice";
-  ready = await capture.call(navigator.mediaDevices, { audio: true }); // a slow start has rules of its own
+  ready = await capture.call(navigator.mediaDevices, { audio: true }); // a slow permission changes what the button does
   answerWith(async (constraints) =>
     constraints?.video ? capture.call(navigator.mediaDevices, constraints) : ready.clone(),
   );
@@ -28,7 +28,7 @@ beforeEach(async () => {
   chat.addRoom(roomOf(OTHER, "Others"));
   keepOnlyDraftsOf([]);
   useDraftsOf("PMe");
-  await expect.element(rowWith("Booked")).toBeVisible(); // nothing moves from now on
+  await expect.element(rowWith("Booked")).toBeVisible(); // from here on the layout is stable
 });
 afterEach(async () => {
   ready.getTracks().forEach((track) => track.stop());
@@ -54,12 +54,12 @@ const sent = async (room = ROOM) =>
   (await chat.getDbKit().messages.getMessages(room, 9)).filter(({ fileInfo }) => fileInfo).map((row) => row.fileInfo!);
 
 type Mouse = "mousePressed" | "mouseMoved" | "mouseReleased";
-/** Relative to the middle of the button, where the press began. */
+/** Coordinates are relative to the middle of the button. */
 async function mouse(type: Mouse, x = 0, y = 0): Promise<void> {
-  const place = { x: start.x + x, y: start.y + y };
+  const position = { x: start.x + x, y: start.y + y };
   const buttons = type === "mouseReleased" ? 0 : 1;
   const press = { button: "left", buttons, force: buttons / 2, clickCount: 1 } as const;
-  await cdp().send("Input.dispatchMouseEvent", { type, ...place, ...press });
+  await cdp().send("Input.dispatchMouseEvent", { type, ...position, ...press });
 }
 let start = { x: 0, y: 0 };
 async function hold(): Promise<void> {
@@ -70,7 +70,7 @@ async function hold(): Promise<void> {
   await expect.element(time).toBeVisible();
 }
 
-test("what is said while the button is held leaves when it is let go", async () => {
+test("holding the button records, and releasing it sends", async () => {
   await hold();
   await expect.element(page.getByText("Slide to cancel")).toBeVisible();
   await hasRecorded(2);
@@ -85,7 +85,7 @@ test("what is said while the button is held leaves when it is let go", async () 
   await expect.element(page.getByRole("textbox")).toBeVisible();
 });
 
-test("a slide to the left discards, also after the way back; one up goes on without the hand", async () => {
+test("sliding left discards the recording, also after sliding back; sliding up keeps recording after the release", async () => {
   await hold();
   await mouse("mouseMoved", -140);
   await mouse("mouseMoved", -10);
@@ -102,18 +102,18 @@ test("a slide to the left discards, also after the way back; one up goes on with
   expect(isOff()).toBe(true);
   const play = HTMLMediaElement.prototype.play;
   vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementation(function (this: HTMLMediaElement) {
-    this.loop = true; // else so short a sound can be over before it is seen to play
+    this.loop = true; // else the short sound could end before the check
     return play.call(this);
   });
   await button("Play").last().click();
   await expect.element(button("Pause")).toBeVisible();
   expect(await sent()).toEqual([]);
-  await button("Send").click(); // however short it is
+  await button("Send").click(); // there is no minimum length here
   await expect.poll(sent).toHaveLength(1);
   await expect.element(microphone).toBeVisible();
 });
 
-test("a round video, by keyboard; it stays with its room and account, and ends there after a minute", async () => {
+test("a round video can be recorded by keyboard, stays with its room and account, and ends after a minute", async () => {
   (microphone.element() as HTMLElement).focus();
   await userEvent.keyboard("{Tab}{Enter}{Shift>}{Tab}{/Shift}");
   await expect.element(button("Record a video message")).toHaveFocus();
@@ -129,7 +129,7 @@ test("a round video, by keyboard; it stays with its room and account, and ends t
   await expect.element(button("Discard")).not.toBeInTheDocument();
   chat.setActiveRoom(ROOM);
   await expect.element(button("Discard")).toBeVisible();
-  useDraftsOf("PAnna"); // who is in the same room
+  useDraftsOf("PAnna"); // another account in the same room
   await expect.element(button("Discard")).not.toBeInTheDocument();
   useDraftsOf("PMe");
   await button("Discard").click();
@@ -143,7 +143,7 @@ test("a round video, by keyboard; it stays with its room and account, and ends t
   expect([await sent(OTHER), isOff()]).toEqual([[], true]);
 });
 
-test("a press of a screen reader, which can't hold it, begins a recording that goes on", async () => {
+test("a click by a screen reader starts a recording that continues without holding", async () => {
   const press = (type: string) =>
     microphone.element().dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, detail: 1 }));
   for (const types of [["click"], ["pointerdown", "pointerup", "click"]]) {
@@ -155,7 +155,7 @@ test("a press of a screen reader, which can't hold it, begins a recording that g
 test.each([
   ["NotAllowedError", "No access to the microphone"],
   ["NotFoundError", "No access to the microphone"],
-])("%s is named", async (name, text) => {
+])("%s shows an error", async (name, text) => {
   answerWith(() => Promise.reject(new DOMException("", name)));
   (microphone.element() as HTMLElement).focus();
   await userEvent.keyboard("{Enter}");
@@ -163,7 +163,7 @@ test.each([
   await expect.element(microphone).toBeVisible();
 });
 
-test("what was recorded before the microphone was unplugged is kept", async () => {
+test("unplugging the microphone ends the recording and keeps it", async () => {
   await hold();
   await hasRecorded(1);
   for (const track of streams[0].getTracks()) track.stop();
@@ -173,7 +173,7 @@ test("what was recorded before the microphone was unplugged is kept", async () =
   await expect.element(button("Discard")).toBeVisible();
 });
 
-test("a call that rings leaves it alone; one that is taken ends it, and it is kept", async () => {
+test("an incoming call does not stop a recording; answering the call ends and keeps it", async () => {
   (microphone.element() as HTMLElement).focus();
   await userEvent.keyboard("{Enter}");
   await hasRecorded(1);
@@ -186,7 +186,7 @@ test("a call that rings leaves it alone; one that is taken ends it, and it is ke
   expect(isOff()).toBe(true);
 });
 
-test("when the system takes the finger away it goes on; out of sight it ends, and is kept", async () => {
+test("a recording continues when the system cancels the touch; when the page is hidden, it ends and is kept", async () => {
   const { left, top } = microphone.element().getBoundingClientRect();
   const touch = (type: "touchStart" | "touchCancel", touchPoints: { x: number; y: number }[]) =>
     cdp().send("Input.dispatchTouchEvent", { type, touchPoints });
@@ -203,7 +203,7 @@ test("when the system takes the finger away it goes on; out of sight it ends, an
   await button("Discard").click();
 });
 
-test("a microphone that comes after the button was let go is turned off again; after a question it stays on", async () => {
+test("a microphone that is ready after the release is turned off, but stays on if the browser had asked for permission", async () => {
   const now = performance.now.bind(performance);
   for (const [delay, isKept] of [
     [200, false],

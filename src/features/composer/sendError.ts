@@ -1,4 +1,4 @@
-/** Why the last send was refused. One for the page: it shows until it is dismissed, or another one takes its place. */
+/** The last error of sending. The page has one, which shows until it is dismissed or replaced. */
 import { readonly, shallowRef } from "vue";
 import type { RecordingProblem } from "#features/recording/index";
 import type { TextKey } from "#shared/i18n/index";
@@ -14,11 +14,11 @@ export type SendErrorKind =
   | "unknown";
 
 export interface SendErrorContext {
-  /** What was refused, if not the text. */
+  /** Names of the files that were not sent. */
   names?: readonly string[];
   /** In MB. */
   limit?: number;
-  /** What the person can report about it. */
+  /** For a bug report. */
   report?: { context: TextKey; error: unknown };
 }
 
@@ -34,7 +34,7 @@ export function reportSendError(kind: SendErrorKind, context?: SendErrorContext)
   return (current.value = { id: ++count, kind, ...context });
 }
 
-/** With an id, only when that error is still the current one. */
+/** With an id, clears only that error. */
 export function clearSendError(id = current.value?.id): void {
   if (id === current.value?.id) current.value = undefined;
 }

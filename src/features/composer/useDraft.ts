@@ -2,67 +2,70 @@ import { useDebounceFn, useEventListener } from "@vueuse/core";
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import { currentDrafts } from "#entities/chat/drafts/index";
 
-const PAUSE_MS = 500;
-/** Without a pause a long text would be lost with the page. More often, two tabs in use at once would mix up what is typed. */
-const MAX_MS = 5000;
+const SAVE_DELAY_MS = 500;
+/**
+ * A text that is typed without a pause is saved this often. More often, two tabs with the same room would overwrite each
+ * other.
+ */
+const MAX_SAVE_DELAY_MS = 5000;
 
-/** The text of the composer, kept as the draft of its room and account: both may change while it is shown. */
+/** Saves the composer's text as a draft of the room and account, both of which may change while the composer is shown. */
 export function useDraft(currentRoomId: () => string) {
   const text = ref("");
-  const place = shallowRef({ drafts: currentDrafts(), roomId: currentRoomId() });
-  const stored = () => place.value.drafts?.get(place.value.roomId) ?? "";
+  const owner = shallowRef({ drafts: currentDrafts(), roomId: currentRoomId() });
+  const storedDraft = () => owner.value.drafts?.get(owner.value.roomId) ?? "";
   let isDraft = true;
-  const saving = useDebounceFn(save, PAUSE_MS, { maxWait: MAX_MS });
+  const saving = useDebounceFn(save, SAVE_DELAY_MS, { maxWait: MAX_SAVE_DELAY_MS });
 
   function save(): void {
     saving.cancel();
-    if (isDraft) place.value.drafts?.set(place.value.roomId, text.value);
+    if (isDraft) owner.value.drafts?.set(owner.value.roomId, text.value);
   }
 
-  /** Saves what was typed last, if anything was. */
+  /** Saves at once what is waiting for the delay. */
   const saveNow = () => void (saving.isPending.value && save());
 
   function showDraft(): void {
     isDraft = true;
-    text.value = stored();
+    text.value = storedDraft();
     saving.cancel();
   }
 
   watch(text, () => void saving(), { flush: "sync" });
   showDraft();
-  // typed or sent in another tab: else the one where the user goes on would replace what the other has
-  watch(stored, (now, before) => isDraft && text.value === before && showDraft());
+  // another tab has changed the draft: this one shows it, else it would overwrite it with the old text
+  watch(storedDraft, (now, before) => isDraft && text.value === before && showDraft());
   useEventListener("pagehide", saveNow);
   onBeforeUnmount(saveNow);
 
   return {
     text,
-    place,
+    owner,
     saveNow,
     showDraft,
-    /** Shows a text that is none of the room's drafts, until `showDraft`. */
-    showOther(other: string): void {
+    /** Shows a text that is not saved as a draft, until `showDraft`. */
+    showWithoutSaving(content: string): void {
       saveNow();
       isDraft = false;
-      text.value = other;
+      text.value = content;
     },
     changeRoom(): void {
       saveNow();
-      place.value = { drafts: currentDrafts(), roomId: currentRoomId() };
+      owner.value = { drafts: currentDrafts(), roomId: currentRoomId() };
       showDraft();
     },
-    /** Puts a text before the draft, which may not be shown. */
-    prepend(other: string): void {
-      place.value.drafts?.prepend(place.value.roomId, other);
+    /** Puts a text before the saved draft, without showing it. */
+    prepend(content: string): void {
+      owner.value.drafts?.prepend(owner.value.roomId, content);
     },
-    /** To be called when a text is sent. Gives what puts it back, before anything that was typed there since. */
-    take(typed: string): () => void {
-      const origin = place.value;
+    /** Deletes the draft. Returns a function that restores it if sending fails, before what the user has typed since. */
+    clearForSending(content: string): () => void {
+      const origin = owner.value;
       if (isDraft) origin.drafts?.set(origin.roomId, "");
       return () => {
         saveNow();
-        origin.drafts?.prepend(origin.roomId, typed);
-        if (isDraft && origin === place.value) showDraft();
+        origin.drafts?.prepend(origin.roomId, content);
+        if (isDraft && origin === owner.value) showDraft();
       };
     },
   };

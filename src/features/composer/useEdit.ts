@@ -6,23 +6,23 @@ import type { useMentions } from "./mentions/useMentions";
 import type { useDraft } from "./useDraft";
 
 /**
- * A sent text that stands in the composer to be changed. It waits in its room while another one is open, and ends when its
- * message is deleted: what was typed is a draft then.
+ * Shows the text of a sent message in the composer for editing. The unfinished edit is kept while another room is open. When
+ * the message is deleted meanwhile, the edited text becomes a draft.
  */
 export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType<typeof useMentions>) {
   const chat = useChatStore();
-  /** What was typed before the room was left. */
-  let typed: string | undefined;
+  /** The text of an edit that is resumed. */
+  let resumedText: string | undefined;
 
   watch(
     () => chat.editingMessage,
     (message) => {
-      if (message) draft.showOther(mentions.readText(typed ?? textOf(message)));
+      if (message) draft.showWithoutSaving(mentions.readText(resumedText ?? textOf(message)));
       else {
         draft.showDraft();
         mentions.clearMentions();
       }
-      typed = undefined;
+      resumedText = undefined;
     },
   );
 
@@ -39,20 +39,20 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
     chat.endTask("edit");
   });
 
-  /** To be called while the room that is left still has the composer. */
+  /** Keeps the edit for `resume`. Call it before the draft changes its room. */
   function leave(): void {
     const { editingMessage: message } = chat;
-    const { drafts, roomId } = draft.place.value;
+    const { drafts, roomId } = draft.owner.value;
     if (message) drafts?.edits.set(roomId, { message, text: mentions.resolveText() });
     chat.endTask("edit");
   }
   onBeforeUnmount(leave);
 
   function resume(): void {
-    const { drafts, roomId } = draft.place.value;
+    const { drafts, roomId } = draft.owner.value;
     const edit = drafts?.edits.get(roomId);
     drafts?.edits.delete(roomId);
-    typed = edit?.text;
+    resumedText = edit?.text;
     chat.endTask("edit");
     if (edit) chat.startEdit(edit.message);
   }

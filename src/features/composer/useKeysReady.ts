@@ -3,10 +3,10 @@ import { computed, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 
-/** The keys of a room that was just opened may still be on their way. */
+/** For loading the keys of a room that was just opened. */
 const GRACE_MS = 2000;
 
-/** Whether a text can leave, now or later: to one person it must be encrypted, and that takes the keys that they have published. */
+/** Whether a text can be sent: in a chat of two it is encrypted, which requires the other person's published keys. */
 export function useKeysReady(room: () => DisplayRoom | undefined) {
   const chat = useChatStore();
   const grace = useTimeoutFn(() => {}, GRACE_MS);
@@ -16,7 +16,7 @@ export function useKeysReady(room: () => DisplayRoom | undefined) {
   );
   return computed(() => {
     const { id = "", isGroup } = room() ?? {};
-    const isShared = !!chat.forwarding?.isShared; // it can wait here rather than in the other application
+    const isShared = !!chat.forwarding?.isShared; // the outbox keeps shared content until the keys are there
     return !id || isGroup || isShared || grace.isPending.value || chat.peerKeysStatus.get(id) !== "missing";
   });
 }

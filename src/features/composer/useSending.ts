@@ -5,14 +5,14 @@ import { useTranslator } from "#shared/i18n/index";
 import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { useToast } from "#shared/lib/page/toast";
 
-/** Words for a single picture, unless others stand under it already. */
+/** The user's comment becomes the caption of a single picture that has none. Undefined in all other cases. */
 function withCaption([message, ...more]: readonly Forwardable[], caption: string): Forwardable[] | undefined {
   const { type, fileInfo } = message;
   if (!caption || more.length || type !== "image" || !fileInfo || fileInfo.caption) return undefined;
   return [{ ...message, fileInfo: { ...fileInfo, caption } }];
 }
 
-/** Sends what stands in the composer, in the way that its bar says. */
+/** Sends the composer's text as a message, a reply, an edit, or a comment to what is forwarded. */
 export function useSending() {
   const chat = useChatStore();
   const { t } = useTranslator();
@@ -28,14 +28,14 @@ export function useSending() {
     const hasFiles = messages.some(({ fileInfo }) => fileInfo);
     const sending = hasFiles ? { ...forwarding, isSending: true } : undefined;
     chat.setForwarding(roomId, sending);
-    // only this page knows of them until they are fetched and stored
-    const letGo = warnBeforeUnload(() => true);
+    // until the files are downloaded and stored, they would be lost with the page
+    const allowUnload = warnBeforeUnload(() => true);
     const captioned = withCaption(messages, comment);
     const [isCommentSent, { succeeded, failed }] = await Promise.all([
-      !comment || !!captioned || sendText(roomId, comment, options), // first, and as one's own words
+      !comment || !!captioned || sendText(roomId, comment, options), // the comment goes first, as the user's own message
       forward(captioned ?? messages, roomId, { withSender }),
     ]);
-    letGo();
+    allowUnload();
     if (sending || !succeeded) chat.setForwarding(roomId, succeeded ? undefined : forwarding, sending);
     if (failed && isCommentSent) {
       const text = succeeded
@@ -68,7 +68,7 @@ export function useSending() {
     }
   }
 
-  /** The bar closes at once. False when the text was not stored, and has to be kept. */
+  /** Ends the composer's task at once. Returns false if the text was not stored, so that the caller restores it. */
   return async function send(roomId: string, text: string, options: PreviewChoice): Promise<boolean> {
     const task = chat.composerTask;
     if (task?.kind === "edit") return edit(task.message, text);

@@ -1,4 +1,4 @@
-/** For tests in a browser: a conversation of an account whose server can't be reached, with a message of each side. */
+/** For browser tests: a conversation with one message of each side. The account's server can't be reached. */
 import { createPinia } from "pinia";
 import { page, type Locator } from "vitest/browser";
 import { createApp, h, type VNodeChild } from "vue";
@@ -29,19 +29,19 @@ export const roomOf = (id: string, name: string, isGroup = true): DisplayRoom =>
   updatedAt: 1,
 });
 
-/** `rest` draws what stands below the messages. */
+/** `rest` renders what is below the messages. */
 export async function openConversation(rest: (chat: ChatStore) => VNodeChild = () => null) {
   document.body.replaceChildren(document.createElement("main"));
   const { message: notice } = useToast();
   notice.value = "";
-  const place = { isGroup: false, startsRun: true, endsRun: true };
+  const position = { isGroup: false, startsRun: true, endsRun: true };
   const app = createApp(() => [
     h("button", "Before"),
     h("ul", { style: "margin: 0 auto; padding: 0; max-width: 600px" }, [
-      chat.timeline.messages.map((message) => h(MessageRow, { key: message.id, item: { message, ...place } })),
+      chat.timeline.messages.map((message) => h(MessageRow, { key: message.id, item: { message, ...position } })),
     ]),
     rest(chat),
-    h(Toast, { message: notice.value, show: !!notice.value }), // until the next one, however slow the test is
+    h(Toast, { message: notice.value, show: !!notice.value }), // shown until the next one, for slow tests
   ]);
   app.use(createPinia());
   const chat: ChatStore = app.runWithContext(useChatStore);

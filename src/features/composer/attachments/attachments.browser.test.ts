@@ -10,7 +10,7 @@ import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import MessageComposer from "../MessageComposer.vue";
 
-/** 128 × 64 points, to be shown on its side. */
+/** 128 × 64 pixels, with a rotation by 90°. */
 const IPHONE_PHOTO =
   "AAAAHGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZgAAAUptZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAAAA5waXRtAAAAAAABAAAAImlsb2MAAAAAREAAAQABAAAAAAFkAAEAAAAKAAAAKQAAACNpaW5mAAAAAAABAAAAFWluZmUCAAAAAAEAAGh2YzEAAAAAymlwcnAAAACraXBjbwAAAHZodmNDAQQIAAAAAAAAAAAAHvAA/P36+gAADwMgAAEAF0ABDAH//wQIAAADAJ24AAADAAAeugJAIQABACpCAQEECAAAAwCduAAAAwAAHqAQIEE2W6kkprm4EBAwIAAAAwAgAAADACEiAAEAB0QBwXKwIkAAAAAUaXNwZQAAAAAAAACAAAAAQAAAABBwaXhpAAAAAAMKCgoAAAAJaXJvdAEAAAAXaXBtYQAAAAAAAAABAAEEgQKDhAAAADFtZGF0AAAAJSgBrwSY/M3r/UNk7tf3uNYnG9f/aPlk1gs0OyARq6phbbrKPPg=";
 
@@ -47,7 +47,7 @@ async function picture(name: string, width = 40): Promise<File> {
   return new File([await canvas.convertToBlob()], name, { type: "image/png" });
 }
 const textFile = (name: string, size = 9) => new File(["x".repeat(size)], name, { type: "text/plain" });
-const video = (name: string) => new File(["no real one"], name); // the system names no type
+const video = (name: string) => new File(["no real one"], name); // without a MIME type, as some systems provide files
 
 function paste(files: File[], texts: Record<string, string> = {}): void {
   const clipboardData = new DataTransfer();
@@ -63,10 +63,10 @@ const send = preview.getByRole("button", { name: "Send" });
 const stored = async (room = ROOM) =>
   (await chat.getDbKit().messages.getMessages(room, 100)).map(({ type, content }) => `${type}: ${content}`);
 
-/** False: the browser asks. */
+/** Returns false when the browser asks before closing the page. */
 const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
 
-test("what was picked leaves in its order, upright, with the caption at the last picture; a document does not wait", async () => {
+test("pictures are sent in their order and upright, the last with the caption; a document is sent at once", async () => {
   const photo = new File([new Uint8Array(base64.decode(IPHONE_PHOTO))], "IMG_1.HEIC");
   paste([photo, await picture("b.png"), textFile("notes.txt"), await picture("c.png"), video("d.mp4")]);
   await expect.poll(stored).toEqual(["file: notes.txt"]);
@@ -83,7 +83,7 @@ test("what was picked leaves in its order, upright, with the caption at the last
   expect(second.fileInfo).toMatchObject({ name: "c.png", caption: "At the lake", captionAbove: false });
 });
 
-test("the page asks before it closes as long as a document is not stored, also in another conversation", async () => {
+test("closing the page asks first until a document is stored, also when another room is open", async () => {
   const { outbox } = chat.getDbKit();
   const submitAll = outbox.submitAll.bind(outbox);
   const store = Promise.withResolvers<void>();
@@ -97,7 +97,7 @@ test("the page asks before it closes as long as a document is not stored, also i
   await expect.poll(leave).toBe(true);
 });
 
-test("a huge picture can be sent before its preview is there", async () => {
+test("a huge picture can be sent before its preview is loaded", async () => {
   vi.stubGlobal(
     "ImageDecoder",
     class {
@@ -116,7 +116,7 @@ test("a huge picture can be sent before its preview is there", async () => {
   expect(fileInfo).toMatchObject({ w: 16_000, h: 16_000 });
 });
 
-test("whoever closes the preview has the caption in the text field", async () => {
+test("closing the preview moves the caption to the text field", async () => {
   paste([await picture("a.png")]);
   await caption.fill("At the lake");
   await userEvent.keyboard("{Escape}");
@@ -124,14 +124,14 @@ test("whoever closes the preview has the caption in the text field", async () =>
   await expect.element(page.getByRole("textbox", { name: "Message" })).toHaveValue("At the lake");
 });
 
-test("the caption of videos follows them", async () => {
+test("the caption of videos is sent as a text after them", async () => {
   paste([video("a.mp4"), video("b.mov")]);
   await caption.fill("Both of them");
   await send.click();
   await expect.poll(stored).toEqual(["video: a.mp4", "video: b.mov", "text: Both of them"]);
 });
 
-test("what can't be sent is named; of a batch all is stored or nothing, and it stays with its caption", async () => {
+test("an error names files that can't be sent; a batch that can't be stored stays in the preview with its caption", async () => {
   paste([textFile("large.txt", 3 * 2 ** 20 + 1), await picture("a.png"), await picture("b.png")]);
   await expect.element(preview.getByRole("alert")).toHaveTextContent("large.txt. File too large (max 3 MB).");
   await expect.element(preview.getByText("1 / 2")).toBeVisible();
@@ -148,14 +148,14 @@ test("what can't be sent is named; of a batch all is stored or nothing, and it s
   await expect.poll(stored).toEqual(["image: a.png", "image: Two"]);
 });
 
-test("files for which this device has no room are named", async () => {
+test("an error names files for which the device lacks space", async () => {
   vi.spyOn(navigator.storage, "estimate").mockResolvedValueOnce({ quota: 100, usage: 85 });
   paste(["a.txt", "b.txt"].map((name) => textFile(name)));
   await expect.element(page.getByRole("alert")).toHaveTextContent("b.txt. Not enough space");
   await expect.poll(stored).toEqual(["file: a.txt"]);
 });
 
-test("it waits in the room for which it was picked, and its end moves nothing in another one", async () => {
+test("the preview stays with its room, and the end of sending does not scroll another room", async () => {
   paste([await picture("a.png")]);
   await expect.element(preview).toBeVisible();
   roomId.value = OTHER;
@@ -175,7 +175,7 @@ test("it waits in the room for which it was picked, and its end moves nothing in
   expect([await stored(), await stored(OTHER)]).toEqual([["image: a.png"], []]);
 });
 
-test("a file that is chosen while another room opens belongs to the one where that began, and the preview says so", async () => {
+test("a file goes to the room where the file dialog was opened, and the preview shows that room", async () => {
   chat.addRoom({
     id: ROOM,
     name: "Lake house",
@@ -212,14 +212,14 @@ test("a file that is chosen while another room opens belongs to the one where th
   expect(await stored(OTHER)).toEqual([]);
 });
 
-test("a copied table is text, although a picture of it comes along", async () => {
+test("a copied table is pasted as text, though the clipboard also has a picture of it", async () => {
   paste([await picture("table.png")], { "text/plain": "1\t2", "text/html": "<table></table>" });
   paste([textFile("after.txt")]);
   await expect.poll(stored).toEqual(["file: after.txt"]);
   await expect.element(preview).not.toBeInTheDocument();
 });
 
-test("notes and moving pictures are described as others expect it", async () => {
+test("voice notes and GIFs are sent with the metadata that other clients expect", async () => {
   const note = new File(["sound"], "voice.webm", { type: "audio/webm" });
   for (const duration of [1.5, Infinity]) await sendAudio(ROOM, note, { duration, waveform: [0, 0.5, 1] });
   await sendGif(ROOM, "data:image/gif;base64,R0lGODlhAQABAAAAACw=", { title: "Waves" });

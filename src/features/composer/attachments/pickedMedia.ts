@@ -1,4 +1,4 @@
-/** Pictures and videos that were picked for a room and are not sent yet. Only this page holds them. */
+/** Pictures and videos that were picked for a room and are not sent yet. They are lost when the page closes. */
 import { measurePicture, showableUrl } from "#entities/chat/files/index";
 import { convertHeicToJpeg } from "../send/convertHeic";
 
@@ -6,11 +6,11 @@ export interface PickedMedia {
   id: number;
   file: File;
   type: "image" | "video";
-  /** Its preview has come, or can't be had. */
+  /** The preview is loaded, or the browser can't show the file. */
   isReady: boolean;
-  /** Until it can be sent: an iPhone's photo has to be converted first. */
+  /** Resolves when the file can be sent: photos of iPhones have to be converted first. */
   preparation?: Promise<void>;
-  /** Nothing for what this browser can't show. */
+  /** Undefined if this browser can't show the file. */
   previewUrl?: string;
   w?: number;
   h?: number;
@@ -18,7 +18,7 @@ export interface PickedMedia {
 
 export interface PickedBatch {
   files: PickedMedia[];
-  /** The one that is shown large. */
+  /** The file that is shown large. */
   activeIndex: number;
   caption: string;
   captionAbove: boolean;

@@ -1,6 +1,6 @@
 import { clearSendError, reportSendError } from "../sendError";
 
-/** The files that are dropped or pasted. A folder looks like a file, but nobody could read it. */
+/** Files that were dropped or pasted. Folders are reported as an error, since they can't be read. */
 export function readTransfer({ items }: DataTransfer): File[] {
   clearSendError();
   const folders: string[] = [];
@@ -15,5 +15,5 @@ export function readTransfer({ items }: DataTransfer): File[] {
   return files;
 }
 
-/** Office programs copy a picture of the text beside the text itself. */
+/** Office programs copy a picture of the text along with the text. */
 export const isText = ({ types }: DataTransfer) => ["text/plain", "text/html"].every((type) => types.includes(type));

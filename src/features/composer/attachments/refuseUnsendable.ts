@@ -8,13 +8,15 @@ const LIMIT_TIMEOUT_MS = 2000;
 
 const serverLimits = new WeakMap<ChatStore["service"], number>();
 
-/** The server's own limit may be lower. While it can't be asked, the upload will show. */
-export async function askLimit({ service }: ChatStore): Promise<number> {
+/** The server's limit may be lower than the application's. If it can't be fetched, too large files fail at the upload. */
+export async function fetchUploadLimit({ service }: ChatStore): Promise<number> {
   const known = serverLimits.get(service);
   if (known) return known;
-  const told = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(() => undefined);
-  const limit = Math.min(told ?? Infinity, MAX_FILE_BYTES);
-  if (told) serverLimits.set(service, limit);
+  const serverLimit = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(
+    () => undefined,
+  );
+  const limit = Math.min(serverLimit ?? Infinity, MAX_FILE_BYTES);
+  if (serverLimit) serverLimits.set(service, limit);
   return limit;
 }
 
@@ -25,16 +27,19 @@ async function findFreeSpace(): Promise<number> {
 
 const namesOf = (files: readonly File[]) => files.map(({ name }) => name);
 
-/** Names the files that can't be sent, and gives the rest. Each is kept on this device until the server has it. */
+/**
+ * Reports files that are too large for the server or for this device, which stores them until they are uploaded. Returns
+ * the rest.
+ */
 export async function refuseUnsendable(chat: ChatStore, files: readonly File[]): Promise<File[]> {
-  const limit = await askLimit(chat);
+  const limit = await fetchUploadLimit(chat);
   const small = files.filter(({ size }) => size <= limit);
   const tooLarge = files.filter(({ size }) => size > limit);
   if (tooLarge.length) reportSendError("fileTooLarge", { names: namesOf(tooLarge), limit: Math.floor(limit / MB) });
 
   let free = await findFreeSpace();
   const fitting = small.filter(({ size }) => size <= free && (free -= size) >= 0);
-  const left = small.filter((file) => !fitting.includes(file));
-  if (left.length) reportSendError("storageFull", { names: namesOf(left) });
+  const unstorable = small.filter((file) => !fitting.includes(file));
+  if (unstorable.length) reportSendError("storageFull", { names: namesOf(unstorable) });
   return fitting;
 }

@@ -1,4 +1,7 @@
-/** Both tell whether it was stored: all of it, or nothing. The account may be left while they work. */
+/**
+ * Puts picked files into the outbox. Both functions store all of them or none, and return whether they did. The user may
+ * leave the account meanwhile.
+ */
 import { sendBatch } from "#entities/chat/actions/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { convertHeicToJpeg } from "../send/convertHeic";
@@ -22,12 +25,15 @@ export async function sendFiles(chat: ChatStore, roomId: string, files: readonly
   return isStored;
 }
 
-/** In the order in which they were picked. The caption belongs to the last picture; videos have none, so it follows them. */
+/**
+ * Keeps the order. The last picture gets the caption; without a picture it follows as a text, since videos have no
+ * captions.
+ */
 export async function sendPicked(chat: ChatStore, roomId: string, batch: PickedBatch): Promise<boolean> {
   if (!isReadyToSend(chat)) return false;
   const { captionAbove } = batch;
   const caption = batch.caption.trim();
-  const files = [...batch.files]; // more may be dropped meanwhile
+  const files = [...batch.files]; // the user may add more meanwhile
   const captioned = caption && files.findLast(({ type }) => type === "image");
   const media = files.map((item) => {
     const { file, type, w, h } = item;

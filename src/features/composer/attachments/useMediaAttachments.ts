@@ -5,14 +5,14 @@ import { currentDrafts } from "#entities/chat/drafts/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
-import { askLimit, refuseUnsendable } from "./refuseUnsendable";
+import { fetchUploadLimit, refuseUnsendable } from "./refuseUnsendable";
 import { sendFiles, sendPicked } from "./sendPicked";
 
 let count = 0;
 
 /**
- * Files on their way into a conversation. Pictures and videos wait in a preview until the user sends them; others leave at
- * once. Each goes to the room where the user began to pick it, although another one may be open by then.
+ * Sends picked, pasted and dropped files. Pictures and videos wait in a preview until the user sends them; other files are
+ * sent at once. Files go to the room where the user began to pick them, also if another one is open by then.
  */
 export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: string) => void) {
   const chat = useChatStore();
@@ -23,7 +23,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
   const batch = computed(() => batches.get(shownRoomId.value));
   const isSending = ref(false);
 
-  function preview(roomId: string, file: File, type: PickedMedia["type"]): void {
+  function addToPreview(roomId: string, file: File, type: PickedMedia["type"]): void {
     if (!batches.has(roomId))
       batches.set(roomId, { files: [], activeIndex: 0, caption: "", captionAbove: false, sending: false });
     shownRoomId.value = roomId;
@@ -33,37 +33,37 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     item.preparation = prepareMedia(item, () => !!batches.get(roomId)?.files.includes(item));
   }
 
-  async function sendOthers(roomId: string, files: readonly File[]): Promise<void> {
+  async function sendWithoutPreview(roomId: string, files: readonly File[]): Promise<void> {
     isSending.value = true;
-    const letGo = warnBeforeUnload(() => true); // also when this conversation is left
+    const allowUnload = warnBeforeUnload(() => true); // also after this component is gone
     if (await sendFiles(chat, roomId, files)) onSent(roomId);
-    letGo();
+    allowUnload();
     isSending.value = false;
   }
 
   async function addFiles(files: readonly File[], roomId = openRoomId()): Promise<void> {
-    const others: File[] = [];
+    const documents: File[] = [];
     for (const file of await refuseUnsendable(chat, files)) {
       const type = messageTypeFromMime(file.type || mimeTypeOf(file.name));
-      if (type === "image" || type === "video") preview(roomId, file, type);
-      else others.push(file);
+      if (type === "image" || type === "video") addToPreview(roomId, file, type);
+      else documents.push(file);
     }
-    await sendOthers(roomId, others);
+    await sendWithoutPreview(roomId, documents);
   }
 
-  /** Pictures too, without a preview. */
+  /** Also sends pictures and videos without a preview. */
   async function addAsFiles(files: readonly File[], roomId: string): Promise<void> {
-    await sendOthers(roomId, await refuseUnsendable(chat, files));
+    await sendWithoutPreview(roomId, await refuseUnsendable(chat, files));
   }
 
-  /** Opens the system's window, which may stay open for long. */
-  function chooser(accept: string, add: typeof addAsFiles): () => void {
+  /** Returns a function that opens the system's file dialog. Another room may be open when that closes. */
+  function createFileDialog(accept: string, add: typeof addAsFiles): () => void {
     const dialog = useFileDialog({ accept, reset: true });
     let roomId = "";
     dialog.onChange((files) => files?.length && add([...files], roomId));
     return () => {
       roomId = openRoomId();
-      void askLimit(chat); // else whoever has chosen waits for it
+      void fetchUploadLimit(chat); // so that it is known when the user has chosen
       dialog.open();
     };
   }
@@ -74,7 +74,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     if (roomId === shownRoomId.value) shownRoomId.value = openRoomId();
   }
 
-  /** Closed by mistake, it must not take the words along: they go back to where they could also be typed. */
+  /** The caption goes to the text field, in case the user closed the preview by mistake. */
   function cancel(): void {
     if (batch.value?.caption) currentDrafts()?.prepend(shownRoomId.value, batch.value.caption);
     clear();
@@ -92,14 +92,14 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     const current = batch.value;
     if (!current || current.sending) return;
     current.sending = true;
-    for (const { preparation } of current.files) await preparation; // more may come meanwhile
+    for (const { preparation } of current.files) await preparation; // the user may add more meanwhile
     const isSent = await sendPicked(chat, roomId, current);
     current.sending = false;
     if (!current.files.length) clear(roomId);
     if (isSent) onSent(roomId);
   }
 
-  // only this page has them until they are stored
+  // the files are lost with the page
   warnBeforeUnload(() => batches.size);
   onScopeDispose(() => [...batches.keys()].forEach(clear));
 
@@ -108,8 +108,8 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     shownRoomId,
     isSending,
     addFiles,
-    choosePictures: chooser("image/*,video/*,.heic,.heif", addFiles),
-    chooseFiles: chooser("*", addAsFiles),
+    choosePictures: createFileDialog("image/*,video/*,.heic,.heif", addFiles),
+    chooseFiles: createFileDialog("*", addAsFiles),
     removeFile,
     cancel,
     send,

@@ -6,17 +6,17 @@ import { firstLink } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { LinkPreview } from "#entities/chat/types";
 
-const PAUSE_MS = 500;
+const TYPING_PAUSE_MS = 500;
 
-/** What will be shown of the first link in a text that is being written, unless the user does not want it. */
+/** Preview of the first link in the text that the user is writing. The user can dismiss it. */
 export function useLinkPreview(text: Ref<string>, isComposing: Ref<boolean>) {
   const { service } = useChatStore();
   const typedUrl = computed(() => firstLink(text.value));
-  /** The letters from which an input method makes a word may stand right behind an address: they belong to no link. */
-  const askedUrl = computed((before?: string): string =>
+  /** While an input method composes a word right behind a link, its letters must not be taken for a part of the link. */
+  const completeUrl = computed((before?: string): string =>
     isComposing.value && typedUrl.value && typedUrl.value !== before ? url.value : typedUrl.value,
   );
-  const url: Readonly<Ref<string>> = refDebounced(askedUrl, PAUSE_MS);
+  const url: Readonly<Ref<string>> = refDebounced(completeUrl, TYPING_PAUSE_MS);
   const preview = shallowRef<LinkPreview | null>(null);
   const isLoading = ref(false);
   const unwantedUrl = ref<string>();
@@ -33,10 +33,10 @@ export function useLinkPreview(text: Ref<string>, isComposing: Ref<boolean>) {
 
   return reactive({
     url,
-    // both go with the text, at once
+    // both disappear at once when the link is deleted
     loading: computed(() => !!typedUrl.value && isLoading.value),
     activePreview: computed(() => (typedUrl.value && !unwantedUrl.value ? preview.value : null)),
-    /** For the text as it is now. */
+    /** What to send with the current text. */
     choice: computed<PreviewChoice>(() => {
       const noPreview = !!typedUrl.value && typedUrl.value === unwantedUrl.value;
       const isKnown = !noPreview && preview.value?.url === typedUrl.value;

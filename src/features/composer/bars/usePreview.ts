@@ -1,13 +1,13 @@
 import { useMessagePreview } from "#entities/chat/store/index";
 
-const LENGTH = 100;
+const MAX_LENGTH = 100;
 
-/** A message in one line, without its sender's name. */
+/** Returns a function that shortens a message to one line, without its sender's name. */
 export function usePreview() {
   const { formatPreview } = useMessagePreview();
   type Previewed = Parameters<typeof formatPreview>[0];
   return (message: Previewed): string => {
     const text = formatPreview(message, { isGroup: false }) || "…";
-    return text.length > LENGTH ? `${text.slice(0, LENGTH)}…` : text;
+    return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
   };
 }

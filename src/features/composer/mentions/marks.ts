@@ -1,6 +1,6 @@
 /**
- * Mentions in a text that is still being written. The field shows "@Anna"; a mark beside the text knows which member is meant,
- * and moves with it. Positions are UTF-16 code units, as the field counts them.
+ * Mentions in a text that is being written. The text field shows only "@Anna", so a mark stores the position and the member.
+ * Positions are UTF-16 code units, as in the field's selection.
  */
 import { MENTION_PATTERN } from "#entities/chat/messages/index";
 
@@ -12,15 +12,15 @@ export interface Mark {
   sent: string;
 }
 
-const NAME_LENGTH = 50;
+const MAX_NAME_LENGTH = 50;
 
-/** The name as one word; for one without letters the beginning of the member's id. */
-export function safeName(name: string, hexId: string): string {
+/** Makes one word of the name. A name without letters is replaced by the beginning of the member's id. */
+export function mentionName(name: string, hexId: string): string {
   const word = name.replace(/\s+/g, "_").replace(/[^\p{L}\p{M}\p{Join_C}\p{N}_][\p{M}\p{Join_C}]*/gu, "");
-  return [...word].slice(0, NAME_LENGTH).join("") || hexId.slice(0, 8);
+  return [...word].slice(0, MAX_NAME_LENGTH).join("") || hexId.slice(0, 8);
 }
 
-/** The marks after a change of the text. One that the change has touched is gone: its words go out as typed. */
+/** Moves the marks after a change of the text. A mark inside the change is removed: its text is sent as typed. */
 export function moveMarks(marks: Mark[], before: string, after: string): Mark[] {
   const shorter = Math.min(before.length, after.length);
   let start = 0;
@@ -34,7 +34,7 @@ export function moveMarks(marks: Mark[], before: string, after: string): Mark[] 
   });
 }
 
-/** The text as it is sent. */
+/** Replaces the names by the form that is sent. */
 export function withMentions(text: string, marks: Mark[]): string {
   let position = 0;
   let result = "";
@@ -46,14 +46,14 @@ export function withMentions(text: string, marks: Mark[]): string {
   return result + text.slice(position);
 }
 
-/** A text that was sent, as the field shows it again. */
+/** Converts a sent text back for the text field, as when it is edited. */
 export function readMentions(sent: string, nameOf: (hexId: string) => string): { text: string; marks: Mark[] } {
   const marks: Mark[] = [];
   let text = "";
   let position = 0;
   for (const match of sent.matchAll(MENTION_PATTERN)) {
     text += sent.slice(position, match.index);
-    const shown = `@${safeName(nameOf(match[1]), match[1])}`;
+    const shown = `@${mentionName(nameOf(match[1]), match[1])}`;
     marks.push({ start: text.length, shown, sent: match[0] });
     text += shown;
     position = match.index + match[0].length;

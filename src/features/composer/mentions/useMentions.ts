@@ -5,13 +5,13 @@ import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { fold } from "#shared/lib/text/format";
 import { hexEncodeName } from "#entities/platform/hexName";
-import { moveMarks, readMentions, safeName, withMentions, type Mark } from "./marks";
+import { moveMarks, readMentions, mentionName, withMentions, type Mark } from "./marks";
 
-const LIST_LENGTH = 50;
-/** One or two letters are in nearly every address: Enter after "see you @7" would choose somebody, and send nothing. */
-const ADDRESS_PART = 3;
+const MAX_MEMBERS = 50;
+/** Nearly every address contains one or two given letters: Enter after "see you @7" would insert a mention. */
+const MIN_ADDRESS_QUERY = 3;
 
-/** In a group, "@" before the caret offers its members; the one that is chosen is mentioned. */
+/** In a group, typing "@" offers its members for a mention. */
 export function useMentions(
   text: Ref<string>,
   field: Readonly<Ref<HTMLTextAreaElement | null>>,
@@ -20,7 +20,7 @@ export function useMentions(
   const chat = useChatStore();
   const users = useUserStore();
 
-  /** What stands behind the "@" before the caret, and where that is. */
+  /** Position of the "@" before the caret, and the letters after it. */
   const trigger = ref<{ start: number; query: string } | null>(null);
   const selectedIndex = ref(0);
   let marks: Mark[] = [];
@@ -34,16 +34,16 @@ export function useMentions(
   const members = computed(() => {
     if (!trigger.value) return [];
     const query = fold(trigger.value.query);
-    /** Names that begin so, names that contain it, addresses. */
+    /** Members whose name begins with the query, whose name contains it, and whose address contains it. */
     const groups: [string[], string[], string[]] = [[], [], []];
     for (const hexId of others.value) {
       const address = addressFromMatrixId(hexId);
       const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map(fold);
       if (names.some((name) => name.startsWith(query))) groups[0].push(hexId);
       else if (names.some((name) => name.includes(query))) groups[1].push(hexId);
-      else if (query.length >= ADDRESS_PART && address.toLowerCase().includes(query)) groups[2].push(hexId);
+      else if (query.length >= MIN_ADDRESS_QUERY && address.toLowerCase().includes(query)) groups[2].push(hexId);
     }
-    return groups.flat().slice(0, LIST_LENGTH);
+    return groups.flat().slice(0, MAX_MEMBERS);
   });
   watch(members, ({ length }) => (selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, length - 1))));
   watch([() => trigger.value !== null, () => room()?.id], ([isWanted]) => {
@@ -71,15 +71,15 @@ export function useMentions(
   function insertMention(hexId: string): void {
     if (!field.value || !trigger.value) return;
     const { start } = trigger.value;
-    const shown = `@${safeName(chat.getDisplayName(hexId), hexId)}`;
+    const shown = `@${mentionName(chat.getDisplayName(hexId), hexId)}`;
     field.value.focus();
     field.value.setSelectionRange(start, field.value.selectionStart);
     document.execCommand("insertText", false, `${shown} `); // unlike a new value, this can be undone
-    marks.push({ start, shown, sent: `@${hexId}:${safeName(chat.getCanonicalDisplayName(hexId), hexId)}` });
+    marks.push({ start, shown, sent: `@${hexId}:${mentionName(chat.getCanonicalDisplayName(hexId), hexId)}` });
     close();
   }
 
-  /** True when the key was meant for the list. */
+  /** Returns whether the list has handled the key. */
   function handleKeydown(event: KeyboardEvent): boolean {
     const { length } = members.value;
     if (!length) return false;
@@ -106,7 +106,7 @@ export function useMentions(
       markedText = text.value;
       close();
     },
-    /** Shows a text that was sent before. */
+    /** Restores the mentions of a sent text, and returns the text for the field. */
     readText(sent: string): string {
       const read = readMentions(sent, chat.getDisplayName);
       marks = read.marks;

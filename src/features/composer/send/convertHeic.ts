@@ -2,13 +2,15 @@ const EXTENSION = /\.hei[cf]$/i;
 
 const isHeic = ({ name, type }: File) => /^image\/hei[cf]/i.test(type) || EXTENSION.test(name);
 
-let last: Promise<File> | undefined;
+let lastConversion: Promise<File> | undefined;
 
-/** Only Apple's browsers show such photos as they are. What can't be converted is left as it is; so is any other file. */
+/**
+ * Converts photos of iPhones, which only Apple's browsers can show. Returns other files, and those that fail, unchanged.
+ */
 export async function convertHeicToJpeg(file: File): Promise<File> {
   if (!isHeic(file)) return file;
-  const before = last;
-  return await (last = convertAfter(before, file)); // one at a time: each takes some hundred megabytes
+  const before = lastConversion;
+  return await (lastConversion = convertAfter(before, file)); // one at a time: each needs some hundred megabytes of memory
 }
 
 async function convertAfter(before: Promise<File> | undefined, file: File): Promise<File> {

@@ -1,4 +1,4 @@
-/** What we use of the package, whose own types have no name for this file. */
+/** The used part of the package, whose own types don't cover this file. */
 declare module "libheif-js/libheif-wasm/libheif-bundle.mjs" {
   interface HeifImage {
     get_width(): number;

@@ -28,7 +28,7 @@ function publishName(address: string, name = address): void {
   useUserStore().setUser(address, { address, name, ...rest });
 }
 
-/** Shows the messages in a list; they can be changed afterwards. */
+/** Returns the shown messages, which the test can change. */
 function show(...given: Partial<DisplayMessage>[]) {
   return showIn({ isGroup: false }, given);
 }
@@ -74,8 +74,8 @@ const transferInfo = { ...claimed, proof: "mined" } as const;
 const paidByAlice = { type: "transfer", senderId: "Alice", transferInfo } as const;
 
 test.each<[string, Partial<DisplayMessage>, RegExp]>([
-  ["a deleted one, whatever it was", { deleted: true, type: "image", fileInfo: file }, /^This message was deleted$/],
-  ["one that is not decrypted yet", { content: "[encrypted]" }, /^Encrypted message/],
+  ["a deleted message of any type", { deleted: true, type: "image", fileInfo: file }, /^This message was deleted$/],
+  ["a message that is not decrypted yet", { content: "[encrypted]" }, /^Encrypted message/],
   ["a picture", { type: "image", fileInfo: { ...file, caption: "At the lake" } }, /Photo.*1\.5 KB.*At the lake/],
   ["a picture without details", { type: "image", content: "lake.jpg" }, /lake\.jpg/],
   [
@@ -87,19 +87,23 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
   ["an audio file", { type: "audio", fileInfo: { ...file, isVoice: false } }, /rules\.pdf/],
   ["a voice message", { type: "audio", fileInfo: { ...file, duration: 65 } }, /1:05/],
   [
-    "a transfer, to the last digit and without the default words",
+    "a transfer with all digits and without the default comment",
     { type: "transfer", transferInfo },
     /0\.0000015 NUVOT.*Boris → AliceReceivedView/,
   ],
-  ["a transfer that nobody has found yet", { type: "transfer", transferInfo: claimed }, /AliceBeing checked…\d/],
-  ["an own one after a while", { ...paidByAlice, timestamp: 1, transferInfo: claimed }, /may still arrive/],
+  ["a transfer that is not found yet", { type: "transfer", transferInfo: claimed }, /AliceBeing checked…\d/],
+  [
+    "the user's own transfer after a while",
+    { ...paidByAlice, timestamp: 1, transferInfo: claimed },
+    /may still arrive/,
+  ],
   [
     "a transfer that does not exist",
     { type: "transfer", transferInfo: { ...claimed, proof: "missing" } },
     /This payment was not found/,
   ],
   [
-    "coins that went out while their message did not",
+    "a sent transfer whose message failed",
     { ...paidByAlice, status: "failed" },
     /Coins sent, message not delivered yet/,
   ],
@@ -107,12 +111,12 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
   ["a missed call", { type: "system", callInfo: call }, /Incoming call.*Missed/],
   ["an edited text", { edited: true }, /Hello.*edited/],
   ["a forwarded text", { forwardedFrom: { senderId: "x", senderName: "Cara" } }, /Forwarded from Cara.*Hello/],
-])("says what it is: %s", async (_, message, text) => {
+])("shows %s", async (_, message, text) => {
   show(message);
   await expect.element(row(text)).toBeVisible();
 });
 
-test("opens web addresses only, and shows everything else as it was written", async () => {
+test("only web addresses become links, and other text is shown unchanged", async () => {
   const id = "a".repeat(34);
   const text = `<b>www.boats.example</b> javascript:alert(1) http://127.0.0.1/ @${id}:Cara`;
   show({ content: text });
@@ -122,7 +126,7 @@ test("opens web addresses only, and shows everything else as it was written", as
   await expect.element(row(text.replace(`${id}:`, ""))).toBeVisible();
 });
 
-test("links to posts become the posts, but for those beyond the tenth", async () => {
+test("the first ten post links are replaced by the posts", async () => {
   const posts = Array.from({ length: 12 }, (_, i) => `merelin://post?s=${i.toString(16).repeat(64)}`);
   show({ content: `Look: ${posts.join("\n")}` });
   const addresses = () =>
@@ -139,21 +143,21 @@ test("links to posts become the posts, but for those beyond the tenth", async ()
   await expect.poll(() => page.getByRole("article").elements().length).toBe(10);
 });
 
-test("of a very long text the beginning shows until somebody reads on", async () => {
+test("a very long text is collapsed until the user expands it", async () => {
   show({ content: `${"boats ".repeat(8000)}The end` });
   expect(row("boats").element().textContent.length).toBeLessThan(5000);
   await button("Read more").click();
   await expect.element(row("The end")).toBeVisible();
 });
 
-test("a text runs in its own direction, the time beside it in the reader's", async () => {
+test("the writing direction of a text does not affect the time beside it", async () => {
   show({ content: "שלום Alice" });
   const text = page.getByText("שלום").element();
   expect(getComputedStyle(text).direction).toBe("rtl");
   expect(getComputedStyle(page.getByRole("time").element()).direction).toBe("ltr");
 });
 
-test("heaps of accents cover no other message", async () => {
+test("stacked accents don't cover other messages", async () => {
   const messages = show({ content: "Hello" }, {}, { content: "oo" });
   const first = () => page.screenshot({ element: row("Hello").first(), save: false });
   const before = await first();
@@ -162,7 +166,7 @@ test("heaps of accents cover no other message", async () => {
   expect((await first()) === before).toBe(true);
 });
 
-test("a quote leads to its message, unless that was deleted", async () => {
+test("clicking a quote jumps to its message, unless that was deleted", async () => {
   const replyTo = { id: "$old", senderId: "Cara", type: "image", content: "" } as const;
   show({ replyTo }, { replyTo: { ...replyTo, deleted: true } });
   await button("Reply: Cara, Photo").click();
@@ -170,7 +174,7 @@ test("a quote leads to its message, unless that was deleted", async () => {
   await expect.element(button("This message was deleted")).toBeDisabled();
 });
 
-test("reactions are given and taken back by a press of who may write", async () => {
+test("clicking a reaction toggles it if the user may write", async () => {
   const reactions = { "👍": { count: 2, users: ["Alice", "Boris"] }, "🔥": { count: 1, users: ["Boris"] } };
   const [message] = show({ reactions }).value;
   await expect.element(button("👍 2")).toHaveAttribute("aria-pressed", "true");
@@ -180,7 +184,7 @@ test("reactions are given and taken back by a press of who may write", async () 
   expect(react).toHaveBeenCalledExactlyOnceWith(message, "🔥");
 });
 
-test("a poll takes a vote, and shows those of others after it", async () => {
+test("a poll shows its results after the user has voted", async () => {
   const options = ["Tea", "Coffee", "Water"].map((text) => ({ id: text, text }));
   const votes = { Tea: ["Boris"], Coffee: ["Boris", "Cara"], Water: ["Dora"] };
   const poll: Partial<DisplayMessage> = {
@@ -209,7 +213,7 @@ test("a poll takes a vote, and shows those of others after it", async () => {
   await expect.element(button("End poll")).not.toBeInTheDocument();
 });
 
-test("what could not be sent is sent again or, when nothing is left of it, deleted", async () => {
+test("a failed message can be sent again, or deleted if its data is lost", async () => {
   const [message] = show({ senderId: "Alice", status: "failed" }).value;
   vi.mocked(retry).mockResolvedValue(false);
   await button("Tap to retry").click();
@@ -218,7 +222,7 @@ test("what could not be sent is sent again or, when nothing is left of it, delet
   expect(removeMessages).toHaveBeenCalledExactlyOnceWith([message], false);
 });
 
-test("a picture that is not sent has the button itself; below one that is sent, a new caption is tried again", async () => {
+test("the retry button is on an unsent picture, and below a sent one whose new caption failed", async () => {
   const picture = { type: "image", senderId: "Alice", status: "failed", fileInfo: file } as const;
   const messages = show({ ...picture, id: "key0" });
   await expect.element(button("Retry")).toBeVisible();
@@ -228,7 +232,7 @@ test("a picture that is not sent has the button itself; below one that is sent, 
   expect(retry).toHaveBeenCalledExactlyOnceWith(messages.value[0]);
 });
 
-test("in a group it says who writes, and no more than that where only an id is known", async () => {
+test("a group shows the sender's name, and a neutral one if only the id is known", async () => {
   showIn({ isGroup: true }, [
     {},
     { senderId: "f".repeat(40), content: "Who am I?" },
@@ -239,7 +243,7 @@ test("in a group it says who writes, and no more than that where only an id is k
   await expect.element(row("You")).not.toHaveTextContent("Alice");
 });
 
-test("who has no name yet is asked for, once, and told from others by address, also where somebody is quoted", async () => {
+test("senders and quoted people are shown by address until their profiles are loaded, which are requested once", async () => {
   const [ben, eva] = ["Ben", "Eva"].map((name) => `P${name}${"1".repeat(30)}`) as [string, string];
   const messages = showIn({ isGroup: true }, [{}]);
   const ask = vi.spyOn(useUserStore(), "enqueueProfiles").mockReturnValue();
@@ -253,7 +257,7 @@ test("who has no name yet is asked for, once, and told from others by address, a
   expect(ask.mock.calls.flat(2)).toEqual(asked);
 });
 
-test("a changed message draws its own row only", async () => {
+test("a changed message renders only its own bubble again", async () => {
   const messages = show({ senderId: "Alice" }, {}, {});
   const drawn: string[] = [];
   new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name))).observe({
@@ -266,7 +270,7 @@ test("a changed message draws its own row only", async () => {
   await expect.poll(() => drawn.filter((name) => name === "<MessageBubble> patch")).toHaveLength(1);
 });
 
-test("a note names the people in it", async () => {
+test("a system line shows names", async () => {
   const systemMeta = { template: "system.removed", senderAddr: "Boris", targetAddr: "f".repeat(40) };
   const message = { systemMeta, type: "system", content: "" } as DisplayMessage;
   app = createApp(SystemLine, { message });

@@ -1,6 +1,6 @@
 import type { PollInfo } from "#entities/chat/types";
 
-/** Each voter counts once, for the first answer that lists them. */
+/** Each voter counts once, for the first answer in whose list they are. */
 export function countVotes({ votes }: PollInfo): { total: number; percent(optionId: string): number } {
   const voters = new Set<string>();
   const counts = new Map<string, number>();

@@ -1,4 +1,4 @@
 import type { InjectionKey, Ref } from "vue";
 
-/** What is searched for in the conversation: the texts mark it. */
+/** The text that the user searches for in the conversation. Messages highlight it. */
 export const foundTextKey: InjectionKey<Readonly<Ref<string>>> = Symbol("found text");

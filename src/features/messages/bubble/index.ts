@@ -1,7 +1,7 @@
-/** How one message looks, whatever it is. `media/` beside this folder draws what was sent as a file. */
+/** The bubble of a message. Files, pictures and recordings in it are in the folder `media`. */
 export { default as MessageBubble } from "./MessageBubble.vue";
 export { foundTextKey } from "./foundText";
-export { isFromBefore, isSystemLine } from "./messageForm";
-export { readOnKey } from "./readOn";
+export { isFromBeforeJoining, isSystemLine } from "./messageForm";
+export { beforeExpandKey } from "./expandText";
 export { default as RichText } from "./RichText.vue";
 export { default as SystemLine } from "./SystemLine.vue";

@@ -5,8 +5,8 @@ import { askForProfiles } from "#entities/platform/profiles/index";
 import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 
 /**
- * What a person is called: until the name is here by the short address, so that people are told apart. Nothing for who is no
- * account. Another person's new name draws nothing anew.
+ * A person's name, or the shortened address until the profile is loaded. Undefined for ids that belong to no account. It
+ * changes only with this person's name, so that other names don't render the component again.
  */
 export function usePersonName(address: () => string | undefined): ComputedRef<string | undefined> {
   const chat = useChatStore();

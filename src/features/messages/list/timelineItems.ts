@@ -2,7 +2,7 @@
 import { isGroupedWithPrevious } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { isSameDay } from "#shared/lib/text/format";
-import { isFromBefore, isSystemLine } from "../bubble/index";
+import { isFromBeforeJoining, isSystemLine } from "../bubble/index";
 import type { MessageItem } from "../row/index";
 
 export interface Unread {
@@ -43,8 +43,8 @@ const isShown = (message: DisplayMessage) =>
 
 export function timelineItems(all: readonly DisplayMessage[], context: Context): ListItem[] {
   const { isGroup, hasRuns, ownAddress, joinedAt, unread } = context;
-  const lastFromBefore = all.findLast((one) => isFromBefore(one, joinedAt));
-  const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBefore(one, joinedAt)));
+  const lastFromBefore = all.findLast((one) => isFromBeforeJoining(one, joinedAt));
+  const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBeforeJoining(one, joinedAt)));
   const isLine = (one: DisplayMessage) => one === lastFromBefore || isSystemLine(one);
   const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
   // unless it is loaded, the first one here is another

@@ -2,7 +2,7 @@
 import { refAutoReset, useEventListener } from "@vueuse/core";
 import { computed } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
-import { isFromBefore } from "../bubble/index";
+import { isFromBeforeJoining } from "../bubble/index";
 
 /** Behind so many that can't be read, only who goes on scrolling finds more. Half of what is shown at once. */
 const LONGEST_PASSED = 150;
@@ -15,7 +15,7 @@ export function useBeforeJoining(roomId: string, scroller: () => HTMLElement | n
   const { timeline } = chat;
   const joinedAt = computed(() => chat.storedRoomMap.get(roomId)?.joinedAt);
   const isReadable = (messages: typeof timeline.messages) =>
-    messages.length < LONGEST_PASSED || !messages.every((message) => isFromBefore(message, joinedAt.value));
+    messages.length < LONGEST_PASSED || !messages.every((message) => isFromBeforeJoining(message, joinedAt.value));
 
   /** Where somebody scrolls to: -1 is up. */
   const way = refAutoReset(0, PASSING_MS);

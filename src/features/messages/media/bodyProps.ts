@@ -1,6 +1,6 @@
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** Every body of a bubble takes these; its slot is for what ends its last line. */
+/** The props of all components for the body of a bubble. */
 export interface BodyProps {
   message: DisplayMessage;
   isOwn: boolean;

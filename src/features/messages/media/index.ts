@@ -1,4 +1,4 @@
-/** Pictures, videos, voice messages and files inside a bubble, which gives them frame, caption, time and reactions. */
+/** Pictures, videos, voice messages and files in a bubble. The bubble adds the caption, time and reactions. */
 export type { BodyProps } from "./bodyProps";
 export { isUnsent } from "./isUnsent";
 export { default as MediaBody } from "./MediaBody.vue";

@@ -1,4 +1,4 @@
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** The server does not have it: it can still be taken back, and sent again when it has failed. */
+/** Whether the server doesn't have the message yet. Until then it can be cancelled, or retried after a failure. */
 export const isUnsent = ({ id, _key = id }: DisplayMessage): boolean => id === _key;

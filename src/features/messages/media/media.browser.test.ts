@@ -58,7 +58,7 @@ const button = (name: string) => page.getByRole("button", { name });
 const place = () => document.querySelector("main")!.firstElementChild!.getBoundingClientRect().toJSON();
 const file = { name: "lake.gif", type: "image/gif", size: 1536, url: "mxc://server/lake", w: 300, h: 200 };
 
-test("a picture comes by itself into a place that does not change, and opens", async () => {
+test("a picture is loaded automatically without changing its size, and can be opened", async () => {
   const blob = await pictureBlob();
   let send = () => {};
   const sent = new Promise<void>((resolve) => (send = resolve));
@@ -77,7 +77,7 @@ test("a picture comes by itself into a place that does not change, and opens", a
   expect(place()).toEqual(before);
 });
 
-test("one that does not come says why, and comes when asked again", async () => {
+test("a picture that fails to load shows the reason, and loads on retry", async () => {
   answer = () => new Response("", { status: 404 });
   show({ fileInfo: file });
   await expect.element(page.getByRole("alert")).toHaveTextContent(/Couldn't download.*resend/);
@@ -101,7 +101,7 @@ test("a video that cannot be played can still be saved", async () => {
   expect(requests).toHaveBeenCalledOnce();
 });
 
-test("a video of which only the sound can be played does not play black; a file that is only sound plays", async () => {
+test("a video whose picture is unsupported shows an error, and a video file with only sound plays", async () => {
   answer = () => new Response(sound(0.5));
   const shown = show({ type: "video", fileInfo: { ...file, type: "video/mp4" } });
   await button("Play video").click();
@@ -113,7 +113,7 @@ test("a video of which only the sound can be played does not play black; a file 
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
 });
 
-test("an own picture on its way can be taken back, and sent again when it has failed", async () => {
+test("an upload can be cancelled, and retried after a failure", async () => {
   const fileInfo = { ...file, url: URL.createObjectURL(await pictureBlob()) };
   const shown = show({ id: "key", _key: "key", status: "sending", uploadProgress: 40, fileInfo }, true);
   await expect.element(page.getByRole("progressbar")).toHaveAttribute("aria-valuenow", "40");

@@ -1,5 +1,5 @@
 import type { InjectionKey } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** Provided by whoever shows a conversation and can show its pictures large. Without it they are no buttons. */
+/** Opens a picture in the media viewer. Where a conversation does not provide this, pictures are not clickable. */
 export const openMediaKey: InjectionKey<(message: DisplayMessage) => void> = Symbol("open media");

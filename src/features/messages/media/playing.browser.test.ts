@@ -63,7 +63,7 @@ const row = (length: string) => rowWith(length);
 const button = (length: string, name: string) => row(length).getByRole("button", { name, exact: true });
 const unheard = (length: string) => row(length).getByRole("img", { name: "Not played yet" });
 
-test("a tap plays a voice message, and what is unheard after it follows at the same speed", async () => {
+test("after a voice message, the next unheard one plays at the same speed", async () => {
   await receive("first", sound(50), 50);
   await receive("heard", sound(3), 3);
   await chat.getDbKit().listened.markListened("$heard");
@@ -96,7 +96,7 @@ test("a tap plays a voice message, and what is unheard after it follows at the s
   await expect.poll(() => element.paused).toBe(true);
 });
 
-test("a voice message from Firefox plays again, and leads anywhere", async () => {
+test("a voice message recorded in Firefox can be replayed and seeked", async () => {
   await receive("firefox", firefoxSound(20), 20, "audio", "audio/webm");
   const play = vi.spyOn(HTMLMediaElement.prototype, "play");
   await button("0:20", "Play").click();
@@ -112,7 +112,7 @@ test("a voice message from Firefox plays again, and leads anywhere", async () =>
   expect(element.currentTime).toBeLessThan(10);
 });
 
-test("a voice message that is deleted falls silent", async () => {
+test("deleting a voice message stops its playback", async () => {
   await receive("regretted", sound(50), 50);
   const play = vi.spyOn(HTMLMediaElement.prototype, "play");
   await button("0:50", "Play").click();
@@ -121,14 +121,14 @@ test("a voice message that is deleted falls silent", async () => {
   await expect.poll(() => (play.mock.contexts.at(-1) as HTMLAudioElement).paused).toBe(true);
 });
 
-test("a round video plays in silence until it is tapped; only one thing sounds at a time", async () => {
+test("a round video plays muted until it is tapped, and only one recording has sound at a time", async () => {
   const play = vi.spyOn(HTMLMediaElement.prototype, "play");
   await receive("note", sound(30), 30);
   await button("0:30", "Play").click();
   await expect.element(button("0:30", "Pause")).toBeVisible();
   const note = play.mock.contexts[0] as HTMLAudioElement;
 
-  // iPhones load only the length of what nobody has started
+  // iPhones load only the metadata before the user starts a video
   const holdBack = (event: Event) => (event.target as HTMLVideoElement).paused && event.stopPropagation();
   for (const name of ["loadeddata", "canplay"]) document.addEventListener(name, holdBack, { capture: true });
   await receive("circle", await film(1500), 12, "videoCircle");
@@ -141,7 +141,7 @@ test("a round video plays in silence until it is tapped; only one thing sounds a
   await expect.element(circle.getByRole("button", { name: "Play" })).toBeVisible();
 });
 
-test("what can't be played says so, isn't fetched again and can be saved", async () => {
+test("a recording that can't be played shows an error, is not downloaded again and can be saved", async () => {
   await receive("broken", new Uint8Array(5000), 7);
   await button("0:07", "Play").click();
   await expect.element(row("0:07").getByRole("alert")).toHaveTextContent("Sound format not supported");

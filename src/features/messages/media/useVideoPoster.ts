@@ -1,7 +1,7 @@
 import { onScopeDispose, shallowRef, watch } from "vue";
 import { generateVideoPoster } from "#shared/lib/media/videoPoster";
 
-/** A still picture of the video at the address, for as long as that is shown. */
+/** URL of a still picture from the video. It is released when the video changes or the component is gone. */
 export function useVideoPoster(getUrl: () => string | undefined) {
   const poster = shallowRef<string>();
   const release = () => {
@@ -14,10 +14,10 @@ export function useVideoPoster(getUrl: () => string | undefined) {
       let isCurrent = true;
       onCleanup(() => (isCurrent = false));
       release();
-      const made = url && (await generateVideoPoster(url));
-      if (!made) return;
-      if (isCurrent) poster.value = made;
-      else URL.revokeObjectURL(made);
+      const created = url && (await generateVideoPoster(url));
+      if (!created) return;
+      if (isCurrent) poster.value = created;
+      else URL.revokeObjectURL(created);
     },
     { immediate: true },
   );

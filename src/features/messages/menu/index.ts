@@ -1,4 +1,4 @@
-/** What can be done with messages, one by one and together. */
+/** Actions on messages: the context menu and the dialog for deleting. */
 export { default as DeleteDialog } from "./DeleteDialog.vue";
 export { default as MessageMenu } from "./MessageMenu.vue";
 export { isOwn, useMayWrite } from "./messageRights";

@@ -1,17 +1,17 @@
-/** The burst of emoji over the whole page that greets a new reaction. It cleans up after itself. */
+/** The animation of emoji over the whole page for a new reaction. */
 import { useThemeStore } from "#shared/ui/theme";
 
-const flight = (distance: string) => (turn: string) => [
+const flyFrames = (distance: string) => (turn: string) => [
   { transform: "none", opacity: 1 },
   { opacity: 1, offset: 0.7 },
   { transform: `translateY(${distance}) rotate(${turn}) scale(0.6)`, opacity: 0 },
 ];
 
 const MOTIONS = {
-  up: { place: { bottom: "0" }, frames: flight("-120vh") },
-  down: { place: { top: "0" }, frames: flight("120vh") },
+  up: { position: { bottom: "0" }, frames: flyFrames("-120vh") },
+  down: { position: { top: "0" }, frames: flyFrames("120vh") },
   burst: {
-    place: { top: "50%", left: "50%", fontSize: "72px", translate: "-50% -50%" },
+    position: { top: "50%", left: "50%", fontSize: "72px", translate: "-50% -50%" },
     frames: () => [
       { transform: "scale(0)", opacity: 1 },
       { transform: "scale(1.5)", opacity: 1 },
@@ -31,11 +31,11 @@ const EFFECTS = new Map<string, [count: number, motion: keyof typeof MOTIONS]>([
 const between = (low: number, high: number) => low + Math.random() * (high - low);
 
 function addParticle(layer: HTMLElement, emoji: string, motion: keyof typeof MOTIONS): Promise<unknown> {
-  const { place, frames } = MOTIONS[motion];
+  const { position, frames } = MOTIONS[motion];
   const particle = document.createElement("span");
   particle.textContent = emoji;
   const style = { position: "absolute", opacity: "0", left: `${between(10, 90)}%`, fontSize: `${between(20, 36)}px` };
-  Object.assign(particle.style, style, place);
+  Object.assign(particle.style, style, position);
   layer.append(particle);
   const timing = { delay: between(0, 400), duration: between(1200, 2000), easing: "ease-out" };
   return particle.animate(frames(`${between(-45, 45)}deg`), timing).finished;

@@ -2,7 +2,7 @@ import { react } from "#entities/chat/actions/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { playReaction } from "./reactionEffect";
 
-/** Gives or takes back a reaction. A new one is greeted. */
+/** Adds or removes the user's reaction. A new one is animated. */
 export function toggleReaction(message: DisplayMessage, emoji: string): void {
   const isNew = !message.reactions?.[emoji]?.myEventId;
   void react(message, emoji);

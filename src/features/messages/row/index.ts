@@ -1,3 +1,3 @@
 export { default as MessageRow } from "./MessageRow.vue";
-export type { MessageItem } from "./types";
+export type { MessageItem } from "./messageItem";
 export { useTabStop } from "./useMessageFocus";

@@ -29,7 +29,7 @@ async function touch(type: "Start" | "Move" | "End", x = 0, y = 0): Promise<void
   await cdp().send("Input.dispatchTouchEvent", { type: `touch${type}`, touchPoints });
 }
 
-test("a right click offers what the message and the rank in the room allow", async () => {
+test("the context menu has the actions that the user's rights allow", async () => {
   await theirs.click({ button: "right" });
   await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Select"]);
   await userEvent.keyboard("{Escape}");
@@ -46,7 +46,7 @@ test("a right click offers what the message and the rank in the room allow", asy
   await expect.poll(offered).toEqual(["Copy", "Forward", "Select", "Delete"]);
 });
 
-test("'Copy' takes what is selected in the message, else all of it as it is shown", async () => {
+test("'Copy' copies the selected text, or the whole message as shown", async () => {
   const copied = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   const copy = async (row: Locator, position?: { x: number; y: number }) => {
     await row.click({ button: "right", position });
@@ -72,7 +72,7 @@ test("'Copy' takes what is selected in the message, else all of it as it is show
   await expect.element(page.getByText("Couldn't copy")).toBeVisible();
 });
 
-test("the list is one stop of the Tab key; arrows and the menu key do the rest", async () => {
+test("Tab reaches one message, arrow keys move between messages, and the menu key opens the menu", async () => {
   await page.getByRole("button", { name: "Before" }).click();
   await userEvent.keyboard("{Tab}");
   expect(document.activeElement).toBe(own.element());
@@ -95,7 +95,7 @@ test("the list is one stop of the Tab key; arrows and the menu key do the rest",
   await expect.poll(() => Object.keys(chat.timeline.messages[0].reactions ?? {})).toEqual(["❤️"]);
 });
 
-test("a held finger opens the menu, and chooses nothing when it is lifted; a mouse button may be held", async () => {
+test("a long touch opens the menu without choosing an entry on release, and a long mouse press does not", async () => {
   await page.viewport(390, 800);
   const { x, y } = theirs.element().getBoundingClientRect();
   const mouse = { x: x + 20, y: y + 10, button: "left", clickCount: 1 } as const;
@@ -124,9 +124,9 @@ test("a held finger opens the menu, and chooses nothing when it is lifted; a mou
   await expect.element(menuItem("Reply")).not.toBeInTheDocument();
 });
 
-test("a swipe to the left answers a message, one to the right only those of others", async () => {
+test("swiping left replies to any message, swiping right only to those of others", async () => {
   await page.viewport(390, 800);
-  vi.useFakeTimers({ toFake: ["setTimeout"] }); // however long a swipe takes here, the finger is not held
+  vi.useFakeTimers({ toFake: ["setTimeout"] }); // so that a slow swipe is not a long press
   const swipe = async (row: Locator, distance: number, steep = 0) => {
     chat.endTask("reply");
     const { x, y } = row.element().getBoundingClientRect();

@@ -1,16 +1,15 @@
 /**
- * The whole list is one stop of the Tab key: the message that had the focus last, at first the newest. From there the arrow
- * keys go to the others, and Tab goes on through what can be pressed in that message.
+ * Roving tabindex for the messages: Tab reaches only the message that had the focus last, at first the newest. The arrow keys
+ * move to other messages, and Tab moves on through the buttons and links in the focused message.
  */
 import { createSharedComposable } from "@vueuse/core";
 import { computed, onMounted, onUpdated, provide, shallowRef, watch, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { controlsChangedKey } from "#features/posts/index";
-import { isFromBefore, isSystemLine } from "../bubble/index";
+import { isFromBeforeJoining, isSystemLine } from "../bubble/index";
 
-/** Rows that a page key passes. */
-const PAGE = 10;
+const ROWS_PER_PAGE = 10;
 
 const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 
@@ -19,13 +18,13 @@ export const useTabStop = createSharedComposable(() => {
   const focused = shallowRef<string>();
   const joinedAt = computed(() => chat.storedRoomMap.get(chat.activeRoomId ?? "")?.joinedAt);
   const current = computed(() => {
-    const isIt = (message: DisplayMessage) => keyOf(message) === focused.value;
+    const isFocused = (message: DisplayMessage) => keyOf(message) === focused.value;
     const { messages } = chat.timeline;
-    const isRow = (message: DisplayMessage) => !isSystemLine(message) && !isFromBefore(message, joinedAt.value);
-    const message = messages.find(isIt) ?? messages.findLast(isRow);
+    const isRow = (message: DisplayMessage) => !isSystemLine(message) && !isFromBeforeJoining(message, joinedAt.value);
+    const message = messages.find(isFocused) ?? messages.findLast(isRow);
     return message && keyOf(message);
   });
-  // rows that depend on the computed one would all be looked at whenever the messages change
+  // a copy, since rows that depend on the computed value would all be checked whenever the messages change
   const stop = shallowRef<string>();
   watch(current, (key) => (stop.value = key), { immediate: true });
   return { stop, setStop: (message?: DisplayMessage) => (focused.value = message && keyOf(message)) };
@@ -44,20 +43,20 @@ export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => Dis
   provide(controlsChangedKey, setInnerStops);
   watch(isStop, setInnerStops, { flush: "post" });
 
-  /** False for keys that lead nowhere. */
+  /** Returns false for keys that don't move the focus. */
   function moveFocus(key: string): boolean {
     const rows = [...document.querySelectorAll<HTMLElement>("[data-message-id]")];
-    const place = rows.indexOf(row.value!);
+    const index = rows.indexOf(row.value!);
     const steps: Record<string, number> = {
       ArrowUp: -1,
       ArrowDown: 1,
-      PageUp: -PAGE,
-      PageDown: PAGE,
-      Home: -place,
+      PageUp: -ROWS_PER_PAGE,
+      PageDown: ROWS_PER_PAGE,
+      Home: -index,
       End: rows.length,
     };
     if (!(key in steps)) return false;
-    rows[Math.max(0, Math.min(place + steps[key], rows.length - 1))].focus();
+    rows[Math.max(0, Math.min(index + steps[key], rows.length - 1))].focus();
     return true;
   }
   return { isStop, moveFocus, noteFocus: () => setStop(message()) };

@@ -1,38 +1,38 @@
 import { ref } from "vue";
 
-const SLACK = 10;
-const COUNTS_FROM = 60;
-const FARTHEST = 100;
+const MIN_DRAG_PX = 10;
+const TRIGGER_PX = 60;
+const MAX_OFFSET_PX = 100;
 
-/** A row that follows the finger to the side. A steep finger scrolls: `touch-action: pan-y` leaves it to the browser. */
-export function useSwipe(allows: (direction: number) => boolean, onSwipe: () => void) {
+/** Horizontal swipes on a row. Vertical movements scroll, which `touch-action: pan-y` leaves to the browser. */
+export function useSwipe(isAllowed: (direction: number) => boolean, onSwipe: () => void) {
   /** Pixels to the right. */
   const offset = ref(0);
-  let from: { x: number; y: number } | undefined;
-  let hasCounted = false;
+  let start: { x: number; y: number } | undefined;
+  let hasVibrated = false;
 
   function down({ pointerType, isPrimary, clientX: x, clientY: y }: PointerEvent): void {
-    from = pointerType === "touch" && isPrimary ? { x, y } : undefined;
-    hasCounted = false;
+    start = pointerType === "touch" && isPrimary ? { x, y } : undefined;
+    hasVibrated = false;
   }
   function move({ clientX, clientY }: PointerEvent): void {
-    if (!from) return;
-    const [x, y] = [clientX - from.x, clientY - from.y];
+    if (!start) return;
+    const [x, y] = [clientX - start.x, clientY - start.y];
     if (!offset.value) {
-      if (Math.max(Math.abs(x), Math.abs(y)) <= SLACK) return;
-      if (Math.abs(y) > Math.abs(x) || !allows(Math.sign(x))) return cancel();
+      if (Math.max(Math.abs(x), Math.abs(y)) <= MIN_DRAG_PX) return;
+      if (Math.abs(y) > Math.abs(x) || !isAllowed(Math.sign(x))) return cancel();
     }
-    offset.value = Math.max(-FARTHEST, Math.min(x, FARTHEST));
-    if (hasCounted || Math.abs(offset.value) < COUNTS_FROM) return;
-    hasCounted = true;
+    offset.value = Math.max(-MAX_OFFSET_PX, Math.min(x, MAX_OFFSET_PX));
+    if (hasVibrated || Math.abs(offset.value) < TRIGGER_PX) return;
+    hasVibrated = true;
     navigator.vibrate?.(10);
   }
   function up(): void {
-    if (Math.abs(offset.value) >= COUNTS_FROM) onSwipe();
+    if (Math.abs(offset.value) >= TRIGGER_PX) onSwipe();
     cancel();
   }
   function cancel(): void {
-    from = undefined;
+    start = undefined;
     offset.value = 0;
   }
   return { offset, down, move, up, cancel };

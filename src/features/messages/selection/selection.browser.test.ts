@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(() => end());
 
-test("chosen messages are copied in the order of the conversation", async () => {
+test("selected messages are copied in the order of the conversation", async () => {
   const copied = vi.spyOn(navigator.clipboard, "writeText").mockRejectedValueOnce(new Error("refused"));
   const fallback = vi.spyOn(document, "execCommand").mockReturnValueOnce(false);
   await expect.element(own.getByRole("checkbox")).toBeChecked();
@@ -41,7 +41,7 @@ test("chosen messages are copied in the order of the conversation", async () => 
   fallback.mockRestore();
 });
 
-test("one's own messages can be deleted for everybody, those of others only with the rank for it", async () => {
+test("deleting others' messages for everyone needs the right to do so", async () => {
   await button("Delete").click();
   await expect.element(page.getByRole("dialog")).toHaveTextContent("Booked! @Anna has the key");
   await expect.element(button("Delete for everyone")).toBeVisible();
@@ -58,14 +58,14 @@ test("one's own messages can be deleted for everybody, those of others only with
   expect(chat.selectionMode).toBe(false);
 });
 
-test("forwarding into the open room ends the choice, so that the composer comes back", async () => {
+test("forwarding to the open room ends the selection and shows the composer", async () => {
   await button("Forward").click();
   await page.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
   expect(chat.selectionMode).toBe(false);
   expect(chat.forwarding?.messages).toHaveLength(1);
 });
 
-test("what is forwarded waits in the composer of the room that was chosen, also after a look elsewhere", async () => {
+test("a forward waits in the composer of the chosen room, also after another room was opened", async () => {
   await theirs.click();
   await button("Forward").click();
   await expect.element(page.getByPlaceholder("Search chats...")).toHaveFocus();

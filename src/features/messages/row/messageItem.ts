@@ -1,10 +1,10 @@
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** A message with its place in the conversation. */
+/** A message and its position among its neighbours. */
 export interface MessageItem {
   message: DisplayMessage;
   isGroup: boolean;
-  /** First and last of one person's messages that follow each other closely. */
+  /** A run is a series of messages from one person within a short time. */
   startsRun: boolean;
   endsRun: boolean;
 }
