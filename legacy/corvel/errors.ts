@@ -2,7 +2,7 @@
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import { dialog, globalpreloader, sitemessage } from "../toolkit/index";
 import type { Platform } from "./platform";
-import { NO_ROOM } from "./sdk/content/localshares/types";
+import { STORAGE_FULL } from "./sdk/content/localshares/types";
 
 interface Failure {
   code?: string | number;
@@ -128,7 +128,7 @@ function createErrors(platform: Platform): Record<string, Entry> {
       "The servers differ about this, so nothing was changed. Please try again later.",
       "Серверы расходятся в этом, поэтому ничего не изменено. Попробуйте позже.",
     ),
-    [NO_ROOM]: untranslated(
+    [STORAGE_FULL]: untranslated(
       "There is no room for more saved posts. Delete some of them first.",
       "Для новых сохранённых постов нет места. Сначала удалите некоторые из них.",
     ),

@@ -76,18 +76,18 @@ test.each([
 
 test("what happens in the chat is told by the desktop shell while nobody looks, as plain text", async () => {
   const { matrixchat } = host.platform;
-  const notice = (type: string, content: object, body?: string): ChatEvent => {
+  const notification = (type: string, content: object, body?: string): ChatEvent => {
     const event = { type, content, decrypted: { body } };
     return { ctype: "message", title: "Boris", roomId: "!room", event: { event } };
   };
-  const message = notice("m.room.message", { msgtype: "m.text" }, "<img src=x onerror=alert(1)>");
+  const message = notification("m.room.message", { msgtype: "m.text" }, "<img src=x onerror=alert(1)>");
   expect(matrixchat.notify.tpl(message)).toContain("&lt;img");
-  expect(matrixchat.notify.tpl(notice("m.room.message", { msgtype: "m.image" }))).toContain("image");
+  expect(matrixchat.notify.tpl(notification("m.room.message", { msgtype: "m.image" }))).toContain("image");
   send.mockClear(); // the page has asked for its saved posts
   await matrixchat.notify.event(message);
   expect(send).not.toHaveBeenCalled();
   host.platform.focus = false;
-  await matrixchat.notify.event(notice("m.room.topic", {}));
+  await matrixchat.notify.event(notification("m.room.topic", {}));
   await matrixchat.notify.event(message);
   const told = { title: "Boris", body: "<img src=x onerror=alert(1)>", image: "", roomid: "!room" };
   expect(send).toHaveBeenCalledExactlyOnceWith("electron-notification-small", told);

@@ -188,16 +188,16 @@ const ofUser: Record<string, (tab: Tab, keep: Keep, forget: (name: string) => vo
     recommendations.add({ id, type: "tags", created: 1, status: "completed" });
     keep(id, (tab) => tab.sdk.recommendations.getcompleted("tags").some((task) => task.id === id));
   },
-  "a notice": ({ sdk: { notifications } }, keep) => {
-    const txid = fresh("notice");
+  "a notification": ({ sdk: { notifications } }, keep) => {
+    const txid = fresh("notification");
     notifications.addFromWs({ txid, msg: "event", time: count });
     keep(txid, (tab) => tab.sdk.notifications.find(txid));
   },
-  "a notice that is read": ({ sdk: { notifications } }, keep) => {
-    const notice = oneOf(notifications.storage.notifications ?? []);
-    if (!notice) return;
-    notifications.seen([notice.txid!]);
-    keep(`${notice.txid} is read`, (tab) => tab.sdk.notifications.find(notice.txid!)?.seen);
+  "a notification that is read": ({ sdk: { notifications } }, keep) => {
+    const notification = oneOf(notifications.storage.notifications ?? []);
+    if (!notification) return;
+    notifications.seen([notification.txid!]);
+    keep(`${notification.txid} is read`, (tab) => tab.sdk.notifications.find(notification.txid!)?.seen);
   },
   "a block": ({ sdk: { notifications } }) => notifications.wsBlock(count),
   "a deal": ({ sdk: { exchanges }, app }, keep) => {
@@ -336,8 +336,8 @@ async function step(tab: Tab): Promise<void> {
     .catch((error: unknown) => {
       if (!refusals) throw error;
     });
-  // notices give way to what people would miss
-  if (refusals) for (const known of told.keys()) if (known.includes(" notice")) told.delete(known);
+  // notifications give way to what people would miss
+  if (refusals) for (const known of told.keys()) if (known.includes(" notification")) told.delete(known);
   isFull = false;
 }
 

@@ -7,9 +7,9 @@ const { badgeCounter } = await import("./badge");
 test("the desktop shell's icon shows the sum of what is new, and nothing instead of 0", () => {
   const { notifications } = badgeCounter();
   notifications(3, "chat");
-  notifications(2, "notices");
+  notifications(2, "notifications");
   notifications(0, "chat");
-  notifications(0, "notices");
+  notifications(0, "notifications");
   const sums = send.mock.calls.filter(([channel]) => channel === "update-badge").map(([, sum]) => sum);
   expect(sums).toEqual([3, 5, 2, null]);
 });

@@ -9,7 +9,7 @@ import { elementsOf, type Elements } from "../../toolkit/selection";
 import { nodeMethods } from "../../sdk/nodeMethods";
 import type { Opened, PageRequest } from "../host";
 import type { Platform } from "../platform";
-import { NO_ROOM } from "../sdk/content/localshares/types";
+import { STORAGE_FULL } from "../sdk/content/localshares/types";
 import { confirmSaved } from "../ui/savedPosts";
 
 const page = globalThis as {
@@ -105,7 +105,7 @@ export function postActions(platform: Platform) {
         () => confirmSaved(platform, "postsaved", "gotosaved2", () => app.actions?.scrollToTop?.()),
         (error: unknown) => {
           console.warn("[corvel] post not saved:", error);
-          if (error === NO_ROOM) platform.errorHandler(error);
+          if (error === STORAGE_FULL) platform.errorHandler(error);
         },
       );
     if (!onDevice || !post.itisvideo()) return store(!onDevice);

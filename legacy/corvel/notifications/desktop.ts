@@ -2,9 +2,9 @@ import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { drawRoundedImage } from "../../lib/pictures";
 import { elementFrom, Markup } from "../../toolkit/markup";
 
-const PICTURE = { side: 200, radius: 100 };
+const PICTURE_SIZE = { side: 200, radius: 100 };
 
-/** The markup of a notice as a notification of the desktop shell's system. */
+/** Shows a notification's HTML as a system notification, by the desktop shell. */
 export async function showOnDesktop(html: string, more: object = {}): Promise<void> {
   const element = elementFrom(new Markup(`<div>${html}</div>`));
   const textOf = (selector: string) =>
@@ -14,7 +14,7 @@ export async function showOnDesktop(html: string, more: object = {}): Promise<vo
       .trim();
   const [title, body] = [textOf(".caption"), textOf(".tips")];
   const picture = element.querySelector("[image]")?.getAttribute("image");
-  const { side, radius } = PICTURE;
+  const { side, radius } = PICTURE_SIZE;
   const image = picture && picture !== "*" ? await drawRoundedImage(picture, radius, side, side) : "";
   desktopIpc?.send("electron-notification-small", { title, body, image, ...more });
 }

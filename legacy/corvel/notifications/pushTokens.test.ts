@@ -96,15 +96,15 @@ test("a token that comes after the sign-out starts nothing", async () => {
   expect([listeners.message.size, listeners.token.size]).toEqual([0, 0]);
 });
 
-test("a push that arrives is a notice, and one that is opened leads to its place", async () => {
+test("a push that arrives is a notification, and one that is opened leads to its place", async () => {
   const { app } = host;
   const { load } = app.nav.api;
   const go = (app.nav.api.go = vi.fn());
-  const notices = vi.spyOn(app.platform.ws!, "messageHandler").mockImplementation(() => {});
+  const notifications = vi.spyOn(app.platform.ws!, "messageHandler").mockImplementation(() => {});
   await new Promise((done) => firebase.prepare(done));
   await new Promise((done) => firebase.prepare(done)); // listens once all the same
   receive({ data: { msg: "event" } });
-  await expect.poll(() => notices.mock.calls).toEqual([[{ msg: "event" }]]);
+  await expect.poll(() => notifications.mock.calls).toEqual([[{ msg: "event" }]]);
   expect([load, go].map((opened) => vi.mocked(opened).mock.calls.length)).toEqual([0, 0]);
 
   receive({ tap: 1, json: JSON.stringify({ url: "/index?s=post&commentid=comment" }) });

@@ -1,4 +1,4 @@
-/** Lets one proxy send pushes about the account to this device. */
+/** Registers this device at a proxy, which then sends push notifications for the account. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import type { Proxy16 } from "#entities/platform/node/proxy16";
 import { settings as network } from "#shared/config/settings";
@@ -7,23 +7,23 @@ import type { Platform } from "../platform";
 import { receivePush, type Push } from "./pushes";
 import { readStored, writeStored } from "../localStorage";
 
-/** The phone's push plugin, or what a browser's page uses in its place. */
+/** The phone's push plugin, or a replacement that a page in a browser provides. */
 export interface PushClient {
   isPermitted(): Promise<boolean>;
   askPermission(): Promise<boolean>;
-  /** Browsers need the configuration of the service. */
+  /** Browsers need the configuration of the push service. */
   getToken(configuration?: object): Promise<string>;
-  /** Told of each new token. Gives what ends it, as does the next. */
+  /** Calls `listener` with each new token. Returns a function that removes it; a new listener replaces it, too. */
   onToken(listener: (token: string) => void): () => void;
   onMessage(listener: (push: Push) => void): () => void;
   unregister(): Promise<unknown>;
 }
 
-/** By application, token, address and proxy. */
-type Registered = Record<string, Record<string, Record<string, Record<string, true>>>>;
+/** Application → token → address → proxy. */
+type Registrations = Record<string, Record<string, Record<string, Record<string, true>>>>;
 
 const KEY = "firebasetokens_v1";
-/** The settings that a proxy follows, by its short names. */
+/** The user's settings that a proxy needs, by the short names that it uses. */
 const SETTINGS = {
   t: "transactions",
   u: "upvotes",
@@ -52,24 +52,24 @@ export class Firebase {
   readonly #platform: Platform;
   readonly #id = applicationId();
   #token?: string;
-  #registered: Registered = {};
-  #isRefused = false;
-  #listening: (() => void)[] = [];
-  /** Another one after each sign-out: what was asked for before comes too late. */
+  #registrations: Registrations = {};
+  #isDenied = false;
+  #unsubscribers: (() => void)[] = [];
+  /** Replaced at each sign-out. Results of requests from an earlier session are ignored. */
   #session = {};
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** None in the desktop shell, and where the user wants no notifications. */
-  #client = (): PushClient | undefined => (desktopIpc || this.#isRefused ? undefined : this.#platform.app.pushClient);
+  /** Undefined in the desktop shell, and if the user denied notifications. */
+  #client = (): PushClient | undefined => (desktopIpc || this.#isDenied ? undefined : this.#platform.app.pushClient);
   #device = () => this.#platform.app.options.device;
   #address = () => this.#platform.sdk.address.hvra()?.address;
-  #ask = (path: string, data: object, proxy?: Proxy16): Promise<any> =>
+  #request = (path: string, data: object, proxy?: Proxy16): Promise<any> =>
     this.#platform.app.api.fetchauth(path, data, { proxy });
 
-  // ---- start and end ----
+  // ---- start and unsubscribe ----
 
   init = (done?: () => void): void => {
     done?.();
@@ -84,10 +84,10 @@ export class Firebase {
     else done?.();
   };
 
-  /** The proxies go on until `revokeall`: by the record that stays the next account knows that there is something to revoke. */
+  /** Proxies send notifications until `revokeall`. The stored registrations stay, so that the next account can revoke them. */
   stop = (): void => {
     this.#session = {};
-    for (const end of this.#listening.splice(0)) end();
+    for (const unsubscribe of this.#unsubscribers.splice(0)) unsubscribe();
     this.#token = undefined;
   };
   destroy = (done?: () => void): void => {
@@ -96,7 +96,7 @@ export class Firebase {
     done?.();
   };
 
-  /** For a sign-out, while the key is still there: the request is signed. */
+  /** Must be called before a sign-out, since the request is signed with the user's key. */
   revokeall = async (): Promise<unknown> => {
     this.#session = {};
     if (page.cordova) await this.#client()?.unregister().catch(warn);
@@ -114,7 +114,7 @@ export class Firebase {
       .then((isGranted) => {
         if (session !== this.#session) return;
         if (isGranted) this.get(done);
-        else this.#isRefused = true;
+        else this.#isDenied = true;
       })
       .catch(warn);
   };
@@ -131,7 +131,7 @@ export class Firebase {
     ask().then(
       (token) => {
         if (session !== this.#session) return;
-        this.#keep(token);
+        this.#setToken(token);
         if (page.cordova) this.events();
         done?.(token);
       },
@@ -142,7 +142,7 @@ export class Firebase {
     );
   };
 
-  #keep(token: string): void {
+  #setToken(token: string): void {
     this.#token = this.#platform.fcmtoken = token;
     this.#platform.matrixchat.changeFcm();
   }
@@ -151,12 +151,14 @@ export class Firebase {
 
   events = (): void => {
     const client = this.#client();
-    for (const end of this.#listening.splice(0)) end();
+    for (const unsubscribe of this.#unsubscribers.splice(0)) unsubscribe();
     if (!client) return;
-    this.#listening = [
-      client.onMessage((push) => void receivePush(this.#platform, push, () => this.#listening.length > 0).catch(warn)),
+    this.#unsubscribers = [
+      client.onMessage(
+        (push) => void receivePush(this.#platform, push, () => this.#unsubscribers.length > 0).catch(warn),
+      ),
       client.onToken((token) => {
-        this.#keep(token);
+        this.#setToken(token);
         this.#setOnBestProxy().catch(warn);
       }),
     ];
@@ -164,14 +166,14 @@ export class Firebase {
 
   // ---- proxies ----
 
-  /** The last one that offers pushes. One that doesn't answer offers none. */
+  /** The last proxy that supports push notifications. One that doesn't answer is skipped. */
   async #bestProxy(): Promise<Proxy16 | undefined> {
     const proxies = this.#platform.app.api.get.proxies();
-    const offers = proxies.map(async (proxy) => {
+    const requests = proxies.map(async (proxy) => {
       const { firebase } = (await proxy.get.info()).info ?? {};
       return Boolean(firebase?.useNotifications && firebase.inited);
     });
-    const answers = await Promise.allSettled(offers);
+    const answers = await Promise.allSettled(requests);
     return proxies.findLast((_proxy, i) => answers[i].status === "fulfilled" && answers[i].value);
   }
 
@@ -218,53 +220,53 @@ export class Firebase {
     return { ...Object.fromEntries(known.map(([name, setting]) => [name, meta[setting].value])), web: !page.cordova };
   };
 
-  /** What was registered from here. */
+  /** The registrations from this device. */
   readonly storage = {
     key: KEY,
-    data: (): Registered => this.#registered,
-    load: (): void => void (this.#registered = readStored(KEY, {})),
+    data: (): Registrations => this.#registrations,
+    load: (): void => void (this.#registrations = readStored(KEY, {})),
     save: (): void => {
       try {
-        writeStored(KEY, this.#registered);
+        writeStored(KEY, this.#registrations);
       } catch (error) {
         warn(error);
       }
     },
     clear: (): void => {
-      this.#registered = {};
+      this.#registrations = {};
       try {
         localStorage.removeItem(KEY);
       } catch {
-        // then nothing is kept there
+        // local storage is blocked, so nothing is stored
       }
     },
     get: (proxy: Proxy16, address: string, token: string): true | undefined =>
-      this.#registered[this.#id]?.[token]?.[address]?.[proxy.id],
+      this.#registrations[this.#id]?.[token]?.[address]?.[proxy.id],
     set: (proxy: Proxy16, address: string, token: string): void => {
-      const tokens = (this.#registered[this.#id] ??= {});
+      const tokens = (this.#registrations[this.#id] ??= {});
       ((tokens[token] ??= {})[address] ??= {})[proxy.id] = true;
       this.storage.save();
     },
   };
 
   readonly request = {
-    info: (proxy?: Proxy16) => this.#ask("firebase/info", {}, proxy),
-    mytokens: (proxy?: Proxy16) => this.#ask("firebase/mytokens", { device: this.#device() }, proxy),
+    info: (proxy?: Proxy16) => this.#request("firebase/info", {}, proxy),
+    mytokens: (proxy?: Proxy16) => this.#request("firebase/mytokens", { device: this.#device() }, proxy),
     setToken: (token: string, proxy?: Proxy16) => {
       const registration = { device: this.#device(), token, id: this.#id, settings: this.getSettings() };
-      return this.#ask("firebase/set", registration, proxy);
+      return this.#request("firebase/set", registration, proxy);
     },
     setSettings: (proxy?: Proxy16) =>
-      this.#ask("firebase/settings", { device: this.#device(), settings: this.getSettings() }, proxy),
-    revoke: (token: string, proxy?: Proxy16) => this.#ask("firebase/revoke", { token }, proxy),
-    revokeDevice: (proxy?: Proxy16) => this.#ask("firebase/revokedevice", { device: this.#device() }, proxy),
-    /** Ends when all have answered: a late one would undo the next registration. */
+      this.#request("firebase/settings", { device: this.#device(), settings: this.getSettings() }, proxy),
+    revoke: (token: string, proxy?: Proxy16) => this.#request("firebase/revoke", { token }, proxy),
+    revokeDevice: (proxy?: Proxy16) => this.#request("firebase/revokedevice", { device: this.#device() }, proxy),
+    /** Resolves when all proxies have answered: a late revocation would undo the next registration. */
     revokeall: () =>
       Promise.allSettled(this.#platform.app.api.get.proxies().map((proxy) => this.request.revokeDevice(proxy))),
     addMiniappToken: (appId: string, address: string, proxy?: Proxy16) =>
-      this.#ask("miniapp/addToken", { appId, address }, proxy),
+      this.#request("miniapp/addToken", { appId, address }, proxy),
     checkMiniappToken: (appId: string, address: string, proxy?: Proxy16) =>
-      this.#ask("miniapp/checkToken", { appId, address }, proxy),
+      this.#request("miniapp/checkToken", { appId, address }, proxy),
   };
 
   readonly api = {
@@ -279,7 +281,7 @@ export class Firebase {
       );
     },
     existanother: (_proxy?: Proxy16, _address?: string): boolean =>
-      Object.keys(this.#registered[this.#id] ?? {}).length > 0,
+      Object.keys(this.#registrations[this.#id] ?? {}).length > 0,
     setToken: async (address: string | undefined, token: string, proxy?: Proxy16): Promise<void> => {
       if (!address) throw "address";
       if (!proxy) throw "proxy";
@@ -295,7 +297,7 @@ export class Firebase {
       if (!this.#address()) throw undefined;
       await this.request.revoke(token, proxy);
     },
-    /** For a mini-application's own server, which sends its pushes through the proxy. */
+    /** For a mini-app's own server, which sends its notifications through the proxy. */
     addMiniappToken: async (appId: string, address: string, proxy: Proxy16) => {
       if (!this.api.existanother()) throw "firebase:not_configured";
       const added = await this.request.addMiniappToken(appId, address, proxy);

@@ -1,16 +1,16 @@
-/** A push has arrived: it becomes a notice, or leads to where it belongs. */
+/** Handles push messages: shows them as notifications, or opens the page or chat that the user tapped on. */
 import { pretry } from "#entities/platform/lib/waiting";
 import { parameters } from "../../lib/index";
 import type { Platform } from "../platform";
-import type { Notice } from "../sdk/social/notifications";
+import type { AppNotification } from "../sdk/social/notifications";
 
 export interface Push {
-  data?: Notice;
-  /** Of the chat. */
+  data?: AppNotification;
+  /** A room of the chat. */
   room_id?: string;
-  /** The user has opened it. */
+  /** Set if the user tapped on the notification. */
   tap?: unknown;
-  /** JSON with the address of a page. */
+  /** JSON with the address of a page to open. */
   json?: string;
 }
 
@@ -18,12 +18,12 @@ const page = globalThis as {
   cordova?: { plugins?: { notification?: { badge?: { increase(by: number): void } } } };
 };
 
-/** `isWanted` tells whether the account is still there. */
-export async function receivePush(platform: Platform, push: Push, isWanted: () => boolean): Promise<void> {
+/** `isSignedIn` tells whether the account is still signed in after a wait. */
+export async function receivePush(platform: Platform, push: Push, isSignedIn: () => boolean): Promise<void> {
   const { data, room_id, tap, json } = push;
   const { app, matrixchat, ws } = platform;
   await pretry(() => app.appready);
-  if (!isWanted()) return;
+  if (!isSignedIn()) return;
   if (data) ws?.messageHandler(data);
   if (!tap) return room_id ? undefined : page.cordova?.plugins?.notification?.badge?.increase(1);
   if (room_id) {
@@ -38,12 +38,12 @@ export async function receivePush(platform: Platform, push: Push, isWanted: () =
 }
 
 function open({ app: { nav } }: Platform, url: string): void {
-  const shown = { open: true, history: true, inWnd: true } as const;
-  if (!url) return nav.api.go({ ...shown, href: "notifications", essenseData: {} });
-  if (url === "/userpage?id=wallet") return nav.api.go({ ...shown, href: "wallet", essenseData: {} });
+  const options = { open: true, history: true, inWnd: true } as const;
+  if (!url) return nav.api.go({ ...options, href: "notifications", essenseData: {} });
+  if (url === "/userpage?id=wallet") return nav.api.go({ ...options, href: "wallet", essenseData: {} });
   const { s = "", commentid = "", parentid = "" } = Object(parameters(url, true)) as Record<string, string | undefined>;
   nav.api.load({
-    ...shown,
+    ...options,
     href: `post?s=${encodeURIComponent(s)}`,
     essenseData: { share: s, reply: { answerid: commentid, parentid, noaction: true } },
     clbk: (_data, component) => void ((nav.wnds ??= {}).post = component),

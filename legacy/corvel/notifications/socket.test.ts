@@ -67,13 +67,13 @@ test("the account hears of coins, comments, ratings and followers, of each once,
   app.platform.focus = false;
   const toQueue = vi.spyOn(app.Actions.ws, "transaction");
   expect(ws.tempates._user({ name: "<img src=x>" })).toBe("‹img src=x>");
-  const notices = [
+  const notifications = [
     { msg: "comment", mesType: "post", reason: "post", txid: comment, posttxid: post, addrFrom: boris.address },
     { msg: "event", mesType: "upvoteShare", txid: "rating", posttxid: post, upvoteVal: 5, addrFrom: boris.address },
     { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address },
     { msg: "transaction", txid: payment, txinfo },
   ];
-  for (const notice of [...notices, ...notices]) controls.notify("Alice", notice);
+  for (const notification of [...notifications, ...notifications]) controls.notify("Alice", notification);
   await expect.poll(() => seen).toHaveLength(4);
   controls.mine();
   expect(seen.toSorted()).toEqual([
@@ -98,7 +98,7 @@ test("a block brings its posts, also to a page that has just asked", async () =>
   expect(await feed()).toBe(1);
 });
 
-test("what was missed during a cut comes once, with few calls for thirty notices", async () => {
+test("what was missed during a cut comes once, with few calls for thirty notifications", async () => {
   const { app, controls } = host;
   const posts = Array.from({ length: 15 }, (_, n) =>
     controls.publish(alice.address, "share", { c: `Birds ${n}`, t: ["x"], l: "en" }),
@@ -158,7 +158,7 @@ test("where no socket opens, what was missed is asked for at the start", async (
   await expect.poll(() => seen).toEqual(["B Boris subscribeUserMessage gotoprofileMessage"]);
 });
 
-test("a change of the proxy's settings leaves one connection, a sign-out none and no notice", async () => {
+test("a change of the proxy's settings leaves one connection, a sign-out none and no notification", async () => {
   const { app, controls } = host;
   const proxy = app.api.get.current()!;
   proxy.changed({ host: proxy.host, ports: { wss: proxy.wss } });
@@ -188,7 +188,7 @@ test("what comes late for another account is neither shown nor kept", async () =
   ws.messageHandler(follower("loading"));
   signIn(boris);
   ws.messageHandler({ ...follower("late"), addr: alice.address });
-  await app.hsdk.userInfo.load(boris.address); // a notice about somebody unknown is not shown
+  await app.hsdk.userInfo.load(boris.address); // a notification about somebody unknown is not shown
   await Promise.allSettled(load.mock.results.map(({ value }) => value));
   await new Promise((done) => setTimeout(done));
   expect(seen).toEqual([]);
@@ -198,7 +198,7 @@ test("what comes late for another account is neither shown nor kept", async () =
   expect(app.platform.sdk.notifications.storage.notifications).toMatchObject([{ txid: "own" }]);
 });
 
-test("a notice does without a post that can't be loaded, and the next ones come", async () => {
+test("a notification does without a post that can't be loaded, and the next ones come", async () => {
   const { controls } = host;
   const post = controls.publish(alice.address, "share", { c: "Birds", t: ["x"], l: "en" });
   const msg = JSON.stringify({ message: "Fine" });

@@ -1,41 +1,41 @@
 /**
- * The older client's connection to a proxy that tells of blocks and of what concerns the account. What came while nobody
- * listened is asked for at the start and after each connect.
+ * The older client's socket to a proxy, which reports new blocks and notifications for the account. Missed notifications are
+ * requested at the start and after each connect.
  */
 import type { KeyPair } from "#entities/platform/chain/index";
 import type { WssDummy } from "#entities/platform/node/desktop/wssDummy";
 import type { Proxy16 } from "#entities/platform/node/proxy16";
 import { ReconnectingSocket } from "#entities/platform/reconnectingSocket";
-import type { Notice } from "../sdk/social/notifications";
+import type { AppNotification } from "../sdk/social/notifications";
 import { Dispatcher } from "./dispatch";
 
 interface Address {
   kp: KeyPair;
-  /** 0 for the main address, else that of the wallet with this number. */
+  /** 0 for the main address, or the number of a wallet address. */
   n: number;
 }
-type Answer = (isRegistered: boolean) => void;
+type OnRegistered = (isRegistered: boolean) => void;
 
-const REGISTRATION_MS = 2000;
-/** While blocks arrive, nothing is missed. */
-const QUIET_MS = 120_000;
+const REGISTRATION_TIMEOUT_MS = 2000;
+/** Without a new block for this time, notifications may have been missed. */
+const MAX_BLOCK_INTERVAL_MS = 120_000;
 
 const page = globalThis as { _OpenApi?: boolean; _Node?: unknown };
-const warn = (error: unknown) => console.warn("[corvel] notices:", error);
+const warn = (error: unknown) => console.warn("[corvel] notifications:", error);
 
 export class WSn extends Dispatcher {
-  /** Addresses that the proxy has taken on this connection. */
+  /** Addresses that are registered on this connection. */
   connected: Record<string, true> = {};
   online = false;
   onlineCheck = false;
   loadingMissed = false;
   #socket?: ReconnectingSocket | WssDummy;
-  /** Whose settings are followed. */
+  /** The proxy whose settings and status are watched. */
   #proxy?: Proxy16;
-  /** By address: who waits for its registration. */
-  #waiting = new Map<string, Set<Answer>>();
-  /** The catch-up that waits for no socket: some networks let none through. */
-  #first = Promise.resolve();
+  /** Callers that wait for the registration of an address. */
+  #waiting = new Map<string, Set<OnRegistered>>();
+  /** The first request for missed notifications doesn't wait for the socket, since some networks block sockets. */
+  #initialCatchUp = Promise.resolve();
 
   init = (done?: () => void): void => {
     if (page._OpenApi) return done?.();
@@ -43,7 +43,7 @@ export class WSn extends Dispatcher {
     this.onlineCheck = this.online = Boolean(page._Node || globalThis.navigator?.onLine);
     this.hideallnotificationsel = document.querySelector("#hideallnotificationsel");
     this.reconnect();
-    this.#first = this.#catchUp(true);
+    this.#initialCatchUp = this.#catchUp(true);
     done?.();
   };
 
@@ -55,26 +55,26 @@ export class WSn extends Dispatcher {
     const socket: ReconnectingSocket = new ReconnectingSocket(
       async () => {
         const { url, proxy: used } = await this.platform.app.api.get.currentwss();
-        if (!socket.isClosed()) this.#follow(used);
+        if (!socket.isClosed()) this.#watchProxy(used);
         return url;
       },
-      { onOpen: this.#onOpen, onMessage: this.#receive, onClose: () => {}, onError: warn },
+      { onOpen: this.#onOpen, onMessage: this.#onMessage, onClose: () => {}, onError: warn },
     );
     this.#socket = socket;
     socket.start();
   };
 
-  /** The desktop shell hands on what the proxy beside the page tells. */
+  /** The desktop shell passes on the messages of its local proxy. */
   #connectLocally(proxy: Proxy16): void {
     const { wssdummy } = proxy.system;
     this.#socket = wssdummy;
-    this.#follow(proxy);
-    wssdummy.onmessage = (data) => this.#receive((data as { data?: unknown })?.data ?? data);
+    this.#watchProxy(proxy);
+    wssdummy.onmessage = (data) => this.#onMessage((data as { data?: unknown })?.data ?? data);
     wssdummy.onopen = this.#onOpen;
     wssdummy.init();
   }
 
-  #follow(proxy?: Proxy16): void {
+  #watchProxy(proxy?: Proxy16): void {
     delete this.#proxy?.clbks.changed.wss;
     this.#proxy = proxy;
     if (proxy) proxy.clbks.changed.wss = this.reconnect;
@@ -83,13 +83,13 @@ export class WSn extends Dispatcher {
   close = (): void => {
     const socket = this.#socket;
     this.#socket = undefined;
-    this.#follow();
+    this.#watchProxy();
     this.connected = {};
-    for (const address of this.#waiting.keys()) this.#answer(address, false);
+    for (const address of this.#waiting.keys()) this.#endRegistration(address, false);
     socket?.close();
   };
 
-  /** The account has gone, and with it all that is still on its way. */
+  /** After a sign-out. Results of running requests are dropped. */
   destroy = (): void => {
     this.isEnded = true;
     this.close();
@@ -98,19 +98,20 @@ export class WSn extends Dispatcher {
   };
   removeAccount = (): void => this.destroy();
 
-  /** Lost while there is no connection. */
+  /** The message is lost if there is no connection. */
   send = (text: string): void => void this.#socket?.send(text);
 
   #onOpen = (): void => {
     this.connected = {};
-    const catchUp = () => void this.#first.then(() => this.#catchUp(true)); // what came since is in no answer yet
+    // requested again, since the answer to the first request may be older than this connection
+    const catchUp = () => void this.#initialCatchUp.then(() => this.#catchUp(true));
     this.platform.app.user.isState((isSignedIn) => isSignedIn && this.addAccount(undefined, catchUp));
   };
   #catchUp = (isInitial?: boolean): Promise<void> =>
     this.getMissed(isInitial).catch((error: unknown) => void (this.isEnded || warn(error)));
 
-  #receive = (data: unknown): void => {
-    let message = data as (Notice & { data?: any }) | null;
+  #onMessage = (data: unknown): void => {
+    let message = data as (AppNotification & { data?: any }) | null;
     try {
       if (typeof data === "string") message = JSON.parse(data || "{}");
     } catch (error) {
@@ -127,22 +128,22 @@ export class WSn extends Dispatcher {
 
   // ---- addresses ----
 
-  addAccount = (keyPair = this.platform.app.user.keys?.(), done?: Answer, proxy?: Proxy16): void =>
+  addAccount = (keyPair = this.platform.app.user.keys?.(), done?: OnRegistered, proxy?: Proxy16): void =>
     keyPair ? this.addAddresses([{ kp: keyPair, n: 0 }], done, proxy) : done?.(false);
 
-  /** One after the other. Tells whether any was taken. */
-  addAddresses = (addresses: Address[], done?: Answer, proxy?: Proxy16): void => {
+  /** Registers the addresses one after the other. Calls back with whether any of them was registered. */
+  addAddresses = (addresses: Address[], done?: OnRegistered, proxy?: Proxy16): void => {
     const [first, ...others] = addresses;
     if (!first) return done?.(false);
     this.addAddress(
       first.kp,
       first.n,
-      (isTaken) => this.addAddresses(others, (areTaken) => done?.(isTaken || areTaken), proxy),
+      (isRegistered) => this.addAddresses(others, (isAnyRegistered) => done?.(isRegistered || isAnyRegistered), proxy),
       proxy,
     );
   };
 
-  addAddress = (keyPair: KeyPair, n: number, done?: Answer, proxy = this.#proxy): void => {
+  addAddress = (keyPair: KeyPair, n: number, done?: OnRegistered, proxy = this.#proxy): void => {
     const { app, currentBlock, sdk } = this.platform;
     const payment = n ? sdk.address.wallet(n, keyPair.privateKey!) : sdk.address.hvra(keyPair.publicKey);
     const address = payment!.address!;
@@ -159,31 +160,31 @@ export class WSn extends Dispatcher {
     );
   };
 
-  /** For the proxy's word that it has taken the address. */
-  wait = (address: string, done: Answer = () => {}): void => {
+  /** Waits until the proxy confirms the registration. */
+  wait = (address: string, done: OnRegistered = () => {}): void => {
     const waiting = this.#waiting.get(address) ?? new Set();
     this.#waiting.set(address, waiting.add(done));
-    setTimeout(() => waiting.delete(done) && done(false), REGISTRATION_MS);
+    setTimeout(() => waiting.delete(done) && done(false), REGISTRATION_TIMEOUT_MS);
   };
 
   acknowledge = (address: string): void => {
     this.connected[address] = true;
-    this.#answer(address, true);
+    this.#endRegistration(address, true);
   };
 
-  #answer(address: string, isTaken: boolean): void {
+  #endRegistration(address: string, isRegistered: boolean): void {
     const waiting = this.#waiting.get(address) ?? new Set();
     this.#waiting.delete(address);
     for (const done of waiting) {
       waiting.delete(done);
-      done(isTaken);
+      done(isRegistered);
     }
   }
 
   removeAddress = (address: string): void => {
     this.send(JSON.stringify({ msg: "unsubscribe", addr: address }));
     delete this.connected[address];
-    this.#answer(address, false);
+    this.#endRegistration(address, false);
   };
   removeAddresses = (addresses: object): void => Object.keys(addresses).forEach(this.removeAddress);
 
@@ -194,24 +195,26 @@ export class WSn extends Dispatcher {
   readonly subscribe = { logs: () => this.#sendLogs("subscribe.logs") };
   readonly unsubscribe = { logs: () => this.#sendLogs("unsubscribe.logs") };
 
-  // ---- what was missed ----
+  // ---- missed notifications ----
 
-  /** At most once at a time. Later ones only when no block has come for a while, or the last one has failed. */
+  /** Only one request runs at a time. Later ones are needed only if no block came for a while, or if the last one failed. */
   getMissed = async (isInitial?: boolean): Promise<void> => {
     const { lastblocktime, sdk } = this.platform;
     const { notifications } = sdk;
-    const isQuiet = lastblocktime && Date.now() - lastblocktime.getTime() >= QUIET_MS;
-    const isDue = isInitial || isQuiet || notifications.missingFrom;
+    const lacksBlocks = lastblocktime && Date.now() - lastblocktime.getTime() >= MAX_BLOCK_INTERVAL_MS;
+    const isDue = isInitial || lacksBlocks || notifications.missingFrom;
     if (this.isEnded || this.loadingMissed || !isDue) return;
     this.loadingMissed = true;
-    notifications.missingFrom ??= notifications.storage.block; // the next block raises that
+    notifications.missingFrom ??= notifications.storage.block; // a new block raises `storage.block`
     try {
-      this.platform.lasttimecheck = null; // a block may have come since
+      this.platform.lasttimecheck = null; // forces a new request for the height
       await sdk.node.get.timepr();
       const missed = await sdk.missed.get(notifications.missingFrom || this.platform.currentBlock);
       if (this.isEnded) return;
       notifications.missingFrom = undefined;
-      this.messageHandler(missed.block, () => missed.notifications?.forEach((notice) => this.messageHandler(notice)));
+      this.messageHandler(missed.block, () =>
+        missed.notifications?.forEach((notification) => this.messageHandler(notification)),
+      );
     } finally {
       this.loadingMissed = false;
     }

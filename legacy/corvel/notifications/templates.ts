@@ -1,11 +1,11 @@
-/** The markup of notices. What others wrote stands in it as text. */
+/** The HTML of notifications. Texts of other users are escaped. */
 import type { hComment, hShare } from "../../display/index";
 import { emojiPictures } from "../../display/emojiPictures";
 import { clearStringXss, flb, parseVideo, trimHtml, withoutTags } from "../../lib/index";
 import { Markup, markup } from "../../toolkit/markup";
 import type { Host } from "../host";
 import type { Platform } from "../platform";
-import type { Notice } from "../sdk/social/notifications";
+import type { AppNotification } from "../sdk/social/notifications";
 
 export interface Author {
   address?: string;
@@ -13,8 +13,8 @@ export interface Author {
   image?: string;
 }
 
-/** What was given with a payment, and the sign for it. */
-const GIFTS = new Map([
+/** Icons for payments, by the note that the platform's pages add to them. */
+const PAYMENT_ICONS = new Map([
   ["a:donate", "fa-heart"],
   ["a:reward", "fa-heart"],
   ["a:a", "fa-heart"],
@@ -28,7 +28,7 @@ const icon = (name: string) => markup`<i class="fas ${name}"></i>`;
 const pictures = (images: string[], className: string) =>
   markup`<div class="imagesContainer">${images.map((image) => markup`<div class="imagesWrapper"><div class="${className}" image="${image}" i="${image}"></div></div>`)}</div>`;
 
-/** Only for those who pay its author, unless the application does without coins. */
+/** Whether only paying subscribers may see the post. Applications without coins ignore that. */
 export const isPaid = (share: hShare, { nuvotdisable, paidsubscriptiondisable }: Host): boolean =>
   share.visibility() === "paid" && !nuvotdisable && !paidsubscriptiondisable;
 
@@ -42,8 +42,8 @@ export function createTemplates(platform: Platform) {
   const link = ({ name = "" }: Author, content: unknown, isLinked = true) =>
     isLinked ? markup`<a href="${encodeURIComponent(name.toLowerCase())}">${content}</a>` : markup`${content}`;
 
-  /** What a post has besides its text. */
-  function additions({ url, images, message, tags }: hShare) {
+  /** Names and counts the attachments of a post. */
+  function attachmentsOf({ url, images, message, tags }: hShare) {
     if (parseVideo(url).type) return [markup`<b>${flb(e("video"))}</b> `, icon("fa-play")];
     const links = typeof message === "string" ? (message.match(platform.linkPattern)?.length ?? 0) : 0;
     const counts: [key: string, count: number][] = [
@@ -57,8 +57,8 @@ export function createTemplates(platform: Platform) {
   const time = (seconds?: number | string | Date): string => {
     if (!Number(seconds)) return "";
     const date = seconds instanceof Date ? seconds : new Date(Number(seconds) * 1000);
-    const shown = app.reltime?.(date) ?? date.toLocaleString();
-    return String(markup`<div class="time"><span class="realtime" time="${date}">${shown}</span></div>`);
+    const text = app.reltime?.(date) ?? date.toLocaleString();
+    return String(markup`<div class="time"><span class="realtime" time="${date}">${text}</span></div>`);
   };
 
   const frame = (
@@ -83,10 +83,10 @@ export function createTemplates(platform: Platform) {
   };
 
   return {
-    /** A name to put into markup. */
+    /** The name without HTML tags. */
     _user: (author: Author): string => withoutTags(displayName(author)),
 
-    /** A short summary, without any markup but pictures of emoji. */
+    /** A short summary. Its only HTML is the pictures of emoji. */
     _share: (share: hShare, count = 20): string => {
       const text = trimHtml(clearStringXss(share.caption || share.renders.text()), count);
       return emojiPictures(text) + (share.repost ? ` + ${e("reposted")}` : "");
@@ -98,18 +98,18 @@ export function createTemplates(platform: Platform) {
       const { images, repost } = share;
       const length = isExtended ? (app.mobileview ? 80 : 180) : 20;
       const text = trimHtml(clearStringXss(share.caption || share.renders.text()), length);
-      const more = isHidden ? [] : additions(share);
+      const attachments = isHidden ? [] : attachmentsOf(share);
       const hasPictures = !isHidden && images.length > 0;
       return String(
-        markup`<div class="sharepreview"><div class="shareprwrapper">${!isExtended && hasPictures && markup`<div class="tcell forimage"><div class="img" image="${images[0]}"></div></div>`}<div class="tcell fortext">${isHidden ? markup`<b>${e("fastmessagepaidsubscription_share")}</b>` : text.length > 2 && markup`<span>${new Markup(text)}</span>`}${repost && markup`${icon("fa-share")} ${e("reposted")}`}${isExtended && hasPictures && markup`<div class="shareimages commentprev">${pictures(images, "image")}</div>`}${more.length > 0 && markup`<div class="additionalcontent"> + ${more}</div>`}</div>${extra ? markup`<div class="tcell extra">${new Markup(extra)}</div>` : ""}</div></div>`,
+        markup`<div class="sharepreview"><div class="shareprwrapper">${!isExtended && hasPictures && markup`<div class="tcell forimage"><div class="img" image="${images[0]}"></div></div>`}<div class="tcell fortext">${isHidden ? markup`<b>${e("fastmessagepaidsubscription_share")}</b>` : text.length > 2 && markup`<span>${new Markup(text)}</span>`}${repost && markup`${icon("fa-share")} ${e("reposted")}`}${isExtended && hasPictures && markup`<div class="shareimages commentprev">${pictures(images, "image")}</div>`}${attachments.length > 0 && markup`<div class="additionalcontent"> + ${attachments}</div>`}</div>${extra ? markup`<div class="tcell extra">${new Markup(extra)}</div>` : ""}</div></div>`,
       );
     },
 
-    transaction: ({ amountall, tx, opmessage }: Notice, message?: string): string => {
-      const gift = GIFTS.get(opmessage);
+    transaction: ({ amountall, tx, opmessage }: AppNotification, message?: string): string => {
+      const symbol = PAYMENT_ICONS.get(opmessage);
       const amount = platform.mp.coin(amountall || tx?.amount);
       return String(
-        markup`<div class="transactionmessage"><div class="transactionmessagewrapper">${message && markup`<div class="tcell formessage">${message}</div>`}<div class="tcell foramount">+${amount} NUVOT ${gift && icon(gift)}</div></div></div>`,
+        markup`<div class="transactionmessage"><div class="transactionmessagewrapper">${message && markup`<div class="tcell formessage">${message}</div>`}<div class="tcell foramount">+${amount} NUVOT ${symbol && icon(symbol)}</div></div></div>`,
       );
     },
 
@@ -124,7 +124,7 @@ export function createTemplates(platform: Platform) {
       return String(markup`<div class="messagethumbs" value="${value}">${page.electron ? sign : icon(name)}</div>`);
     },
 
-    /** The frame of most notices. With `donation` the caption is markup. */
+    /** The layout of most notifications. With `donation`, the caption is HTML. */
     user: (
       author: Author | null | undefined,
       html = "",

@@ -1,4 +1,4 @@
-/** Short messages at the edge of the page. They wait while the user is away. */
+/** Toasts: short messages at the edge of the page. They don't close while the page has no focus. */
 import { isios, makeid } from "../../lib/index";
 import { isTablet } from "../../lib/device";
 import { bgImagesCl, SwipeParallaxNew } from "../../toolkit/index";
@@ -10,20 +10,20 @@ export interface Toast {
   id: string;
   el: Elements;
   html: string;
-  /** Told when the toast closes by itself or by its cross. */
+  /** Called when the toast closes after its time, or by its close button. */
   destroyclbk?(): void;
   timeout?: ReturnType<typeof setTimeout>;
-  /** The user has opened it. */
+  /** Whether the user has clicked on it. */
   expanded?: boolean;
 }
 
-const SHOWN_MS = 5000;
-/** After the user has touched one. */
-const READING_MS = 15_000;
+const CLOSE_DELAY_MS = 5000;
+/** After a click on any toast. */
+const READING_DELAY_MS = 15_000;
 const FADE_MS = 200;
-/** The list of notices has the others. */
-const MOST = 20;
-const SHOWN = { desktop: 4, mobile: 2 };
+/** Older ones are removed. They are still in the list of notifications. */
+const MAX_TOASTS = 20;
+const MAX_VISIBLE = { desktop: 4, mobile: 2 };
 const GAP = 5;
 const BAR_HEIGHT = 50;
 
@@ -32,11 +32,11 @@ const elementOf = ({ el }: Toast): HTMLElement => elementsOf(el)[0];
 
 export class Toasts {
   protected readonly platform: Platform;
-  /** The oldest first. */
+  /** Oldest first. */
   fastMessages: Toast[] = [];
-  /** Where the bar that closes all of them appears. */
+  /** The element for the bar that closes all toasts. */
   hideallnotificationsel: HTMLElement | null = null;
-  #isArranging = false;
+  #isLayoutScheduled = false;
 
   constructor(platform: Platform) {
     this.platform = platform;
@@ -50,36 +50,36 @@ export class Toasts {
     const toast: Toast = { id, el: forCaller(element), html: String(text), destroyclbk };
     document.body.append(element);
     this.fastMessages.push(toast);
-    if (this.fastMessages.length > MOST) this.#remove(this.fastMessages[0]);
+    if (this.fastMessages.length > MAX_TOASTS) this.#remove(this.fastMessages[0]);
     void bgImagesCl(element);
 
     this.platform.app.nav.api.links(null, toast.el, () => this.#remove(toast));
-    element.addEventListener("pointerenter", () => this.#keep(toast));
-    element.addEventListener("pointerleave", () => this.#closeLater(toast));
+    element.addEventListener("pointerenter", () => this.#cancelClosing(toast));
+    element.addEventListener("pointerleave", () => this.#scheduleClosing(toast));
     element.addEventListener("click", () => {
       if (click) {
         click();
         this.#remove(toast);
       } else if (toast.expanded) return;
       toast.expanded = true;
-      this.#arrange();
-      for (const shown of this.fastMessages) this.#closeLater(shown, READING_MS);
+      this.#scheduleLayout();
+      for (const shown of this.fastMessages) this.#scheduleClosing(shown, READING_DELAY_MS);
     });
     element.querySelector(":scope > .close")!.addEventListener("click", (event) => {
       event.stopPropagation();
       this.#remove(toast, true);
     });
     if (isTablet()) this.#closeBySwipe(toast);
-    this.#closeLater(toast);
-    this.#arrange();
+    this.#scheduleClosing(toast);
+    this.#scheduleLayout();
     return toast;
   };
 
-  /** Who sweeps one away wants to read the others. */
+  /** Swiping a toast away keeps the others open, since the user is reading them. */
   #closeBySwipe(toast: Toast): void {
     const clbk = () => {
       this.#remove(toast);
-      this.fastMessages.forEach(this.#keep);
+      this.fastMessages.forEach(this.#cancelClosing);
     };
     new SwipeParallaxNew({ el: toast.el, directions: { left: { trueshold: 15, distance: 60, clbk } } }).init();
   }
@@ -87,70 +87,70 @@ export class Toasts {
   protected closeToast = (toast: Toast): void => this.#remove(toast);
 
   destroyMessages = (): void => {
-    for (const toast of this.fastMessages) this.#remove(toast); // each time the list is another one
+    for (const toast of this.fastMessages) this.#remove(toast); // `#remove` creates a new list
   };
 
-  /** The user looks at the page again. */
+  /** Called when the page gets the focus again. */
   resumeToasts = (): void => {
-    for (const toast of this.fastMessages) this.#closeLater(toast);
+    for (const toast of this.fastMessages) this.#scheduleClosing(toast);
   };
 
-  #keep = (toast: Toast): void => {
+  #cancelClosing = (toast: Toast): void => {
     clearTimeout(toast.timeout);
     elementOf(toast).classList.remove("willhidden");
   };
 
-  #closeLater(toast: Toast, ms = SHOWN_MS): void {
-    this.#keep(toast);
+  #scheduleClosing(toast: Toast, ms = CLOSE_DELAY_MS): void {
+    this.#cancelClosing(toast);
     const element = elementOf(toast);
     if (element.classList.contains("hidden") || !element.isConnected) return;
-    const whilePresent = (after: number, next: () => void) =>
-      (toast.timeout = setTimeout(() => this.platform.focus && next(), after));
-    whilePresent(ms, () => {
+    const afterDelay = (ms: number, callback: () => void) =>
+      (toast.timeout = setTimeout(() => this.platform.focus && callback(), ms));
+    afterDelay(ms, () => {
       element.classList.add("willhidden");
       toast.timeout = setTimeout(() => this.#remove(toast, true), FADE_MS);
     });
   }
 
-  #remove(toast: Toast, isTold = false): void {
+  #remove(toast: Toast, callsBack = false): void {
     clearTimeout(toast.timeout);
     if (!this.fastMessages.includes(toast)) return;
     this.fastMessages = this.fastMessages.filter((other) => other !== toast);
     elementOf(toast).remove();
-    if (isTold) toast.destroyclbk?.();
-    this.#arrange();
+    if (callsBack) toast.destroyclbk?.();
+    this.#scheduleLayout();
   }
 
-  /** Once for all that changes in a frame. */
-  #arrange(): void {
-    if (this.#isArranging) return;
-    this.#isArranging = true;
+  /** Combines all changes within a frame. */
+  #scheduleLayout(): void {
+    if (this.#isLayoutScheduled) return;
+    this.#isLayoutScheduled = true;
     requestAnimationFrame(() => {
-      this.#isArranging = false;
-      this.#place();
+      this.#isLayoutScheduled = false;
+      this.#layOut();
     });
   }
 
-  #place(): void {
+  #layOut(): void {
     const { mobileview } = this.platform.app;
-    const most = mobileview ? SHOWN.mobile : SHOWN.desktop;
+    const maxVisible = mobileview ? MAX_VISIBLE.mobile : MAX_VISIBLE.desktop;
     const count = this.fastMessages.length;
     this.#showBar(count > 1);
     this.fastMessages.forEach((toast, i) => {
       const { classList } = elementOf(toast);
-      classList.toggle("smallsize", count >= most && !toast.expanded);
-      const [wasHidden, isHidden] = [classList.contains("hidden"), i < count - most];
+      classList.toggle("smallsize", count >= maxVisible && !toast.expanded);
+      const [wasHidden, isHidden] = [classList.contains("hidden"), i < count - maxVisible];
       classList.toggle("hidden", isHidden);
-      if (isHidden) this.#keep(toast);
-      else if (wasHidden) this.#closeLater(toast);
+      if (isHidden) this.#cancelClosing(toast);
+      else if (wasHidden) this.#scheduleClosing(toast);
     });
-    const shown = this.fastMessages.slice(-most).map(elementOf);
+    const shown = this.fastMessages.slice(-maxVisible).map(elementOf);
     const heights = shown.map(({ offsetHeight }) => offsetHeight);
-    let place = (mobileview ? this.#topMargin() : 0) + (count > 1 ? BAR_HEIGHT : 0);
+    let offset = (mobileview ? this.#topMargin() : 0) + (count > 1 ? BAR_HEIGHT : 0);
     shown.forEach(({ style }, i) => {
-      place += GAP;
-      style[mobileview ? "top" : "bottom"] = `${place}px`;
-      place += heights[i];
+      offset += GAP;
+      style[mobileview ? "top" : "bottom"] = `${offset}px`;
+      offset += heights[i];
     });
   }
 

@@ -1,4 +1,4 @@
-/** The modules of the platform object: each keeps one kind of the older client's state. */
+/** The modules of the platform object. Each has one part of the older client's state. */
 import { syncStorage } from "#entities/platform/syncStorage";
 import type { Platform } from "../platform";
 import { Address } from "./node/address";
@@ -49,15 +49,15 @@ import { Users } from "./social/users";
 import { UserSettings } from "./social/usersettings";
 import { UserStates } from "./social/ustate";
 
-/** Nothing here fills it, but older pages look into it. */
+/** Nothing in this client uses these modules, but older pages read their `storage`. */
 class Unused {
   storage = {};
   forget = (): void => void (this.storage = {});
 }
 
 /**
- * Modules reach the platform, its host and each other when they are called, never in a constructor. `forget` drops what a
- * module knows of the account that was signed in.
+ * Modules use the platform, its host and other modules only in methods, never in their constructor. `forget` drops the data of
+ * the account that has signed out.
  */
 export const createSdk = (platform: Platform) => ({
   syncStorage,

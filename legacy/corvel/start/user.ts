@@ -58,7 +58,7 @@ async function openAccount(platform: Platform, signal: AbortSignal): Promise<voi
     "feed settings": sdk.node.shares.parameters.load,
     "what was read": sdk.sharesObserver.init,
     "blocked comments": sdk.comments.loadblocked,
-    notices: sdk.notifications.initcl,
+    notifications: sdk.notifications.initcl,
     payments: sdk.payments.prepare,
   });
   if (signal.aborted) return;

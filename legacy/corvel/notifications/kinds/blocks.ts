@@ -1,18 +1,18 @@
-/** The chain has grown. */
+/** Notifications about new blocks. */
 import { rifticker } from "../../../lib/index";
 import type { BlockSummary } from "../../sdk/social/newmaterials";
-import type { Notice } from "../../sdk/social/notifications";
+import type { AppNotification } from "../../sdk/social/notifications";
 import { writeText } from "../../localStorage";
-import { loading, type Kind, type KindHelp } from "./kind";
+import { loadWith, type Kind, type KindContext } from "./kindContext";
 
 const KEY = "lastblock";
 
-export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
-  /** False for one that is known. */
-  async function grow(told: number, summary: BlockSummary): Promise<boolean> {
+export function blockKinds({ platform }: KindContext): Record<string, Kind> {
+  /** Returns false if the block is known already. */
+  async function updateHeight(reported: number, summary: BlockSummary): Promise<boolean> {
     const { app, matrixchat, sdk } = platform;
-    const height = await sdk.node.get.checked(told);
-    app.hsdk.forgetAnswers(); // the height may have been read before, but not what the block holds
+    const height = await sdk.node.get.checked(reported);
+    app.hsdk.forgetAnswers(); // even if the height was known: cached answers may lack the block's content
     if (height <= platform.currentBlock) {
       sdk.notifications.wsBlock(height);
       return false;
@@ -33,16 +33,19 @@ export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
   const transactions = () => platform.sdk.node.transactions.tellBlock();
 
   return {
-    /** Of one block, or of all that came while nobody listened. */
+    /** Summarizes one block, or all blocks that were missed. */
     newblocks: {
-      loadMore: loading(async (notice: Notice) => void (await grow(notice.block ?? notice.height, notice))),
+      loadMore: loadWith(
+        async (notification: AppNotification) =>
+          void (await updateHeight(notification.block ?? notification.height, notification)),
+      ),
       clbks: { transactions },
     },
     "new block": {
-      loadMore: loading(async (notice: Notice) => grow(notice.height, notice)),
+      loadMore: loadWith(async (notification: AppNotification) => updateHeight(notification.height, notification)),
       clbks: {
         transactions,
-        /** What was marked as on its way. */
+        /** Unmarks transactions that were shown as pending. */
         interface: () =>
           rifticker.add(() => {
             for (const { classList } of document.querySelectorAll(".temptransaction"))

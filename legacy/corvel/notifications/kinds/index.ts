@@ -1,19 +1,19 @@
 import type { Platform } from "../../platform";
 import type { Templates } from "../templates";
 import { blockKinds } from "./blocks";
-import { KindHelp, type Kind } from "./kind";
+import { KindContext, type Kind } from "./kindContext";
 import { socialKinds } from "./social";
 import { transactionKind } from "./transactions";
 
-export type { Kind } from "./kind";
+export type { Kind } from "./kindContext";
 
-/** Other modules add listeners to each, and may keep it from showing toasts. */
-export type OpenKind = Kind & Required<Pick<Kind, "clbks" | "refs">>;
+/** Other modules can add listeners, and switch off the toasts. */
+export type ExtensibleKind = Kind & Required<Pick<Kind, "clbks" | "refs">>;
 
-export function createKinds(platform: Platform, templates: Templates): Record<string, OpenKind> {
-  const help = new KindHelp(platform, templates);
+export function createKinds(platform: Platform, templates: Templates): Record<string, ExtensibleKind> {
+  const help = new KindContext(platform, templates);
   const kinds: Record<string, Kind> = {
-    /** The proxy has taken an address: nothing to show. */
+    /** Confirms that the proxy has registered an address. */
     registered: { loadMore: ({ addr }) => platform.ws?.acknowledge(addr) },
     connectionfailed: { loadMore: () => {} },
     transaction: transactionKind(help),

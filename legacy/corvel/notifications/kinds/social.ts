@@ -1,47 +1,50 @@
-/** What others have done: ratings, reposts, posts, comments, messages, and who follows. */
+/** Notifications about other users' actions: ratings, reposts, posts, comments, messages and new followers. */
 import { settings } from "#shared/config/settings";
 import type { hShare } from "../../../display/index";
 import { clearStringXss } from "../../../lib/index";
 import { markup, Markup } from "../../../toolkit/markup";
 import { elementsOf } from "../../../toolkit/selection";
-import type { Notice } from "../../sdk/social/notifications";
+import type { AppNotification } from "../../sdk/social/notifications";
 import { isPaid } from "../templates";
 import type { Toast } from "../toasts";
-import { audio, loading, onClick, tried, type Kind, type KindHelp } from "./kind";
+import { soundIf, loadWith, onClick, catchAndLog, type Kind, type KindContext } from "./kindContext";
 
-/** From this one on a rating of a post is a good one. */
-const GOOD = 3;
-const UNITS = 1e8;
+/** The lowest value of a good rating. */
+const MIN_GOOD_RATING = 3;
+const UNITS_PER_COIN = 1e8;
 
 const textBlock = (html: string): string => String(markup`<div class="text">${new Markup(html)}</div>`);
 
-export function socialKinds(help: KindHelp): Record<string, Kind> {
+export function socialKinds(help: KindContext): Record<string, Kind> {
   const { e, isBlocked, isOn, loadAuthor, openPost, platform, templates } = help;
   const { app } = platform;
 
   async function loadPost(id?: string): Promise<hShare | undefined> {
     if (!id) return undefined;
-    await tried(app.hsdk.share.load(id));
+    await catchAndLog(app.hsdk.share.load(id));
     return app.hsdk.share.get(id);
   }
   const summaryLength = () => (app.mobileview ? 50 : 100);
   const summary = (share: hShare) => templates._share(share, summaryLength());
-  const reasonOf = ({ reason, mesType }: Notice): string => reason || mesType;
+  const reasonOf = ({ reason, mesType }: AppNotification): string => reason || mesType;
 
   // ---- ratings of comments ----
 
   const cScore: Kind = {
     electronSettings: { size: "medium" },
-    loadMore: loading(async (notice) => {
+    loadMore: loadWith(async (notification) => {
       const { comment } = app.hsdk;
-      notice.i = notice.value < 0 ? "👎" : "👍";
-      const known = comment.get(notice.commentid);
-      // a node that is asked only now has counted it already
-      if (known) known[notice.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;
-      const [user] = await Promise.all([loadAuthor(notice.addrFrom), tried(comment.load(notice.commentid))]);
-      Object.assign(notice, { user, comment: comment.get(notice.commentid) });
+      notification.i = notification.value < 0 ? "👎" : "👍";
+      const known = comment.get(notification.commentid);
+      // otherwise `load` below fetches the comment with the new rating included
+      if (known) known[notification.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;
+      const [user] = await Promise.all([
+        loadAuthor(notification.addrFrom),
+        catchAndLog(comment.load(notification.commentid)),
+      ]);
+      Object.assign(notification, { user, comment: comment.get(notification.commentid) });
     }),
-    audio: audio(({ comment, user }) => Boolean(user && comment) && isOn("commentScore")),
+    audio: soundIf(({ comment, user }) => Boolean(user && comment) && isOn("commentScore")),
     fastMessage: ({ addrFrom, comment, time, upvoteVal, user }) => {
       const isWanted = isOn("commentScore") && (upvoteVal > 0 || isOn("downvotes"));
       if (isBlocked(addrFrom) || !comment || comment.deleted || !isWanted) return "";
@@ -62,15 +65,15 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
   // ---- posts ----
 
   const reshare: Kind = {
-    loadMore: loading(async (notice) => {
+    loadMore: loadWith(async (notification) => {
       const [user] = await Promise.all([
-        loadAuthor(notice.addrFrom),
-        tried(app.hsdk.share.load([notice.txid!, notice.txidRepost].filter(Boolean))),
+        loadAuthor(notification.addrFrom),
+        catchAndLog(app.hsdk.share.load([notification.txid!, notification.txidRepost].filter(Boolean))),
       ]);
-      const [share, shareReposted] = app.hsdk.share.gets([notice.txid!, notice.txidRepost]);
-      Object.assign(notice, { user, share, shareReposted });
+      const [share, shareReposted] = app.hsdk.share.gets([notification.txid!, notification.txidRepost]);
+      Object.assign(notification, { user, share, shareReposted });
     }),
-    audio: audio(({ share }) => Boolean(share)),
+    audio: soundIf(({ share }) => Boolean(share)),
     fastMessage: ({ addrFrom, share, shareReposted, time, user }) => {
       if (isBlocked(addrFrom) || !share || !shareReposted) return "";
       const [repost, post] = [share, shareReposted].map((shown) => templates.share(shown, "", true));
@@ -85,22 +88,22 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
         : undefined,
   };
 
-  async function loadNewPost(notice: Notice): Promise<void> {
-    if (!notice.addrFrom) return;
-    notice.txid ??= notice.txids;
-    const [user, share] = await Promise.all([loadAuthor(notice.addrFrom), loadPost(notice.txid)]);
-    Object.assign(notice, { user, share });
+  async function loadNewPost(notification: AppNotification): Promise<void> {
+    if (!notification.addrFrom) return;
+    notification.txid ??= notification.txids;
+    const [user, share] = await Promise.all([loadAuthor(notification.addrFrom), loadPost(notification.txid)]);
+    Object.assign(notification, { user, share });
   }
-  const newPost = ({ share, time, user }: Notice): string => {
+  const newPost = ({ share, time, user }: AppNotification): string => {
     const content = share && templates.share(share, "", true);
     return content ? templates.user(user, content, true, e("e13332"), "", time) : "";
   };
 
   const postfromprivate: Kind = {
-    loadMore: loading(loadNewPost),
-    audio: audio(({ share }) => Boolean(share)),
+    loadMore: loadWith(loadNewPost),
+    audio: soundIf(({ share }) => Boolean(share)),
     fastMessage: newPost,
-    fastMessageEvents: ({ share, txid }: Notice, toast: Toast, close) => {
+    fastMessageEvents: ({ share, txid }: AppNotification, toast: Toast, close) => {
       if (share.itisstream() || isPaid(share, app)) elementsOf(toast.el)[0].classList.add("bright");
       onClick(toast, ".sharepreview", () => {
         if (!share.itisstream() && !(share.itisvideo() && app.television)) return openPost(txid!, close);
@@ -113,9 +116,9 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
   };
 
   const sharehalvora: Kind = {
-    loadMore: loading((notice) => {
-      notice.addrFrom ||= settings.platformAccount;
-      return loadNewPost(notice);
+    loadMore: loadWith((notification) => {
+      notification.addrFrom ||= settings.platformAccount;
+      return loadNewPost(notification);
     }),
     audio: postfromprivate.audio,
     fastMessage: newPost,
@@ -126,46 +129,46 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
 
   // ---- comments ----
 
-  /** By reason: the setting, and the key of the caption. */
-  const answers = new Map([
+  /** The setting and the caption's key for each reason of a notification. */
+  const commentReasons = new Map([
     ["post", ["comments", "e13337"]],
     ["answer", ["answers", "e13338"]],
   ]);
 
-  function donated(amount: string): string {
-    const coins = Number(amount) / UNITS || 0;
+  function donationCaption(amount: string): string {
+    const coins = Number(amount) / UNITS_PER_COIN || 0;
     return String(markup`<span>${e("donated")}</span> <span class="donate"> +${coins} NUVOT </span>`);
   }
 
   const comment: Kind = {
     electronSettings: { size: "medium" },
-    loadMore: loading(async (notice) => {
-      if (reasonOf(notice) === "system") return;
-      notice.txid = notice.commentid ??= notice.txid;
-      if (notice.posttxid) app.hsdk.clear.all("share", notice.posttxid); // it has one comment more
+    loadMore: loadWith(async (notification) => {
+      if (reasonOf(notification) === "system") return;
+      notification.txid = notification.commentid ??= notification.txid;
+      if (notification.posttxid) app.hsdk.clear.all("share", notification.posttxid); // its number of comments has changed
       const [user, share] = await Promise.all([
-        loadAuthor(notice.addrFrom),
-        loadPost(notice.posttxid),
-        tried(app.hsdk.comment.load(notice.commentid)),
+        loadAuthor(notification.addrFrom),
+        loadPost(notification.posttxid),
+        catchAndLog(app.hsdk.comment.load(notification.commentid)),
       ]);
-      Object.assign(notice, { user, share, comment: app.hsdk.comment.get(notice.commentid) });
+      Object.assign(notification, { user, share, comment: app.hsdk.comment.get(notification.commentid) });
     }),
-    audio: audio((notice) => {
-      const [setting] = answers.get(reasonOf(notice)) ?? [];
-      return Boolean(setting && notice.comment && notice.user) && isOn(setting!);
+    audio: soundIf((notification) => {
+      const [setting] = commentReasons.get(reasonOf(notification)) ?? [];
+      return Boolean(setting && notification.comment && notification.user) && isOn(setting!);
     }),
-    fastMessage: (notice) => {
-      const { addrFrom, amount, donation, text, time, user } = notice;
-      const reason = reasonOf(notice);
+    fastMessage: (notification) => {
+      const { addrFrom, amount, donation, text, time, user } = notification;
+      const reason = reasonOf(notification);
       if (isBlocked(addrFrom)) return "";
       if (reason === "system") return `<b>System notification</b>${textBlock(clearStringXss(text ?? ""))}`;
-      const [setting, key] = answers.get(reason) ?? [];
-      if (!setting || !notice.comment || !user || !isOn(setting)) return "";
-      const content = textBlock(templates.comment(notice.comment));
+      const [setting, key] = commentReasons.get(reason) ?? [];
+      if (!setting || !notification.comment || !user || !isOn(setting)) return "";
+      const content = textBlock(templates.comment(notification.comment));
       const reply = markup`<div class="tcell foranswer"><button class="reply ghost">${e("reply")}</button></div>`;
-      const isGift = Boolean(reason === "post" && donation && amount);
-      const caption = isGift ? donated(amount) : e(key);
-      return templates.user(user, content, true, caption, String(reply), time, isGift);
+      const isDonation = Boolean(reason === "post" && donation && amount);
+      const caption = isDonation ? donationCaption(amount) : e(key);
+      return templates.user(user, content, true, caption, String(reply), time, isDonation);
     },
     fastMessageEvents: ({ commentid, parentid, posttxid }, toast, close) => {
       const reply = { answerid: commentid, parentid: parentid || "" };
@@ -177,17 +180,17 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
       elementsOf(toast.el)[0].classList.add("dnt");
       help.play("donatehearts");
     },
-    notificationData: (notice) => {
-      const [setting, key] = answers.get(reasonOf(notice)) ?? [];
-      if (!setting || !notice.comment || !notice.user) return undefined;
-      const caption = `${templates._user(notice.user)} ${e(key)}`;
-      return { text: notice.comment.renders.previewEmojidis(), topic: setting, caption };
+    notificationData: (notification) => {
+      const [setting, key] = commentReasons.get(reasonOf(notification)) ?? [];
+      if (!setting || !notification.comment || !notification.user) return undefined;
+      const caption = `${templates._user(notification.user)} ${e(key)}`;
+      return { text: notification.comment.renders.previewEmojidis(), topic: setting, caption };
     },
   };
 
-  // ---- events: the kinds of these are in `mesType` ----
+  // ---- events, whose kind is in `mesType` ----
 
-  async function renewProfile(address: string): Promise<void> {
+  async function reloadProfile(address: string): Promise<void> {
     const { userInfo } = app.hsdk;
     if (!userInfo.getRawProfile(address)) return;
     await userInfo.load(address, false, true);
@@ -198,20 +201,20 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
 
   const event: Kind = {
     electronSettings: { size: "small" },
-    loadMore: loading(async (notice) => {
-      const { addrFrom, mesType, posttxid } = notice;
+    loadMore: loadWith(async (notification) => {
+      const { addrFrom, mesType, posttxid } = notification;
       if (!addrFrom) return;
-      if (mesType === "userInfo") return renewProfile(addrFrom);
+      if (mesType === "userInfo") return reloadProfile(addrFrom);
       if (mesType === "upvoteShare" && posttxid) {
         for (const kind of ["share", "postScores"]) app.hsdk.clear.all(kind, posttxid);
-        notice.electronSettings = { size: "medium" };
-        notice.share = await loadPost(posttxid);
+        notification.electronSettings = { size: "medium" };
+        notification.share = await loadPost(posttxid);
       }
       if (mesType?.includes("ubscribe")) app.hsdk.clear.all("subscribers", app.user.address.value!);
-      notice.user = await loadAuthor(addrFrom);
+      notification.user = await loadAuthor(addrFrom);
     }),
-    audio: audio(({ mesType, share, upvoteVal }) => {
-      if (mesType === "upvoteShare") return Boolean(share) && upvoteVal >= GOOD && isOn("upvotes");
+    audio: soundIf(({ mesType, share, upvoteVal }) => {
+      if (mesType === "upvoteShare") return Boolean(share) && upvoteVal >= MIN_GOOD_RATING && isOn("upvotes");
       return mesType === "subscribe" && isOn("followers");
     }),
     fastMessage: ({ addrFrom, mesType, share, time, upvoteVal, user }) => {
@@ -219,7 +222,7 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
       const isNewFollower = mesType === "subscribe" || mesType === "subscribePrivate";
       if (isNewFollower && isOn("followers"))
         return templates.user(user, templates.subscribe(user), true, e("subscribeUserMessage"), "", time);
-      const isGood = upvoteVal >= GOOD;
+      const isGood = upvoteVal >= MIN_GOOD_RATING;
       if (mesType !== "upvoteShare" || !share || !isOn(isGood ? "upvotes" : "downvotes")) return "";
       const caption = e(isGood ? "upvoteShareMessage" : "downvoteShareMessage");
       return templates.user(user, textBlock(templates.share(share)), true, caption, templates.star(upvoteVal), time);
@@ -230,19 +233,19 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
       if (!user) return undefined;
       const name = templates._user(user);
       if (mesType === "subscribe") return { text: `${name} ${e("e13341")}`, topic: "followers", caption: e("e13342") };
-      return mesType === "upvoteShare" && share && upvoteVal >= GOOD
+      return mesType === "upvoteShare" && share && upvoteVal >= MIN_GOOD_RATING
         ? { text: `${name} ${e("e13343")}, ${upvoteVal} ★`, topic: "upvotes", caption: e("e13344") }
         : undefined;
     },
   };
 
   const message: Kind = {
-    loadMore: loading(async (notice) => {
-      if (!notice.address) return false;
-      notice.user = await loadAuthor(notice.address);
-      return Boolean(notice.user.name);
+    loadMore: loadWith(async (notification) => {
+      if (!notification.address) return false;
+      notification.user = await loadAuthor(notification.address);
+      return Boolean(notification.user.name);
     }),
-    audio: audio(),
+    audio: soundIf(),
     fastMessage: ({ address, user }) =>
       isBlocked(address) ? "" : templates.user(user, textBlock(templates.subscribe(user)), true),
   };

@@ -1,13 +1,13 @@
-/** Coins have arrived. */
+/** Notifications about received coins. */
 import { clearStringXss } from "../../../lib/index";
 import type { NodeTransaction } from "../../sdk/node/transactions";
-import type { Notice } from "../../sdk/social/notifications";
-import { audio, loading, onClick, type Kind, type KindHelp } from "./kind";
+import type { AppNotification } from "../../sdk/social/notifications";
+import { soundIf, loadWith, onClick, type Kind, type KindContext } from "./kindContext";
 
-/** In coins: smaller payments are not told of. */
-const WORTH_TELLING = 0.05;
+/** Smaller payments cause no notification. In coins. */
+const MIN_AMOUNT = 0.05;
 
-/** Notes of payments that the platform's own pages make, with the key of their text. */
+/** Notes that the platform's own pages add to payments, with the key of their text. */
 const NOTES = new Map([
   ["a:monetization", "fastmessagemonetization"],
   ["a:donate", "fastmessagedonate"],
@@ -16,13 +16,13 @@ const NOTES = new Map([
   ["a:a", ""],
 ]);
 
-export function transactionKind(help: KindHelp): Kind {
+export function transactionKind(help: KindContext): Kind {
   const { e, isOn, platform, templates } = help;
   const { app } = platform;
   const mainAddress = () => platform.sdk.address.hvra()?.address;
-  const paid = ({ amountall, tx }: Notice): number => amountall || tx!.amount!;
-  const coins = (notice: Notice): string => platform.mp.coin(paid(notice));
-  const isWorthTelling = (notice: Notice) => paid(notice) >= WORTH_TELLING;
+  const amountOf = ({ amountall, tx }: AppNotification): number => amountall || tx!.amount!;
+  const coins = (notification: AppNotification): string => platform.mp.coin(amountOf(notification));
+  const isLargeEnough = (notification: AppNotification) => amountOf(notification) >= MIN_AMOUNT;
   const areCoinsShown = () => !app.nuvotdisable;
 
   const load = (txid: string) =>
@@ -30,28 +30,28 @@ export function transactionKind(help: KindHelp): Kind {
       platform.sdk.node.transactions.get.tx(txid, (found, error) => (found ? done(found) : fail(error))),
     );
 
-  async function complete(notice: Notice): Promise<void> {
+  async function complete(notification: AppNotification): Promise<void> {
     const { transactions } = platform.sdk.node;
-    const transaction: NodeTransaction = notice.txinfo ?? (await load(notice.txid!));
-    notice.txinfo = transaction;
-    const address: string = (notice.addr ||= app.user.address.value);
+    const transaction: NodeTransaction = notification.txinfo ?? (await load(notification.txid!));
+    notification.txinfo = transaction;
+    const address: string = (notification.addr ||= app.user.address.value);
     const { addressFromScryptSig, getCoibaseType, getOpreturn, toUT } = transactions;
-    const output = toUT(transaction, address, notice.nout);
+    const output = toUT(transaction, address, notification.nout);
     if (!output.amount) return;
-    notice.tx = output;
+    notification.tx = output;
     const own = transaction.vout.filter(({ scriptPubKey }) => scriptPubKey.addresses?.[0] === app.user.address.value);
-    notice.amountall = own.reduce((sum, { value }) => sum + value, 0);
+    notification.amountall = own.reduce((sum, { value }) => sum + value, 0);
     const [input] = transaction.vin;
     const sender = input.address || addressFromScryptSig(input.scriptSig?.asm);
-    notice.address = sender;
-    notice.opmessage = getOpreturn(transaction);
-    notice.cointype = getCoibaseType(transaction, mainAddress());
-    if (sender) notice.user = await help.loadAuthor(sender, notice.type === "userInfo");
+    notification.address = sender;
+    notification.opmessage = getOpreturn(transaction);
+    notification.cointype = getCoibaseType(transaction, mainAddress());
+    if (sender) notification.user = await help.loadAuthor(sender, notification.type === "userInfo");
   }
 
-  function caption(notice: Notice): string {
-    const sent = e("userSent", coins(notice));
-    const { opmessage } = notice;
+  function caption(notification: AppNotification): string {
+    const sent = e("userSent", coins(notification));
+    const { opmessage } = notification;
     if (!opmessage) return sent;
     const key = NOTES.get(opmessage);
     if (key !== undefined) return key ? `${sent} ${e(key)}` : sent;
@@ -60,26 +60,26 @@ export function transactionKind(help: KindHelp): Kind {
 
   return {
     electronSettings: { size: "small" },
-    loadMore: loading(complete),
+    loadMore: loadWith(complete),
 
-    audio: audio(({ address, temp, tx }) => {
+    audio: soundIf(({ address, temp, tx }) => {
       if (temp || !tx || !areCoinsShown()) return false;
       return tx.coinbase ? isOn("win") : address !== mainAddress() && isOn("transactions");
     }),
 
-    fastMessage: (notice) => {
-      const { address, cointype, time, tx, user } = notice;
+    fastMessage: (notification) => {
+      const { address, cointype, time, tx, user } = notification;
       if (!tx || !areCoinsShown()) return "";
       if (cointype) {
         if (!isOn("win")) return "";
-        const reason = e(`coinbaseSuccess${cointype}`, coins(notice));
+        const reason = e(`coinbaseSuccess${cointype}`, coins(notification));
         const me = app.hsdk.userInfo.getShortForm(app.user.address.value!);
-        return templates.user(me, templates.transaction(notice, reason), false, e("transactionCome"), "", time);
+        return templates.user(me, templates.transaction(notification, reason), false, e("transactionCome"), "", time);
       }
       const isOwn = address === mainAddress();
-      if (isOwn || help.isBlocked(address) || !isOn("transactions") || !user?.name || !isWorthTelling(notice))
+      if (isOwn || help.isBlocked(address) || !isOn("transactions") || !user?.name || !isLargeEnough(notification))
         return "";
-      return templates.user(user, "", true, caption(notice), templates.transaction(notice), time);
+      return templates.user(user, "", true, caption(notification), templates.transaction(notification), time);
     },
 
     fastMessageEvents: ({ opmessage, txid }, toast) =>
@@ -102,14 +102,14 @@ export function transactionKind(help: KindHelp): Kind {
       else if (NOTES.has(opmessage)) help.play("donatehearts");
     },
 
-    notificationData: (notice, user) => {
-      const { address, opmessage = "", tx, user: sender } = notice;
+    notificationData: (notification, user) => {
+      const { address, opmessage = "", tx, user: sender } = notification;
       if (!tx) return undefined;
       const amount = platform.mp.coin(tx.amount);
       if (tx.coinbase)
         return { caption: e("e13333"), text: `${e("e13334")} ${amount} ${e("e13335")} 'activity'!`, topic: "pos" };
       const isOwn = address === user?.address.value || platform.sdk.addresses.storage.addresses.includes(address ?? "");
-      if (isOwn || !sender?.name || !isWorthTelling(notice)) return undefined;
+      if (isOwn || !sender?.name || !isLargeEnough(notification)) return undefined;
       const name = templates._user(sender);
       const note = opmessage.includes("pay_") ? ` ${e("e13336")} "${clearStringXss(opmessage)}"` : "!";
       const text = `${name} sent ${amount} NUVOT to you${note}`;

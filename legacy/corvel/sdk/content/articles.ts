@@ -1,4 +1,4 @@
-/** The signed-in user's drafts of articles, and the way from a draft to a post and back. */
+/** The signed-in user's drafts of articles, and their conversion to and from posts. */
 import { Share } from "#entities/platform/records/index";
 import { edjsHTMLCnt } from "../../../article/index";
 import type { Article } from "../../../article/types";
@@ -8,17 +8,17 @@ import type { Platform } from "../../platform";
 import { mergeDocuments } from "../../threeWayMerge";
 import { readStored, writeStored } from "../../localStorage";
 import { getImages, getVideos, lightVideo } from "./articles/html";
-import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types";
+import { hasBlocks, type ArticleDraft, type OldContent } from "./articles/types";
 import { uploads } from "./articles/uploads";
 
-const NOT_KEPT = "Your draft can't be stored on this device. Publish it, or make its pictures smaller";
-const NOT_KEPT_RU = "Черновик не помещается на этом устройстве. Опубликуйте его или уменьшите картинки";
+const STORAGE_FULL = "Your draft can't be stored on this device. Publish it, or make its pictures smaller";
+const STORAGE_FULL_RU = "Черновик не помещается на этом устройстве. Опубликуйте его или уменьшите картинки";
 
 export class Articles {
   readonly #platform: Platform;
-  /** The editor changes this list in place, then it calls `save`. */
+  /** The editor changes this list in place and then calls `save`. */
   storage: ArticleDraft[] = [];
-  #isKept = true;
+  #isStored = true;
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -39,15 +39,15 @@ export class Articles {
     if (!this.#me()) return;
     try {
       writeStored(`${this.#me()}articles`, this.storage, mergeDocuments);
-      this.#isKept = true;
+      this.#isStored = true;
     } catch (error) {
       console.error("[corvel] drafts not stored:", error);
-      if (this.#isKept) sitemessage(this.#platform.app.localization.key === "ru" ? NOT_KEPT_RU : NOT_KEPT);
-      this.#isKept = false;
+      if (this.#isStored) sitemessage(this.#platform.app.localization.key === "ru" ? STORAGE_FULL_RU : STORAGE_FULL);
+      this.#isStored = false;
     }
   };
 
-  getlist = (): ArticleDraft[] => this.storage.filter(isOfBlocks);
+  getlist = (): ArticleDraft[] => this.storage.filter(hasBlocks);
   findlastdraft = (): ArticleDraft | undefined => this.getlist().find(({ txid }) => !txid);
   getbyid = (id: string): ArticleDraft | undefined => this.storage.find((draft) => draft.id === id);
   deletebyid = (id: string): void => {
@@ -70,7 +70,7 @@ export class Articles {
     language: this.#platform.app.localization.key,
   });
 
-  /** A copy, whose blocks hold nothing that their types don't know. */
+  /** A copy without properties that a block's type doesn't have. */
   #copy = (article: Article): Article => edjsHTMLCnt(null)().apply(structuredClone(article));
 
   fromshare = (post: Share): ArticleDraft => ({
@@ -94,7 +94,7 @@ export class Articles {
     content: structuredClone(content),
   });
 
-  /** The record that publishes the draft. */
+  /** Creates the record that publishes the draft. */
   share = (draft: ArticleDraft): Share => {
     const { blocks, version } = this.#copy(draft.content as Article);
     const post = new Share(draft.language || this.#platform.app.localization.key);

@@ -1,4 +1,4 @@
-/** Collections of posts: loading them, and marking on the page what belongs to the one that is being edited. */
+/** Loads collections of posts, and marks the posts on the page that belong to the collection in the editor. */
 import type { Collection } from "#entities/platform/records/index";
 import { asRecord } from "#entities/platform/nodeFields";
 import type { hCollection } from "../../../display/index";
@@ -12,22 +12,22 @@ interface Profile {
 
 type ListDone<T> = (list: T | null, error?: unknown, about?: { count?: number }) => void;
 
-const POST = "share_common";
-const MARK = "incollection";
+const POST_CLASS = "share_common";
+const SELECTED_CLASS = "incollection";
 
 export class Collections {
   readonly #platform: Platform;
-  /** The one that is being edited. */
+  /** The collection in the editor. */
   current: Collection | null = null;
   clbks: { change?(collection: Collection): void } = {};
-  /** The editor, while it is there. */
+  /** The editor's window. */
   wnd: { element?: Elements; type: "new" | "edit" } | null = null;
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** The next user doesn't go on with it. */
+  /** Ends editing, so that the next account doesn't continue it. */
   forget = (): void => {
     if (this.current) this.enableEditMode(null);
     this.wnd = null;
@@ -35,7 +35,7 @@ export class Collections {
 
   // ---- editing ----
 
-  /** A new collection has one window, which comes back when it is asked for again. */
+  /** A hidden window for a new collection is shown again instead of opening another one. */
   opennewcollectionwindow = (collection?: Collection | hCollection | null): void => {
     const type = collection ? "edit" : "new";
     if (type === "new" && this.wnd?.type === "new") {
@@ -56,23 +56,23 @@ export class Collections {
   addItem = (id: string): void => this.#change(id, true);
   removeItem = (id: string): void => this.#change(id, false);
 
-  #change(id: string, isIn: boolean): void {
+  #change(id: string, isAdded: boolean): void {
     if (!this.current || !id) return;
-    if (isIn) this.current.contentIds.set(id);
+    if (isAdded) this.current.contentIds.set(id);
     else this.current.contentIds.remove(id);
     this.clbks.change?.(this.current);
-    document.getElementById(id)?.classList.toggle(MARK, isIn);
+    document.getElementById(id)?.classList.toggle(SELECTED_CLASS, isAdded);
   }
 
-  /** Tells whether another collection is edited now, or none any more. */
+  /** Returns true if another collection is in the editor now, or none. */
   enableEditMode = (collection?: Collection | null, clbks: Collections["clbks"] = {}): true | undefined => {
     const before = this.current?.internalid;
     this.current = collection ?? null;
     this.clbks = clbks;
     document.documentElement.classList.toggle("editcollection", Boolean(collection));
     if (before === collection?.internalid) return undefined;
-    for (const post of document.getElementsByClassName(POST))
-      post.classList.toggle(MARK, Boolean(this.checkItemId(post.id)));
+    for (const post of document.getElementsByClassName(POST_CLASS))
+      post.classList.toggle(SELECTED_CLASS, Boolean(this.checkItemId(post.id)));
     return true;
   };
 
@@ -92,7 +92,7 @@ export class Collections {
         isReload,
       ),
 
-    /** `count` is how many were asked for. */
+    /** `count` is the number of requested collections. */
     byids: (txids: string[], done?: ListDone<hCollection[]>, isReload?: boolean): void => {
       const { collection } = this.#platform.app.hsdk;
       const found = () => collection.gets(txids).filter((one) => !!one);
@@ -108,14 +108,14 @@ export class Collections {
       count = 100,
       rpc?: object,
     ): void =>
-      callBack(this.#ofProfile(address, count, rpc), (answer, error) => {
+      callBack(this.#loadOfProfile(address, count, rpc), (answer, error) => {
         if (answer) return done?.(answer);
         console.warn("[corvel] collections not loaded:", error);
         done?.([], error);
       }),
   };
 
-  async #ofProfile(address: string, count: number, rpc?: object): Promise<Profile> {
+  async #loadOfProfile(address: string, count: number, rpc?: object): Promise<Profile> {
     const { currentBlock, app } = this.#platform;
     const { collection } = app.hsdk;
     const method = "getprofilecollections";
@@ -125,9 +125,9 @@ export class Collections {
       return Array.isArray(answer) ? { contents: answer } : asRecord(answer);
     };
     const answer = await collection.request(load, { method, parameters });
-    const waiting = collection.tempAdd([], ({ actor }) => actor === address);
-    const own = new Set(waiting.map(({ txid }) => txid)); // a block may have them, or what they change
+    const pending = collection.tempAdd([], ({ actor }) => actor === address);
+    const pendingIds = new Set(pending.map(({ txid }) => txid)); // they may be mined already, or edit a mined one
     const mined = collection.gets((answer.contents ?? []).map(({ txid }) => txid)).filter((one) => !!one);
-    return { ...answer, contents: [...waiting, ...mined.filter(({ txid }) => !own.has(txid))] };
+    return { ...answer, contents: [...pending, ...mined.filter(({ txid }) => !pendingIds.has(txid))] };
   }
 }

@@ -1,7 +1,7 @@
 import type { Platform } from "../../platform";
 import { expandLink, readLink, type ExternalLink } from "./payments/readLink";
 
-/** What links from other sites ask for. */
+/** Reads links from other sites, which ask for a payment, a sign-in or a post. */
 export class ExternalLinks {
   readonly #platform: Platform;
 
@@ -11,7 +11,7 @@ export class ExternalLinks {
 
   expandLink = expandLink;
 
-  /** Throws a code for a link that must not be followed. */
+  /** Throws a code for an invalid or unsafe link. */
   getFromHash = (hash: string): ExternalLink => readLink(hash);
 
   type = (hash: string): string => readLink(hash).action;

@@ -3,7 +3,7 @@ import type { Platform } from "../../platform";
 
 type Texts = Record<string, unknown>;
 
-/** The texts of the help pages, by language. They are a script of the site. */
+/** Texts of the help pages by language. A script of the site contains them. */
 export class FaqLanguages {
   readonly #platform: Platform;
 

@@ -1,7 +1,7 @@
 import type { hShare } from "../../../display/index";
 import type { Platform } from "../../platform";
 
-/** A feed with what is known of its videos. */
+/** Loads a feed together with the data of its videos. */
 export class Feed {
   readonly #platform: Platform;
 
@@ -9,7 +9,7 @@ export class Feed {
     this.#platform = platform;
   }
 
-  /** Never fails: what can't be loaded is an empty feed. */
+  /** Returns an empty feed on errors. */
   get = async ({ author, count = 30, depth = 10_000 }: { author?: string; count?: number; depth?: number } = {}) => {
     const { app, sdk } = this.#platform;
     const { getprofilefeed, hierarchical } = sdk.node.shares;

@@ -1,9 +1,10 @@
-interface Answers {
+interface PositionCallbacks {
   onSuccess(position: GeolocationPosition): void;
   onError?(error: GeolocationPositionError): void;
 }
 
 export class Places {
-  /** Where the device is now. */
-  get = ({ onSuccess, onError }: Answers): void => navigator.geolocation.getCurrentPosition(onSuccess, onError);
+  /** Gets the current position of the device. */
+  get = ({ onSuccess, onError }: PositionCallbacks): void =>
+    navigator.geolocation.getCurrentPosition(onSuccess, onError);
 }

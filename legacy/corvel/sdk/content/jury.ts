@@ -1,4 +1,4 @@
-/** Who judges reported posts, and what about. */
+/** The jury, whose members decide about reported posts. */
 import { ModVote } from "#entities/platform/records/index";
 import { sitemessage, successCheck } from "../../../toolkit/index";
 import type { Platform } from "../../platform";
@@ -20,7 +20,7 @@ export class Jury {
   getjuryassigned = (address: string): Promise<any[]> =>
     this.#platform.app.hsdk.jury.getjuryassigned(address).then(listOf, () => []);
 
-  /** How many cases wait for the signed-in user. */
+  /** Counts the open cases of the signed-in user. */
   getcountforme = (done: (count: number) => void): void => {
     const { app, sdk } = this.#platform;
     app.user.isState((isSignedIn) => {
@@ -30,15 +30,15 @@ export class Jury {
   };
   updatejurycount = (): void => this.getcountforme((jury) => this.#platform.sdk.newmaterials.update({ jury }));
 
-  /** `null` counts as 0. */
-  sendverdict = async (given?: { id: string } | null, verdict?: number | string | null) => {
+  /** A verdict of `null` is sent as 0. */
+  sendverdict = async (juryCase?: { id: string } | null, verdict?: number | string | null) => {
     const { app, errorHandler } = this.#platform;
-    if (!given || verdict === undefined) {
+    if (!juryCase || verdict === undefined) {
       errorHandler("network");
       throw "network";
     }
     const vote = new ModVote();
-    vote.s2.set(given.id);
+    vote.s2.set(juryCase.id);
     vote.i1.set(verdict || 0);
     const action = await app.Actions.addActionAndSendIfCan(vote).catch((error: unknown) => {
       errorHandler(error as string, true);

@@ -1,4 +1,4 @@
-/** By which of the nodes' methods the user wants the main feed. */
+/** The node method that loads the main feed. The user can choose it. */
 import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";

@@ -1,38 +1,38 @@
-/** Posts that are saved on this device, to be read and seen without a network. */
+/** Posts that are saved on this device for use without a network. */
 import type { hShare } from "../../../display/index";
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import type { Platform } from "../../platform";
-import { desktopPlace } from "./localshares/desktop";
-import { phonePlace } from "./localshares/phone";
+import { desktopStorage } from "./localshares/desktop";
+import { phoneStorage } from "./localshares/phone";
 import type { SavedShare, SavedVideo, SaveOptions, StoredShare } from "./localshares/types";
-import { webPlace } from "./localshares/web";
+import { webStorage } from "./localshares/web";
 import { serverRecords } from "./videos/services";
 
 const newTable = <T>() => Object.create(null) as Record<string, T>;
 
 export class LocalShares {
   readonly #platform: Platform;
-  readonly #places = { desktop: desktopPlace(this), phone: phonePlace(this), web: webPlace(this) };
+  readonly #storages = { desktop: desktopStorage(this), phone: phoneStorage(this), web: webStorage(this) };
   storage = newTable<SavedShare>();
-  /** By post: true while it is being saved. */
+  /** True for a post that is being saved. */
   readonly saving = newTable<boolean>();
-  /** By post: the resolution of a video whose download waits to go on. */
+  /** The chosen resolution of videos whose download is paused, by post. */
   readonly paused = newTable<number | string | undefined>();
   readonly key: "desktop" | "phone" | "web" = desktopIpc ? "desktop" : "cordova" in globalThis ? "phone" : "web";
   readonly delete = {
-    desktop: this.#places.desktop.delete,
-    phone: this.#places.phone.delete,
-    web: this.#places.web.delete,
+    desktop: this.#storages.desktop.delete,
+    phone: this.#storages.phone.delete,
+    web: this.#storages.web.delete,
   };
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** Never fails: what can't be read is left out. */
+  /** Posts that can't be read are left out. */
   init = async (): Promise<void> => {
     try {
-      this.#keep(await this.#places[this.key].getall());
+      this.#addSaved(await this.#storages[this.key].getall());
     } catch (error) {
       console.warn("[corvel] saved posts not loaded:", error);
     }
@@ -40,19 +40,19 @@ export class LocalShares {
 
   initclbk = (done?: () => void): void => void this.init().then(done);
 
-  #keep(saved: SavedShare[]): void {
+  #addSaved(saved: SavedShare[]): void {
     for (const record of saved) {
       this.addtostorage(record);
       for (const { infos } of Object.values(record.videos ?? {}))
         if (infos?.videoDetails?.uuid) serverRecords()[infos.videoDetails.uuid] = infos.videoDetails;
     }
-    this.tellAuthors(saved);
+    this.loadAuthors(saved);
   }
 
-  /** The client SDK forgets people with each account, and there may be no network to load them. */
-  tellAuthors = (saved: SavedShare[]): void => {
+  /** Makes the authors known to the client SDK, which may have no network to load them. It forgets them at each sign-out. */
+  loadAuthors = (saved: SavedShare[]): void => {
     const authors = saved.flatMap(({ share }) => (share.user?.adr ? { ...share.user, address: share.user.adr } : []));
-    this.#platform.app.hsdk.userInfo.insertFromResponseSmall(authors as any[]); // exports are read like answers
+    this.#platform.app.hsdk.userInfo.insertFromResponseSmall(authors as any[]); // exported profiles have the same format
   };
 
   saveShare = async (post?: hShare | null, options: SaveOptions = {}): Promise<void> => {
@@ -65,17 +65,17 @@ export class LocalShares {
 
     this.saving[txid] = true;
     const isResumed = txid in this.paused;
-    const place = this.#places[this.key];
+    const shareStorage = this.#storages[this.key];
     try {
       options.before?.(post);
       await this.#write(post, user.export(), options);
-      this.#keep([await place.get(txid)]);
+      this.#addSaved([await shareStorage.get(txid)]);
       delete this.paused[txid];
     } catch (reason) {
       if (reason === "paused") this.paused[txid] = options.resolutionId;
-      // half of it would count as saved after the next start, but what was loaded before this attempt stays
+      // a partly saved post would count as saved after the next start; a paused download keeps its files
       else if (!isResumed)
-        await place.undo?.(txid).catch((error) => console.warn("[corvel] leftovers of a post:", error));
+        await shareStorage.undo?.(txid).catch((error) => console.warn("[corvel] leftovers of a post:", error));
       throw reason;
     } finally {
       this.saving[txid] = false;
@@ -84,18 +84,18 @@ export class LocalShares {
   };
 
   async #write(post: hShare, user: object, options: SaveOptions): Promise<void> {
-    const place = this.#places[this.key];
+    const shareStorage = this.#storages[this.key];
     const comment = this.#platform.app.hsdk.comment.get(post.lastComment);
     const share = { ...post.export(), ...(comment && { lastComment: comment.export() }) };
     const stored: StoredShare = { id: post.txid, share, user, timestamp: new Date() };
-    const folder = await place.write(stored);
+    const folder = await shareStorage.write(stored);
     if (options.doNotSaveMedia) return;
     if (post.itisvideo()) {
       const { data } = this.#platform.sdk.videos.storage[post.url] ?? {};
-      if ((await place.writeVideo?.(folder, post.txid, data, options)) === false) throw "paused";
-    } else if (post.images.length && place.writePictures) {
-      stored.share.i = await place.writePictures(folder, post.images);
-      await place.write(stored).catch((error: unknown) => console.warn("[corvel] pictures not saved:", error));
+      if ((await shareStorage.writeVideo?.(folder, post.txid, data, options)) === false) throw "paused";
+    } else if (post.images.length && shareStorage.writePictures) {
+      stored.share.i = await shareStorage.writePictures(folder, post.images);
+      await shareStorage.write(stored).catch((error: unknown) => console.warn("[corvel] pictures not saved:", error));
     }
   }
 
@@ -113,31 +113,33 @@ export class LocalShares {
   addtostorage = (saved: SavedShare): void => void (this.storage[saved.id ?? saved.share.share.txid!] = saved);
   clearfromstorage = (id: string): void => void delete this.storage[id];
 
-  /** Of each saved post. */
-  #videos = (): SavedVideo[][] => Object.values(this.storage).map(({ videos }) => Object.values(videos ?? {}));
+  /** The videos of each saved post. */
+  #videosByPost = (): SavedVideo[][] => Object.values(this.storage).map(({ videos }) => Object.values(videos ?? {}));
 
   getVideo = (id: string): SavedVideo | undefined =>
-    this.#videos()
+    this.#videosByPost()
       .flat()
       .find((video) => video.id === id);
 
-  /** Those that the desktop shell's player can show. */
+  /** The videos that the desktop shell's player can show. */
   getAllVideos = (): SavedVideo[] =>
-    this.#videos().flatMap((videos) => videos.find((video) => isPlayable(video) && video.infos!.masterSwarmId) ?? []);
+    this.#videosByPost().flatMap(
+      (videos) => videos.find((video) => isPlayable(video) && video.infos!.masterSwarmId) ?? [],
+    );
 
   getByMasterSwarmId = (id: string): SavedVideo | undefined =>
-    this.#videos()
+    this.#videosByPost()
       .flat()
       .find((video) => isPlayable(video) && video.infos!.masterSwarmId === id);
 
   getTotalSize = (): number =>
-    this.#videos()
+    this.#videosByPost()
       .flat()
       .reduce((sum, { size = 0 }) => sum + size, 0);
 
-  getSegment = (directory: string, name: string) => this.#places.desktop.getSegment(directory, name);
-  videoDlProgress = (id: string) => this.#places.desktop.videoDlProgress(id);
-  setVideoDlStatus = (id: string, status: unknown) => this.#places.desktop.setVideoDlStatus(id, status);
+  getSegment = (directory: string, name: string) => this.#storages.desktop.getSegment(directory, name);
+  videoDlProgress = (id: string) => this.#storages.desktop.videoDlProgress(id);
+  setVideoDlStatus = (id: string, status: unknown) => this.#storages.desktop.setVideoDlStatus(id, status);
 }
 
 const isPlayable = ({ infos }: SavedVideo): boolean => Boolean(infos?.videoDetails && infos.segments && infos.dir);

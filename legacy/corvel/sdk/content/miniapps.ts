@@ -1,8 +1,8 @@
-/** Small applications that run inside of the older client. */
+/** Mini-apps that run within the older client. */
 import { pretry } from "../../../lib/index";
 import type { Platform } from "../../platform";
 
-interface Question {
+interface AppQuery {
   id?: string;
   tags?: string[];
   search?: string;
@@ -13,7 +13,7 @@ interface Question {
   orderDesc?: boolean;
 }
 
-const READY_MS = 500;
+const READY_CHECK_MS = 500;
 
 export class MiniApps {
   readonly #platform: Platform;
@@ -22,9 +22,9 @@ export class MiniApps {
     this.#platform = platform;
   }
 
-  getall = async (question: Question = {}, rpc?: object): Promise<any[]> => {
+  getall = async (query: AppQuery = {}, rpc?: object): Promise<any[]> => {
     const { app } = this.#platform;
-    await pretry(() => app.appready, READY_MS);
+    await pretry(() => app.appready, READY_CHECK_MS);
     const parameters = {
       tags: [],
       search: "",
@@ -33,7 +33,7 @@ export class MiniApps {
       pageSize: 20,
       orderBy: "height",
       orderDesc: true,
-      ...question,
+      ...query,
     };
     const method = "getapps";
     const answer = await app.hsdk.miniapp.request(() => app.api.rpc(method, parameters, { rpc }), {

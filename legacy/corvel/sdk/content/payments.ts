@@ -1,4 +1,4 @@
-/** What the user has paid, or began to pay, by links from other sites. */
+/** Records of payments that links from other sites have started. */
 import { makeid } from "#entities/platform/lib/random";
 import type { Platform } from "../../platform";
 import { writeText, storedKeys, readText } from "../../localStorage";
@@ -13,24 +13,24 @@ interface PaymentRecord {
 }
 
 const PREFIX = "pays_";
-const KEPT_UNPAID_MS = 3 * 24 * 3_600_000;
+const MAX_UNPAID_AGE_MS = 3 * 24 * 3_600_000;
 
-const untold = (error: unknown) => console.warn("[corvel] payment records:", error);
+const logError = (error: unknown) => console.warn("[corvel] payment records:", error);
 
 function read(key: string): PaymentRecord | undefined {
   try {
     const record = JSON.parse(readText(key) ?? "null");
     return record && { ...record, ...(record.updated && { updated: new Date(record.updated) }) };
   } catch (error) {
-    untold(error);
+    logError(error);
     return undefined;
   }
 }
 
-/** Guests have no address. */
+/** `account` is empty for guests. */
 const keyOf = (hash: string, account: string) => PREFIX + (account && `${account}_`) + hash;
 
-/** All accounts once shared the key without an address. Guests still do, until an account opens what they have begun. */
+/** Earlier versions stored records without the address in the key. Guests still do, until an account opens the record. */
 function readShared(hash: string, account: string): PaymentRecord | undefined {
   const record = read(PREFIX + hash);
   return !record?.account || record.account === account ? record : undefined;
@@ -47,7 +47,7 @@ const timeOf = ({ updated, date }: PaymentRecord) => (updated ?? new Date(date ?
 
 export class Payments {
   readonly #platform: Platform;
-  /** Of the payments library, where the page has one. */
+  /** Set if the page has a payment library. */
   make?: (details: { payment: ExternalLink }) => unknown;
 
   constructor(platform: Platform) {
@@ -58,41 +58,41 @@ export class Payments {
 
   save = (record: PaymentRecord, hash: string): void => {
     record.updated = new Date();
-    this.#keep(record, hash);
+    this.#store(record, hash);
   };
 
-  #keep(record: PaymentRecord, hash: string): void {
+  #store(record: PaymentRecord, hash: string): void {
     const account = record.account || this.#me();
     this.#removeShared(hash, account);
     writeText(keyOf(hash, account), JSON.stringify(account ? { ...record, account } : record));
   }
 
-  /** Whoever else has paid by the same link has a record of their own. */
+  /** Each account has its own record for the same link. */
   load = (hash: string): PaymentRecord => {
     const own = read(keyOf(hash, this.#me()));
     const shared = own ? undefined : readShared(hash, this.#me());
-    if (shared) this.#keep(shared, hash);
+    if (shared) this.#store(shared, hash);
     return own ?? shared ?? {};
   };
 
   #own(): [hash: string, record: PaymentRecord][] {
     const me = this.#me();
     const own = [...stored()].filter(([, { account }]) => me && account === me);
-    const named = own.map(([name, record]): [string, PaymentRecord] => [
+    const records = own.map(([name, record]): [string, PaymentRecord] => [
       name.startsWith(`${me}_`) ? name.slice(me.length + 1) : name,
       record,
     ]);
-    return named.toSorted(([, a], [, b]) => timeOf(b) - timeOf(a));
+    return records.toSorted(([, a], [, b]) => timeOf(b) - timeOf(a));
   }
 
-  /** The receipts, newest first. */
+  /** Records of completed payments, newest first. */
   get = () =>
     this.#own().flatMap(([hash, record]) => {
       if (!record.txid) return [];
       try {
         return [{ ...record, hash, info: readLink(hash), vid: makeid() }];
       } catch (error) {
-        untold(error);
+        logError(error);
         return [];
       }
     });
@@ -108,10 +108,10 @@ export class Payments {
     if (account && readShared(hash, account)) writeText(PREFIX + hash, null);
   }
 
-  /** Forgets what was begun days ago and never paid. */
+  /** Removes records of payments that were started days ago and never made. */
   prepare = (done?: () => void): void => {
     const isOld = (record: PaymentRecord) =>
-      !record.txid && (record.updated || record.date) && Date.now() - timeOf(record) > KEPT_UNPAID_MS;
+      !record.txid && (record.updated || record.date) && Date.now() - timeOf(record) > MAX_UNPAID_AGE_MS;
     for (const [name, record] of stored()) if (isOld(record)) writeText(PREFIX + name, null);
     done?.();
   };

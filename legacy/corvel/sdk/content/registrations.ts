@@ -1,24 +1,24 @@
-/** How far new accounts have come on their way to the chain, which takes longer than a page may live. */
+/** The progress of registrations, which may take longer than a page is open. Some steps wait for the chain. */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Platform } from "../../platform";
 import { writeText, readStored, writeStored } from "../../localStorage";
 
-/** Its number, or true for a step without one. */
+/** The number of the step, or true if it has none. */
 type Stage = number | true;
 
 const KEY = "registrations";
-/** The coins are asked for, so the key is worth keeping. */
+/** From this step on, the account's key must not be lost. */
 const COINS_REQUESTED = 3;
 
-/** Whoever uses the address doesn't want to be reminded to save its key. */
+/** The key of the entry that switches off the reminder to save the private key. */
 const dismissal = (address: string) => `${address}rm`;
 
 export class Registrations {
   readonly #platform: Platform;
   #storage?: Record<string, Stage>;
   clbks: Record<string, ((address: string) => void) | null | undefined> = {};
-  /** Where the user has set out to register. */
+  /** The page on which the user started the registration. */
   redirect?: string;
   readonly mappings = {
     loggingMapping: {
@@ -35,7 +35,7 @@ export class Registrations {
     this.#platform = platform;
   }
 
-  /** By address. */
+  /** The registration steps by address. */
   get storage(): Record<string, Stage> {
     this.#storage ??= readStored(KEY, {});
     return this.#storage;
@@ -56,7 +56,7 @@ export class Registrations {
 
   #me = () => this.#platform.app.user.address.value;
 
-  #changed(address: string): void {
+  #saveAndNotify(address: string): void {
     this.save();
     for (const listener of Object.values(this.clbks)) listener?.(address);
   }
@@ -68,24 +68,24 @@ export class Registrations {
       actionValue: bytesToHex(sha256(utf8ToBytes(address))),
     });
     this.storage[address] = stage || true;
-    this.#changed(address);
+    this.#saveAndNotify(address);
   };
 
   remove = (address = this.#me()): void => {
     if (!address || !this.storage[address]) return;
     delete this.storage[address];
-    this.#changed(address);
+    this.#saveAndNotify(address);
   };
 
   value = (address: string): Stage | 0 | undefined => (this.storage[dismissal(address)] ? 0 : this.storage[address]);
 
-  /** Whether to remind of saving the key. */
+  /** Whether to remind the user to save the private key. */
   showprivate = (address = this.#me()): boolean => Number(address && this.value(address)) >= COINS_REQUESTED;
 
   donotshowprivate = (address = this.#me()): void => {
     if (!address) return;
     this.storage[dismissal(address)] = true;
-    this.#changed(address);
+    this.#saveAndNotify(address);
     writeText(`needshowkey_${address}`, "false");
   };
 

@@ -1,32 +1,32 @@
-/** Knows how far the user has read each feed, and whether something new stands in it. */
+/** Stores up to which post the user has read each feed, and tells whether a feed has new posts. */
 import { syncStorage } from "#entities/platform/syncStorage";
 import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { readStored, writeStored } from "../../localStorage";
 
-/** Marks are only compared, so they may be anything that has an order. */
-type Mark = string | number;
+/** Positions in a feed are only compared, so any ordered values will do. */
+type Position = string | number;
 
-interface Seen {
-  /** The newest and the oldest mark of what was read. */
-  first?: Mark;
-  last?: Mark;
-  /** Posts that were announced since. */
+interface ReadState {
+  /** The newest and the oldest position that the user has seen. */
+  first?: Position;
+  last?: Position;
+  /** The number of new posts since. */
   new?: number;
   time?: number;
-  /** The chain's height then. */
+  /** The chain's height at that time. */
   block?: number;
 }
 
-/** After so many blocks a feed counts as new, whatever was announced. */
+/** After this many blocks, a feed counts as new in any case. */
 const NEW_AFTER_BLOCKS = 30;
 
 const page = globalThis as { testhalvora?: unknown };
 
 export class SharesObserver {
   readonly #platform: Platform;
-  /** By address and feed. */
-  storage: { viewed: Record<string, Record<string, Seen>> } = { viewed: {} };
+  /** By address, then by feed. */
+  storage: { viewed: Record<string, Record<string, ReadState>> } = { viewed: {} };
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -59,15 +59,15 @@ export class SharesObserver {
     }
   };
 
-  #feeds = (): Record<string, Seen> => (this.storage.viewed[this.#platform.app.user.address.value ?? ""] ??= {});
-  /** A feed may have any name, also one that all objects know. */
-  #seen = (feed: string): Seen | undefined => {
+  #feeds = (): Record<string, ReadState> => (this.storage.viewed[this.#platform.app.user.address.value ?? ""] ??= {});
+  /** A feed's name may be any text, such as "constructor". */
+  #seen = (feed: string): ReadState | undefined => {
     const feeds = this.#feeds();
     return Object.hasOwn(feeds, feed) ? feeds[feed] : undefined;
   };
   #height = (): number => this.#platform.currentBlock || this.#platform.app.api.getCurrentBlock();
 
-  view = (feed: string, first: Mark, last: Mark): void => {
+  view = (feed: string, first: Position, last: Position): void => {
     if (feed === "saved") return;
     const seen = this.#seen(feed) ?? (this.#feeds()[feed] = {});
     if (!seen.first || seen.first <= first) Object.assign(seen, { first, new: 0 });

@@ -1,4 +1,4 @@
-/** Posts and comments in other languages, as the platform's translation proxy gives them. */
+/** Translations of posts and comments, loaded from the platform's translation proxy. */
 import type { hComment, hShare } from "../../../display/index";
 import type { Platform } from "../../platform";
 
@@ -14,18 +14,18 @@ const empty = () => ({
 export class Translate {
   readonly #platform: Platform;
   storage = empty();
-  #chosen?: { account: string | null; state: Record<"share" | "comment", Record<string, string>> };
+  #selection?: { account: string | null; state: Record<"share" | "comment", Record<string, string>> };
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** The language that the user has chosen, by id. Whoever signs in next has chosen none. */
+  /** The language that the user has chosen for each post or comment. Empty again after a sign-in. */
   get state() {
     const account = this.#platform.app.user.address.value;
-    if (this.#chosen?.account !== account)
-      this.#chosen = { account, state: { share: newTable(), comment: newTable() } };
-    return this.#chosen!.state;
+    if (this.#selection?.account !== account)
+      this.#selection = { account, state: { share: newTable(), comment: newTable() } };
+    return this.#selection!.state;
   }
 
   forget = (): void => void (this.storage = empty());
@@ -38,26 +38,26 @@ export class Translate {
     const [answer] = [await api.translate[kind](id, language)].flat();
     if (!answer || !Object.keys(answer).length) throw "translate.clean";
     const [translation] = hsdk[kind].cleanData([answer]);
-    (storage[id] ??= newTable())[language] = translation as any; // each kind has its own table
+    (storage[id] ??= newTable())[language] = translation as any; // `kind` decides the type of both
     return translation;
   }
 
   readonly share = {
-    /** From which language to which; nothing when it is the user's own, or not known. */
+    /** Returns the post's and the user's language, or an empty list if they are the same or unknown. */
     needtranslate: (txid: string): string[] => {
       const { share, userInfo } = this.#platform.app.hsdk;
       const languages = [share.get(txid)?.language, userInfo.getmy()?.language];
       const [from, to] = languages;
       return from && to && from !== to ? [from, to] : [];
     },
-    /** In which the post is to be shown: a chosen one counts once its translation is there. */
+    /** The language to show. A chosen language counts only once the translation is loaded. */
     lang: (txid: string): string | undefined => {
       const chosen = this.state.share[txid];
       return this.storage.share[txid]?.[chosen] ? chosen : this.#platform.app.hsdk.share.get(txid)?.language;
     },
     get: (txid: string): hShare | undefined => this.storage.share[txid]?.[this.share.lang(txid) ?? ""],
     set: (txid: string, language: string): void => void (this.state.share[txid] = language),
-    /** Nothing when the post is written in that language. */
+    /** Undefined if the post is written in that language. */
     request: async (txid: string, language: string): Promise<hShare | undefined> =>
       this.#platform.app.hsdk.share.get(txid)?.language === language
         ? undefined

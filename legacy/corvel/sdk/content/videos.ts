@@ -1,14 +1,14 @@
-/** The videos that posts link to: what is known of them, how far they were watched, and which are not posted yet. */
+/** Data of the videos that posts link to, the user's watch history, and uploaded videos without a post. */
 import type { hShare } from "../../../display/index";
 import { parseVideo } from "../../../lib/index";
 import { elementsOf, type Elements } from "../../../toolkit/selection";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
 import { PREFIX, WatchHistory } from "./videos/history";
-import { fromServer, serverRecords, videoServices } from "./videos/services";
+import { addServerRecords, serverRecords, videoServices } from "./videos/services";
 import type { ServerRecord, Service, VideoEntry } from "./videos/services";
 
-/** A page of the older client, once it is there. */
+/** A rendered page of the older client. */
 interface Page {
   el: Elements;
 }
@@ -28,7 +28,7 @@ const newTable = () => Object.create(null) as Record<string, VideoEntry>;
 export class Videos {
   readonly #platform: Platform;
   readonly #history: WatchHistory;
-  /** By link, and by the video's id. */
+  /** By link, and also by the video's id. */
   storage = newTable();
   readonly types: Record<string, Service>;
   readonly historykey = PREFIX;
@@ -47,23 +47,25 @@ export class Videos {
     done?.();
   };
 
-  /** Never fails: of some videos nothing is known then. */
+  /** Videos that can't be loaded are left out. */
   info = async (links: string[], update = false, updatesProxy = false): Promise<void> => {
-    const isOpen = (link: string) => update || !this.storage[link] || this.storage[link].waitTranscoding;
-    const entries = [...new Set(links)].filter(isOpen).map((link): VideoEntry => ({ link, meta: parseVideo(link) }));
+    const needsLoading = (link: string) => update || !this.storage[link] || this.storage[link].waitTranscoding;
+    const entries = [...new Set(links)]
+      .filter(needsLoading)
+      .map((link): VideoEntry => ({ link, meta: parseVideo(link) }));
     const types = new Set(entries.flatMap(({ meta }) => meta.type ?? []));
     const loading = [...types].map(async (type) => {
       const group = entries.filter(({ meta }) => meta.type === type);
       try {
-        this.#keep((await this.types[type]?.(group, updatesProxy)) ?? []);
+        this.#store((await this.types[type]?.(group, updatesProxy)) ?? []);
       } catch (error) {
-        console.warn("[corvel] nothing is known of videos:", type, error);
+        console.warn("[corvel] videos not loaded:", type, error);
       }
     });
     await Promise.all(loading);
   };
 
-  #keep(entries: VideoEntry[]): void {
+  #store(entries: VideoEntry[]): void {
     for (const entry of entries) {
       this.storage[entry.link] = entry;
       if (entry.meta.id) this.storage[entry.meta.id] = entry;
@@ -72,11 +74,11 @@ export class Videos {
 
   infoshares = (posts: hShare[]): Promise<void> => this.info(posts.flatMap(({ url }) => url || []));
 
-  catchPeertubeLinks = fromServer;
+  catchPeertubeLinks = addServerRecords;
 
   getVideoResponse = (records: Record<string, ServerRecord>): void =>
-    this.#keep(
-      fromServer(
+    this.#store(
+      addServerRecords(
         records,
         Object.keys(records).map((link) => ({ link, meta: parseVideo(link) })),
       ),
@@ -89,11 +91,11 @@ export class Videos {
     if (type === "peertube" && id) delete serverRecords()[id];
   };
 
-  /** One video may be reached by several links. */
-  #plain = (link: string): string => this.#platform.parseUrl(link).url || link;
+  /** Different links may lead to the same video. */
+  #normalize = (link: string): string => this.#platform.parseUrl(link).url || link;
 
   infoWithShares = async (links: string[], { update, proxyupdate, count, depth = 10_000 }: WithPosts = {}) => {
-    const wanted = new Set(links.map(this.#plain));
+    const wanted = new Set(links.map(this.#normalize));
     await this.info([...wanted], update, proxyupdate);
     const query = { type: "video", video: true, count: count ?? Math.max(wanted.size, 200), depth };
     const posts = await new Promise<hShare[]>((done, fail) =>
@@ -105,12 +107,12 @@ export class Videos {
     );
     const known = [...wanted].filter((link) => this.storage[link]);
     return {
-      shares: posts.filter(({ url }) => wanted.has(this.#plain(url))),
+      shares: posts.filter(({ url }) => wanted.has(this.#normalize(url))),
       videocache: Object.fromEntries(known.map((link) => [link, this.storage[link]])),
     };
   };
 
-  /** Gives the player's placeholder the shape of the video, so that the page doesn't jump. */
+  /** Gives the player's placeholder the aspect ratio of the video, so that the layout doesn't shift. */
   paddingplaceholder = (
     link: string | null | undefined,
     openPage: (done?: OnPage) => void,
@@ -118,7 +120,7 @@ export class Videos {
     placeholderOf?: (page: Page) => Elements,
   ): void => {
     if (!link) return openPage(done);
-    const shape = (page: Page): void => {
+    const setAspectRatio = (page: Page): void => {
       const { aspectRatio } = this.storage[link]?.data ?? {};
       const [element] = elementsOf(placeholderOf ? placeholderOf(page) : page.el);
       const placeholder = placeholderOf ? element : element?.querySelector<HTMLElement>(".jsPlayerLoading-matte");
@@ -126,14 +128,14 @@ export class Videos {
         placeholder.style.paddingTop = placeholder.style.paddingBottom = `${100 / (2 * aspectRatio)}%`;
       done?.(page);
     };
-    void this.info([link]).then(() => openPage(shape));
+    void this.info([link]).then(() => openPage(setAspectRatio));
   };
 
   historyget = (txid: string) => this.#history.get(txid);
   historyset = (...[txid, watched]: Parameters<WatchHistory["set"]>): void => this.#history.set(txid, watched);
   historygetall = () => this.#history.all();
 
-  /** Videos that lie on their server and wait for their post, by account. */
+  /** Videos that are uploaded but not posted yet, by account. */
   readonly unposted = {
     remove: (link: string): void => {
       const lists = this.#unposted();
@@ -154,8 +156,8 @@ export class Videos {
   }
 
   load = (): void => {
-    const isUnresponsive = this.#platform.app.mobileview && !("cordova" in globalThis);
-    this.volume = Number(readText(VOLUME) ?? (isUnresponsive ? 0 : 1));
+    const isMuted = this.#platform.app.mobileview && !("cordova" in globalThis);
+    this.volume = Number(readText(VOLUME) ?? (isMuted ? 0 : 1));
   };
 
   save = (): void => writeText(VOLUME, String(this.volume || 1));

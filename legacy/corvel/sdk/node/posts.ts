@@ -57,7 +57,7 @@ export class Posts extends Feeds {
       const record = sdk.localshares.getShare(txid);
       const saved = record?.share;
       if (!saved?.share || !saved.user?.adr) return [];
-      sdk.localshares.tellAuthors([record!]);
+      sdk.localshares.loadAuthors([record!]);
       app.hsdk.share.insertFromResponseSmall({ ...saved.share, ___temp: true });
       const post = app.hsdk.share.get(txid);
       if (post && saved.timestamp) post.downloadedDate = new Date(saved.timestamp);

@@ -1,7 +1,7 @@
 /** What the account has missed since a block. */
 import type { Platform } from "../../platform";
 import type { BlockSummary } from "./newmaterials";
-import type { Notice } from "./notifications";
+import type { AppNotification } from "./notifications";
 
 const MOST = 30;
 
@@ -12,8 +12,8 @@ export class MissedInformation {
     this.#platform = platform;
   }
 
-  /** The newest notices first. */
-  get = async (since: number): Promise<{ block: BlockSummary; notifications?: Notice[] }> => {
+  /** The newest notifications first. */
+  get = async (since: number): Promise<{ block: BlockSummary; notifications?: AppNotification[] }> => {
     const { app, currentBlock, sdk } = this.#platform;
     const address = sdk.address.hvra()?.address;
     if (!address) throw "address";
@@ -23,7 +23,7 @@ export class MissedInformation {
     if (since === currentBlock) return nothing;
     const answer: unknown = await app.api.rpc("getmissedinfo", [address, since, MOST]);
     if (!Array.isArray(answer) || !answer.length) return nothing;
-    const [block, ...notifications] = answer as [BlockSummary, ...Notice[]];
+    const [block, ...notifications] = answer as [BlockSummary, ...AppNotification[]];
     notifications.sort((a, b) => (b.nblock ?? 0) - (a.nblock ?? 0));
     return { block: { ...block, msg: "newblocks" }, notifications };
   };

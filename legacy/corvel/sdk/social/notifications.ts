@@ -1,4 +1,4 @@
-/** The notices that the user was shown. The newest ones outlive the page. */
+/** The notifications that the user was shown. The newest ones outlive the page. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { kits } from "#entities/platform/records/index";
 import { NOTIFICATIONS_SUFFIX, takeWithinQuota } from "#shared/lib/storage/storageQuota";
@@ -7,7 +7,7 @@ import type { Platform } from "../../platform";
 import { writeText, storedKeys, readText } from "../../localStorage";
 
 /** As it came, and what its kind has loaded for it: people, posts and comments. */
-export interface Notice {
+export interface AppNotification {
   txid?: string;
   msg?: string;
   /** Of a payment: who has sent it, and what arrived. */
@@ -50,9 +50,9 @@ function exportValue(value: any): unknown {
   return { exported: form, type: value.type };
 }
 
-const exportNotice = (notice: Notice): object =>
+const exportNotice = (notification: AppNotification): object =>
   Object.fromEntries(
-    Object.entries(notice)
+    Object.entries(notification)
       .filter(([, value]) => value)
       .map(([name, value]) => [name, exportValue(value)]),
   );
@@ -66,41 +66,41 @@ function importValue(value: any): unknown {
 }
 
 /** Nothing where it can't be read any more. */
-function importNotice(stored: object): Notice[] {
+function importNotice(stored: object): AppNotification[] {
   try {
     return [Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, importValue(value)]))];
   } catch (error) {
-    console.warn("[corvel] notice not restored:", error);
+    console.warn("[corvel] notification not restored:", error);
     return [];
   }
 }
 
-const timeOf = ({ time, nTime }: Notice): number => Number(time ?? nTime) || 0;
+const timeOf = ({ time, nTime }: AppNotification): number => Number(time ?? nTime) || 0;
 
 /** Each transaction once, the newest ones. */
-function worthKeeping(notices: Notice[]): Notice[] {
+function worthKeeping(notifications: AppNotification[]): AppNotification[] {
   const known = new Set<string>();
-  return notices
+  return notifications
     .filter(({ txid }) => !txid || (!known.has(txid) && known.add(txid)))
     .toSorted((a, b) => timeOf(b) - timeOf(a))
     .slice(0, KEPT);
 }
 
 /** As JSON. Only as many as have room. */
-function listOf(notices: Notice[]): string {
-  const texts = notices.map((notice) => JSON.stringify(exportNotice(notice)));
+function listOf(notifications: AppNotification[]): string {
+  const texts = notifications.map((notification) => JSON.stringify(exportNotice(notification)));
   return `[${takeWithinQuota(texts, ({ length }) => length).join()}]`;
 }
 
 const noListeners = () => ({
-  added: {} as Record<string, ((notices: Notice[], isNew: true) => void) | null | undefined>,
+  added: {} as Record<string, ((notifications: AppNotification[], isNew: true) => void) | null | undefined>,
   seen: {} as Record<string, (() => void) | null | undefined>,
 });
 
 export class Notifications {
   readonly #platform: Platform;
   /** `block`: up to which they are known. Without a list until `init`. */
-  storage: { block?: number; notifications?: Notice[] } = {};
+  storage: { block?: number; notifications?: AppNotification[] } = {};
   inited = false;
   clbks = noListeners();
   /** From this height on some may be missing: the last attempt to ask for them has failed. */
@@ -149,7 +149,7 @@ export class Notifications {
     try {
       return JSON.parse(this.#known ?? "null") ?? {};
     } catch (error) {
-      console.warn("[corvel] notices not read:", error);
+      console.warn("[corvel] notifications not read:", error);
       return {};
     }
   }
@@ -186,9 +186,9 @@ export class Notifications {
   #takeOver(key: string): void {
     if (readText(key) === this.#known) return;
     const { notifications } = this.#read(key);
-    const known = new Map(this.storage.notifications?.map((notice) => [notice.txid, notice]));
+    const known = new Map(this.storage.notifications?.map((notification) => [notification.txid, notification]));
     let isSeenThere = false;
-    for (const theirs of Array.isArray(notifications) ? (notifications as Notice[]) : []) {
+    for (const theirs of Array.isArray(notifications) ? (notifications as AppNotification[]) : []) {
       const own = known.get(theirs.txid);
       if (!own && theirs.txid) this.storage.notifications?.push(...importNotice(theirs));
       if (!own || own.seen || !theirs.seen) continue;
@@ -206,21 +206,22 @@ export class Notifications {
       if (key.includes("notificationsv") && !key.includes(NOTIFICATIONS_SUFFIX)) writeText(key, null);
   };
 
-  addFromWs = (notice: Notice): void => {
-    notice.nblock ||= this.#platform.currentBlock;
-    const isOwn = notice.address === this.#platform.sdk.address.hvra()?.address;
+  addFromWs = (notification: AppNotification): void => {
+    notification.nblock ||= this.#platform.currentBlock;
+    const isOwn = notification.address === this.#platform.sdk.address.hvra()?.address;
     // change that comes back is no news, a reward is
-    if (notice.msg === "transaction" && isOwn && !notice.tx?.coinbase) return;
+    if (notification.msg === "transaction" && isOwn && !notification.tx?.coinbase) return;
     if (!this.storage.notifications) return;
-    this.storage.notifications.unshift(notice);
-    for (const listener of Object.values(this.clbks.added)) listener?.([notice], true);
+    this.storage.notifications.unshift(notification);
+    for (const listener of Object.values(this.clbks.added)) listener?.([notification], true);
     this.save();
   };
 
-  find = (txid: string): Notice | undefined => this.storage.notifications?.find((notice) => notice.txid === txid);
+  find = (txid: string): AppNotification | undefined =>
+    this.storage.notifications?.find((notification) => notification.txid === txid);
 
-  #see(notices: (Notice | undefined)[]): void {
-    for (const notice of notices) if (notice) notice.seen = this.#platform.currentTime();
+  #see(notifications: (AppNotification | undefined)[]): void {
+    for (const notification of notifications) if (notification) notification.seen = this.#platform.currentTime();
     this.save();
     this.#tellSeen();
   }

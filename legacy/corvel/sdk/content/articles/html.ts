@@ -1,14 +1,14 @@
-/** Articles of the first editor, which are HTML. It is read in a document of its own, where nothing runs or loads. */
+/** Reads HTML articles of the first editor. A parsed document runs no scripts and loads nothing. */
 import type { OldContent } from "./types";
 
-const MAX_ADDRESS_LENGTH = 1000;
+const MAX_URL_LENGTH = 1000;
 
 const parse = (html: string): Document => new DOMParser().parseFromString(html, "text/html");
 
 export const getImages = (html: string): string[] =>
   [...parse(html).querySelectorAll(".medium-insert-images img")]
     .map((image) => image.getAttribute("src") ?? "")
-    .filter((address) => address && address.length < MAX_ADDRESS_LENGTH);
+    .filter((url) => url && url.length < MAX_URL_LENGTH);
 
 export const getVideos = (html: string): { type: string; id: string }[] =>
   [...parse(html).querySelectorAll(".js-player[data-plyr-provider][data-plyr-embed-id]")].map((player) => ({
@@ -16,7 +16,7 @@ export const getVideos = (html: string): { type: string; id: string }[] =>
     id: player.getAttribute("data-plyr-embed-id")!,
   }));
 
-/** In place of each player, what the page makes a new one from. */
+/** Replaces each video player by a placeholder, from which the page creates a new player. */
 export function lightVideo(content: OldContent): OldContent {
   for (const element of Object.values(content)) {
     const page = parse(element.value);

@@ -1,6 +1,6 @@
 import type { Article } from "../../../../article/types";
 
-/** Of the first editor: pieces of HTML, in a list or a table. */
+/** Content of the first editor: an object or list of HTML parts. */
 export type OldContent = Record<string, { value: string }>;
 
 export interface ArticleDraft {
@@ -10,19 +10,19 @@ export interface ArticleDraft {
   content?: Article | OldContent;
   tags: string[];
   u: string;
-  /** 1 for the first editor, 2 and more for the one with blocks. */
+  /** 1 for the first editor, 2 or more for the one with blocks. */
   version: number;
   time?: unknown;
-  /** A data URL until it is uploaded, then an address. */
+  /** A data URL until it is uploaded. */
   cover?: string;
-  /** "0" everybody, "1" subscribers, "2" registered users, "3" paying ones. */
+  /** Who can read it: "0" everybody, "1" subscribers, "2" registered users, "3" paying subscribers. */
   visibility: string | number;
   language: string;
   /** The published article that this draft changes, and its hash. */
   editing?: string;
   shash?: string;
-  /** Once it is published. */
+  /** Set once the draft is published. */
   txid?: string;
 }
 
-export const isOfBlocks = ({ version }: ArticleDraft): boolean => Number(version) >= 2;
+export const hasBlocks = ({ version }: ArticleDraft): boolean => Number(version) >= 2;

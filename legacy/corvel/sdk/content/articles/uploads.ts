@@ -1,18 +1,18 @@
-/** Brings a draft's pictures to the image host. What is there already stays, so that a second try goes on from the first. */
+/** Uploads a draft's pictures to the image host. Uploaded pictures are skipped when a failed upload is repeated. */
 import type { Article, Block } from "../../../../article/types";
 import { resize } from "../../../../lib/pictures";
 import type { Host } from "../../../host";
 import type { ArticleDraft } from "./types";
 
-const WIDTH = 1920;
-const HEIGHT = 1080;
-const QUALITY = 0.9;
+const MAX_COVER_WIDTH = 1920;
+const MAX_COVER_HEIGHT = 1080;
+const COVER_QUALITY = 0.9;
 
 interface Picture {
   url?: string;
 }
 
-const isInline = (address?: string): address is string => Boolean(address?.startsWith("data:"));
+const isDataUrl = (address?: string): address is string => Boolean(address?.startsWith("data:"));
 
 export function uploads(host: () => Host) {
   async function upload(base64: string): Promise<string> {
@@ -21,7 +21,7 @@ export function uploads(host: () => Host) {
     return imageUploader.upload({ base64 });
   }
   async function store(picture?: Picture): Promise<void> {
-    if (picture && isInline(picture.url)) picture.url = await upload(picture.url);
+    if (picture && isDataUrl(picture.url)) picture.url = await upload(picture.url);
   }
 
   const image = ({ data }: Block): Promise<void> => store(data.file);
@@ -38,13 +38,15 @@ export function uploads(host: () => Host) {
       const pictures = blocks
         .filter(({ type }) => byType.has(type))
         .flatMap(({ data }): Picture[] => (Array.isArray(data) ? data : (data.file ?? [])));
-      // another tab's version came in meanwhile; published as it is, it would carry its pictures on the chain for good
-      if (pictures.some(({ url }) => isInline(url))) throw new Error("the article has changed while it was uploaded");
+      // another tab may have changed the article since; its data URLs would be stored on the chain forever
+      if (pictures.some(({ url }) => isDataUrl(url))) throw new Error("the article has changed while it was uploaded");
     },
     art: async (draft: ArticleDraft): Promise<void> => {
       const { cover } = draft;
-      if (!isInline(cover)) return;
-      const scaled = await new Promise<string | null>((done) => resize(cover, WIDTH, HEIGHT, done, "jpeg", QUALITY));
+      if (!isDataUrl(cover)) return;
+      const scaled = await new Promise<string | null>((done) =>
+        resize(cover, MAX_COVER_WIDTH, MAX_COVER_HEIGHT, done, "jpeg", COVER_QUALITY),
+      );
       if (!scaled) throw new Error("the cover is no picture");
       draft.cover = await upload(scaled);
     },

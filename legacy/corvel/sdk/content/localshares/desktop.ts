@@ -1,31 +1,31 @@
-/** Saved posts of the desktop shell, which keeps them itself and downloads their videos. */
+/** Saved posts of the desktop shell, which stores them and downloads their videos. */
 import { IpcBridge } from "../../../../desktop/ipcBridge";
 import type { LocalShares } from "../localshares";
-import type { Place, SavedShare } from "./types";
+import type { ShareStorage, SavedShare } from "./types";
 
 interface ShareList {
   savedShares?: string[];
   pausedShares?: { shareId: string; resolutionId: number | string }[];
 }
 
-const PROGRESS_MS = 500;
+const PROGRESS_INTERVAL_MS = 500;
 
-export function desktopPlace(shares: LocalShares) {
+export function desktopStorage(shares: LocalShares) {
   const bridge = new IpcBridge().listen();
   const ask = async (message: string, ...values: unknown[]) => bridge.request(message, values);
-  /** A film takes longer than any other answer. */
-  const askPatiently = async (message: string, ...values: unknown[]) => bridge.request(message, values, Infinity);
+  /** For downloads, which take longer than the usual timeout. */
+  const askWithoutTimeout = async (message: string, ...values: unknown[]) => bridge.request(message, values, Infinity);
   const progressOf = (id: string) => ask("getVideoDownloadProgress", id);
 
-  /** Tells how far the download is, until the returned function is called. */
-  function follow(id: string, tell: (percent: number) => void): () => void {
+  /** Reports the progress of the download until the returned function is called. */
+  function reportProgress(id: string, onProgress: (percent: number) => void): () => void {
     let isOver = false;
     const timer = setInterval(async () => {
       const { progress } = (await progressOf(id).catch(() => undefined)) ?? {};
       if (typeof progress !== "number" || isOver) return;
-      tell(progress * 100);
+      onProgress(progress * 100);
       if (progress >= 1) stop();
-    }, PROGRESS_MS);
+    }, PROGRESS_INTERVAL_MS);
     const stop = () => {
       isOver = true;
       clearInterval(timer);
@@ -42,23 +42,23 @@ export function desktopPlace(shares: LocalShares) {
     return { id, share, videos: video ? { [videoId]: video } : {} };
   }
 
-  const place: Place = {
+  const storage: ShareStorage = {
     write: (stored) => ask("saveShareData", stored),
     async writeVideo(folder, id, video, { progress, resolutionId }) {
       if (!video?.original) throw "originalinfo";
-      const stop = follow(id, (percent) => progress?.("video", percent));
+      const stop = reportProgress(id, (percent) => progress?.("video", percent));
       try {
-        return Boolean(await askPatiently("saveShareVideo", folder, video.original, resolutionId));
+        return Boolean(await askWithoutTimeout("saveShareVideo", folder, video.original, resolutionId));
       } finally {
         stop();
       }
     },
-    async writePictures(folder, addresses) {
+    async writePictures(folder, urls) {
       try {
-        return await askPatiently("saveShareImages", folder, addresses);
+        return await askWithoutTimeout("saveShareImages", folder, urls);
       } catch (error) {
         console.warn("[corvel] pictures not saved:", error);
-        return addresses;
+        return urls;
       }
     },
     get,
@@ -82,7 +82,7 @@ export function desktopPlace(shares: LocalShares) {
     },
   };
   return {
-    ...place,
+    ...storage,
     getSegment: (directory: string, name: string) => ask("getVideoSegment", directory, name),
     videoDlProgress: progressOf,
     setVideoDlStatus: (id: string, status: unknown) => ask("setVideoDownloadStatus", id, status),

@@ -1,4 +1,4 @@
-/** Saved posts as files of the phone shell: posts/POST/share.json, and videos/VIDEO/ with the video, its picture and info.json. */
+/** Saved posts as files of the phone shell: posts/POST/share.json, and videos/VIDEO/ with the video, its preview and info.json. */
 import {
   contentOf,
   download,
@@ -11,16 +11,16 @@ import {
   writeJson,
 } from "../../../../lib/phoneFiles";
 import type { LocalShares } from "../localshares";
-import { addressOn } from "../videos/services";
-import type { Place, SavedShare, SavedVideo } from "./types";
+import { urlOn } from "../videos/services";
+import type { ShareStorage, SavedShare, SavedVideo } from "./types";
 
 const PREVIEW = "preview.jpg";
-/** Written once the video is complete. */
+/** Written last, so a video without this file is incomplete. */
 const INFO = "info.json";
-const BROKEN_OFF = new Error("a video was not loaded to its end");
+const INCOMPLETE_VIDEO = new Error("a video was not loaded to its end");
 
-/** Foreign servers choose the ids: none may lead to another folder. */
-function named(id: unknown): string {
+/** The ids come from other servers. This check keeps them from leading to another folder. */
+function fileNameOf(id: unknown): string {
   if (!/^[\w-]+$/.test(String(id))) throw new Error("not a name for a file");
   return String(id);
 }
@@ -31,7 +31,7 @@ const isFile = (entry: Entry): entry is FileEntry => entry.isFile;
 
 async function readVideo(folder: DirectoryEntry): Promise<SavedVideo> {
   const files = (await entriesOf(folder)).filter(isFile);
-  if (!files.some(({ name }) => name === INFO)) throw BROKEN_OFF;
+  if (!files.some(({ name }) => name === INFO)) throw INCOMPLETE_VIDEO;
   const infos = await readJson(folder, INFO).catch((error: unknown) => console.warn("[corvel] damaged:", error));
   const saved: SavedVideo = { id: folder.name, ...(infos && { infos }) };
   for (const file of files) {
@@ -49,11 +49,11 @@ async function readShare(folder: DirectoryEntry): Promise<SavedShare> {
   return { id: folder.name, share, videos: Object.fromEntries(read.map((video) => [video.id, video])) };
 }
 
-async function dataUrl(address: string): Promise<string> {
+async function dataUrl(url: string): Promise<string> {
   try {
-    const answer = await fetch(address);
-    if (!answer.ok) return address;
-    const content = await answer.blob();
+    const response = await fetch(url);
+    if (!response.ok) return url;
+    const content = await response.blob();
     return await new Promise<string>((done, fail) => {
       const reader = new FileReader();
       reader.onload = () => done(String(reader.result));
@@ -61,16 +61,16 @@ async function dataUrl(address: string): Promise<string> {
       reader.readAsDataURL(content);
     });
   } catch {
-    return address;
+    return url;
   }
 }
 
-const undo = async (id: string) => removeFolder(await folderIn(await postsFolder(), named(id)));
+const undo = async (id: string) => removeFolder(await folderIn(await postsFolder(), fileNameOf(id)));
 
-export function phonePlace(shares: LocalShares): Place {
+export function phoneStorage(shares: LocalShares): ShareStorage {
   return {
     async write(stored) {
-      const folder = await folderIn(await postsFolder(), named(stored.id), true);
+      const folder = await folderIn(await postsFolder(), fileNameOf(stored.id), true);
       await writeJson(folder, "share.json", stored);
       return folder;
     },
@@ -80,10 +80,10 @@ export function phonePlace(shares: LocalShares): Place {
       if (!original) throw "originalinfo";
       const file = original.streamingPlaylists?.[0]?.files.find(({ resolution }) => resolution.id === resolutionId);
       if (!file) throw "fileDownloadUrl";
-      await folderIn(folder, "videos").then(removeFolder, () => {}); // of a try that was broken off
+      await folderIn(folder, "videos").then(removeFolder, () => {}); // left by an interrupted download
       const videos = await folderIn(folder, "videos", true);
-      const target = await folderIn(videos, named(original.uuid), true);
-      const infos = { thumbnail: addressOn(original, original.thumbnailPath), videoDetails: { ...original } };
+      const target = await folderIn(videos, fileNameOf(original.uuid), true);
+      const infos = { thumbnail: urlOn(original, original.thumbnailPath), videoDetails: { ...original } };
       try {
         const picture = shownAt((await download(infos.thumbnail!, target, PREVIEW)).toURL());
         infos.thumbnail = infos.videoDetails.previewPath = picture;
@@ -93,16 +93,16 @@ export function phonePlace(shares: LocalShares): Place {
       await download(
         file.fileDownloadUrl,
         target,
-        `${named(resolutionId)}.mp4`,
+        `${fileNameOf(resolutionId)}.mp4`,
         ({ loaded, total }) => total && progress?.("video", (100 * loaded) / total),
       );
       await writeJson(target, INFO, infos);
       return true;
     },
 
-    writePictures: (_folder, addresses) => Promise.all(addresses.map(dataUrl)),
+    writePictures: (_folder, urls) => Promise.all(urls.map(dataUrl)),
 
-    get: async (id) => readShare(await folderIn(await postsFolder(), named(id))),
+    get: async (id) => readShare(await folderIn(await postsFolder(), fileNameOf(id))),
 
     async getall() {
       const folders = (await entriesOf(await postsFolder())).filter(isFolder);
@@ -111,7 +111,7 @@ export function phonePlace(shares: LocalShares): Place {
           return await readShare(folder);
         } catch (error) {
           console.warn("[corvel] a saved post can't be read:", error);
-          if (error === BROKEN_OFF && !shares.saving[folder.name]) await removeFolder(folder).catch(() => {});
+          if (error === INCOMPLETE_VIDEO && !shares.saving[folder.name]) await removeFolder(folder).catch(() => {});
           return [];
         }
       });

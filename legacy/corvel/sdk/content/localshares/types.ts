@@ -1,29 +1,29 @@
-/** What is kept of a saved post, and what each place to keep it must be able to do. */
+/** The format of saved posts, and the interface of the storages: the desktop shell, a phone's files, and the browser. */
 import type { ServerRecord, VideoInformation } from "../videos/services";
 
 export interface StoredShare {
   id: string;
-  /** As the client SDK exports it. */
+  /** As exported by the client SDK. */
   share: { txid?: string; u?: string; i?: string[] } & Record<string, any>;
-  /** The author, likewise. */
+  /** The author, exported in the same way. */
   user: { adr?: string } & Record<string, any>;
   timestamp: Date | string;
 }
 
 export interface SavedVideo {
-  /** On its server. */
+  /** The id on the video's server. */
   id: string;
   infos?: {
-    /** A picture. */
+    /** The address of a picture. */
     thumbnail?: string;
     videoDetails?: ServerRecord;
-    /** From the desktop shell, for its player. */
+    /** Set by the desktop shell, for its player. */
     masterSwarmId?: string;
     segments?: object;
     dir?: string;
   };
   size?: number;
-  /** The file. */
+  /** The video file. */
   video?: object;
 }
 
@@ -35,27 +35,27 @@ export interface SavedShare {
 
 export interface SaveOptions {
   before?(post: object): void;
-  /** Also when it has failed. */
+  /** Also called on errors. */
   after?(post: object): void;
   progress?(kind: "video", percent: number): void;
   resolutionId?: number | string;
   doNotSaveMedia?: boolean;
 }
 
-/** Why a post was not saved: those saved before fill the storage. */
-export const NO_ROOM = "savedPostsFull";
+/** The error code when saved posts fill the storage. */
+export const STORAGE_FULL = "savedPostsFull";
 
-export interface Place {
-  /** Gives the shell's handle of the post's folder. */
+export interface ShareStorage {
+  /** Returns the shell's handle of the post's folder. */
   write(stored: StoredShare): Promise<any>;
-  /** False when the download was paused. */
+  /** Returns false if the download was paused. */
   writeVideo?(folder: any, id: string, video: VideoInformation | undefined, options: SaveOptions): Promise<boolean>;
-  /** Gives what stands for each of the pictures. */
-  writePictures?(folder: any, addresses: string[]): Promise<string[]>;
+  /** Returns the addresses or data URLs under which the pictures are stored. */
+  writePictures?(folder: any, urls: string[]): Promise<string[]>;
   get(id: string): Promise<SavedShare>;
-  /** Leaves out what can't be read. */
+  /** Leaves out posts that can't be read. */
   getall(): Promise<SavedShare[]>;
   delete(id: string): Promise<void>;
-  /** Removes what an attempt has left that failed half-way. A browser writes at one stroke, and other tabs write there too. */
+  /** Removes the files of a failed attempt. The browser's storage doesn't need it, since it writes a post at once. */
   undo?(id: string): Promise<void>;
 }

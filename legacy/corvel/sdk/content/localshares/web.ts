@@ -1,11 +1,11 @@
-/** Saved posts in the storage of a browser, which has no room for videos. */
+/** Saved posts in the browser's local storage, which is too small for videos. */
 import { storedKeys, readText } from "../../../localStorage";
 import type { LocalShares } from "../localshares";
-import { NO_ROOM, type Place, type SavedShare } from "./types";
+import { STORAGE_FULL, type ShareStorage, type SavedShare } from "./types";
 
 const KEY = /^saved2_share_([A-Za-z\d]+)$/;
-/** Characters in all saved posts. Their authors decide how long each is, and payments need the storage too. */
-const MOST = 2_000_000;
+/** In characters, for all saved posts. Some space must be left for other records, such as payments. */
+const MAX_TOTAL_LENGTH = 2_000_000;
 const keyOf = (id: string) => `saved2_share_${id}`;
 
 const savedKeys = () => storedKeys().filter((key) => KEY.test(key));
@@ -13,15 +13,15 @@ const savedKeys = () => storedKeys().filter((key) => KEY.test(key));
 function write(key: string, text: string): void {
   const others = savedKeys().filter((other) => other !== key);
   const length = others.reduce((sum, other) => sum + readText(other)!.length, text.length);
-  if (length > MOST) throw NO_ROOM;
+  if (length > MAX_TOTAL_LENGTH) throw STORAGE_FULL;
   try {
     localStorage.setItem(key, text);
   } catch {
-    throw NO_ROOM;
+    throw STORAGE_FULL;
   }
 }
 
-export function webPlace(shares: LocalShares): Place {
+export function webStorage(shares: LocalShares): ShareStorage {
   const get = async (id: string): Promise<SavedShare> => ({ id, share: JSON.parse(localStorage.getItem(keyOf(id))!) });
   return {
     write: async (stored) => write(keyOf(stored.id), JSON.stringify(stored)),

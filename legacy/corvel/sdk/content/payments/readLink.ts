@@ -1,4 +1,4 @@
-/** Links by which other sites ask the user for a payment, a sign-in or a post. Each field is checked here. */
+/** Parses links from other sites that ask for a payment, a sign-in or a post, and validates each field. */
 import { bitcoin } from "#entities/platform/chain/index";
 import { clearStringXss, hexDecode } from "../../../../lib/index";
 import { isScript } from "../../../../lib/links";
@@ -39,7 +39,7 @@ export interface ExternalLink {
 }
 
 const ACTIONS: Record<string, string> = { p: "pay", a: "auth" };
-/** Short names in links; those that a link may also write out come first, and give way. */
+/** Names in a link and the fields they set. Later entries override earlier ones, so short names win over long ones. */
 const NAMES: [name: string, field: string][] = [
   ["address", "address"],
   ["description", "description"],
@@ -81,28 +81,28 @@ function fieldValue(field: string, value: any): unknown {
   return value;
 }
 
-export function expandLink(given?: any): Omit<ExternalLink, "hash"> {
-  const link = given ?? {};
+export function expandLink(parsed?: any): Omit<ExternalLink, "hash"> {
+  const link = parsed ?? {};
   const fields = NAMES.flatMap(([name, field]) =>
     Object.hasOwn(link, name) && link[name] ? [[field, fieldValue(field, link[name])]] : [],
   );
   return { action: "pay", ...Object.fromEntries(fields) };
 }
 
-/** A text that is JSON already needs no decoding: "10% off" would fail. */
+/** The plain text is tried first, since decoding fails for texts like "10% off". */
 function parse(text: string): unknown {
   if (text.startsWith("_")) return JSON.parse(hexDecode(text.slice(1)));
-  let failure: unknown;
+  let lastError: unknown;
   for (const decode of [String, decodeURI, decodeURIComponent])
     try {
       return JSON.parse(decode(text));
     } catch (error) {
-      failure = error;
+      lastError = error;
     }
-  throw failure;
+  throw lastError;
 }
 
-/** Markup can hide in the escapes of JSON, so each text is cleaned by itself, behind the parser. */
+/** Each text is cleaned after parsing, since JSON escapes can hide markup. */
 function clean<T>(value: T): T {
   if (typeof value === "string") return clearStringXss(value) as T;
   if (Array.isArray(value)) return value.map(clean) as T;
@@ -110,35 +110,35 @@ function clean<T>(value: T): T {
   return Object.fromEntries(Object.entries(value).map(([name, inner]) => [clearStringXss(name), clean(inner)])) as T;
 }
 
-function withoutScripts(link: ExternalLink): void {
+function removeScriptUrls(link: ExternalLink): void {
   if (isScript(link.url)) delete link.url;
   if (link.store && isScript(link.store.site)) delete link.store.site;
   for (const item of link.items ?? []) if (isScript(item.image)) item.image = "";
-  // sites and applications that are called back
+  // addresses that are opened or called after the action
   for (const field of ["c_url", "s_url"] as const) if (isScript(link[field])) throw `wrong:${field}:notvalid`;
 }
 
-const UNITS = 100_000_000;
-const toUnits = (coins: number) => Math.round(coins * UNITS);
+const UNITS_PER_COIN = 100_000_000;
+const toUnits = (coins: number) => Math.round(coins * UNITS_PER_COIN);
 
-function numberIn(value: unknown, name: string): number {
+function toNumber(value: unknown, name: string): number {
   const number = typeof value === "string" && !value.trim() ? NaN : Number(value);
   if (!Number.isFinite(number)) throw `wrong:${name}:nan`;
   return number;
 }
 
-function positive(link: ExternalLink, field: "discount" | "tax" | "shipmentValue"): number {
+function readAmount(link: ExternalLink, field: "discount" | "tax" | "shipmentValue"): number {
   if (!link[field]) return 0;
-  const amount = numberIn(link[field], field);
+  const amount = toNumber(link[field], field);
   if (amount < 0) throw `wrong:${field}:lessthan:0`;
   link[field] = amount;
   return toUnits(amount);
 }
 
-/** Makes payments tell apart: the last of its eight digits must not be 0. */
-function salt(link: ExternalLink): number {
+/** The salt makes the amounts of payments unique. It needs eight decimals, so the last one must not be 0. */
+function readSalt(link: ExternalLink): number {
   if (!link.saltValue) return 0;
-  const amount = numberIn(link.saltValue, "saltValue");
+  const amount = toNumber(link.saltValue, "saltValue");
   if (amount >= 1) throw "wrong:saltValue:morethan:1";
   if (amount <= -1) throw "wrong:saltValue:lessthan:-1";
   if (!/^-?0\.\d{8}$/.test(String(amount))) throw "wrong:saltValue:8digitsRule";
@@ -146,14 +146,14 @@ function salt(link: ExternalLink): number {
   return toUnits(amount);
 }
 
-/** In units. */
+/** The sum in units, not in coins. */
 function itemsTotal(items: LinkItem[]): number {
   return items.reduce((total, item, i) => {
     if (!item.name) throw `missing:items:${i}:name`;
     if (!item.value) throw `missing:items:${i}:value`;
-    item.value = numberIn(item.value, `items:${i}:value`);
+    item.value = toNumber(item.value, `items:${i}:value`);
     if (item.value < 0) throw `wrong:items:${i}:value:lessthanzero`;
-    if (item.count) item.count = numberIn(item.count, `items:${i}:count`);
+    if (item.count) item.count = toNumber(item.count, `items:${i}:count`);
     item.image ||= "";
     return total + (item.count || 1) * toUnits(item.value);
   }, 0);
@@ -170,23 +170,23 @@ function checkPayment(link: ExternalLink): void {
   link.c_url_type ||= "fetch";
   const { items } = link;
   if (!items?.length && !link.value) throw "missing:valueOritems";
-  const cost = items ? itemsTotal(items) : toUnits(numberIn(link.value, "value"));
-  const total = cost + salt(link) - positive(link, "discount") + positive(link, "tax");
-  positive(link, "shipmentValue");
+  const cost = items ? itemsTotal(items) : toUnits(toNumber(link.value, "value"));
+  const total = cost + readSalt(link) - readAmount(link, "discount") + readAmount(link, "tax");
+  readAmount(link, "shipmentValue");
   if (link.store && !link.store.name) throw "missing:store.name";
   if (link.expired) {
     if (!link.date) throw "missing:date";
-    link.expired = numberIn(link.expired, "expired");
+    link.expired = toNumber(link.expired, "expired");
   }
   if (total <= 0) throw "missing:value";
-  link.value = total / UNITS;
+  link.value = total / UNITS_PER_COIN;
 }
 
-/** Throws a code for a link that must not be followed. */
+/** Throws a code for an invalid or unsafe link. */
 export function readLink(hash: string): ExternalLink {
   const parsed = clean(parse(hash));
   const link: ExternalLink = { ...expandLink(parsed), hash };
-  withoutScripts(link);
+  removeScriptUrls(link);
   if (link.action === "pay") checkPayment(link);
   if (link.action === "auth") {
     link.c_url_type ||= "fetch";

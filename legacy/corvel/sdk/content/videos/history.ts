@@ -1,14 +1,14 @@
-/** How far the signed-in user has watched which videos, on this device. */
+/** The signed-in user's watch history on this device. */
 import type { hShare } from "../../../../display/index";
 import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import type { Platform } from "../../../platform";
 import { storedKeys, readText } from "../../../localStorage";
 
-/** What a player tells. */
+/** The state that a player reports. */
 export interface Watched {
   time?: number;
   percent?: number;
-  /** The post, as pages export it. */
+  /** The post as exported by pages. */
   data?: object;
   share?: hShare;
 }
@@ -18,13 +18,13 @@ export interface WatchRecord {
   date?: string;
   txid?: string;
   data?: Watched;
-  /** The account that has watched. */
+  /** The account that watched the video. */
   owner?: string;
 }
 
 export const PREFIX = "videohistory_v1_";
-/** The storage is shared with drafts and payments. */
-const MOST = 300;
+/** Local storage is also needed for drafts and payments. */
+const MAX_RECORDS = 300;
 
 export class WatchHistory {
   readonly #platform: Platform;
@@ -37,7 +37,7 @@ export class WatchHistory {
 
   #keyOf = (txid: string): string => PREFIX + txid + (this.#owner() && `_${this.#owner()}`);
 
-  /** Nothing for what somebody else has watched. */
+  /** Undefined if the record belongs to another account. */
   #read(key: string): WatchRecord | undefined {
     try {
       const record = JSON.parse(readText(key) ?? "null") as WatchRecord | null;
@@ -58,7 +58,7 @@ export class WatchHistory {
       .toSorted(([, a], [, b]) => (b.date ?? "").localeCompare(a.date ?? ""));
   }
 
-  /** All accounts once shared the key without an address. */
+  /** Earlier versions used the same key for all accounts. */
   get = (txid: string): WatchRecord => {
     const { time = 0, percent, ...others } = this.#read(this.#keyOf(txid)) ?? this.#read(PREFIX + txid) ?? {};
     return { ...others, time, percent: Number(percent) || 0 };
@@ -79,10 +79,10 @@ export class WatchHistory {
     }
   };
 
-  /** With each video lies its whole post. */
+  /** Records are large, since each contains the video's post. */
   #forgetOldest(): void {
     const keys = this.#all().map(([key]) => key);
-    const kept = new Set(takeWithinQuota(keys.slice(0, MOST), (key) => readText(key)!.length));
+    const kept = new Set(takeWithinQuota(keys.slice(0, MAX_RECORDS), (key) => readText(key)!.length));
     for (const key of keys) if (!kept.has(key)) localStorage.removeItem(key);
   }
 

@@ -27,7 +27,7 @@ async function reload() {
   return sdk().notifications;
 }
 
-test("notices are there after a reload, with their people and the beginnings of their posts", async () => {
+test("notifications are there after a reload, with their people and the beginnings of their posts", async () => {
   const { controls, app, stored } = host;
   controls.createAccount({ secret: boris.privateKey, name: "Boris" });
   const post = controls.publish(boris.address, "share", { c: "Birds", m: "b".repeat(90_000), t: ["x"], l: "en" });
@@ -47,12 +47,16 @@ test("notices are there after a reload, with their people and the beginnings of 
   const after = await reload();
   expect(after.storage.notifications).toHaveLength(149); // without the one that nobody can read
   expect(after.storage.notifications!.slice(0, 3).map(({ txid }) => txid)).toEqual(["b", "a", "old 159"]);
-  const notice = after.find("a")!;
-  expect([notice.user.name, notice.share.caption, notice.share.message.length]).toEqual(["Boris", "Birds", 1000]);
-  expect([notice.seen! > 0, after.find("b")!.seen, after.find("own")]).toEqual([true, undefined, undefined]);
+  const notification = after.find("a")!;
+  expect([notification.user.name, notification.share.caption, notification.share.message.length]).toEqual([
+    "Boris",
+    "Birds",
+    1000,
+  ]);
+  expect([notification.seen! > 0, after.find("b")!.seen, after.find("own")]).toEqual([true, undefined, undefined]);
   expect([...stored.keys()].filter((key) => key.includes("notificationsv"))).toHaveLength(1);
 
-  const exporting = vi.spyOn(notice.share, "export");
+  const exporting = vi.spyOn(notification.share, "export");
   const height = app.platform.currentBlock;
   for (const next of [1, 2, -5]) after.wsBlock(height + next);
   expect(exporting).toHaveBeenCalledTimes(1);
