@@ -11,7 +11,7 @@ export function blockKinds({ platform }: KindContext): Record<string, Kind> {
   /** Returns false if the block is known already. */
   async function updateHeight(reported: number, summary: BlockSummary): Promise<boolean> {
     const { app, matrixchat, sdk } = platform;
-    const height = await sdk.node.get.checked(reported);
+    const height = await sdk.node.get.verifyHeight(reported);
     app.hsdk.forgetAnswers(); // even if the height was known: cached answers may lack the block's content
     if (height <= platform.currentBlock) {
       sdk.notifications.wsBlock(height);
@@ -30,7 +30,7 @@ export function blockKinds({ platform }: KindContext): Record<string, Kind> {
     return true;
   }
 
-  const transactions = () => platform.sdk.node.transactions.tellBlock();
+  const transactions = () => platform.sdk.node.transactions.onNewBlock();
 
   return {
     /** Summarizes one block, or all blocks that were missed. */

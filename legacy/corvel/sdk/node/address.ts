@@ -1,4 +1,4 @@
-/** The account's main address, and the keys and addresses of its wallet, which are numbered. */
+/** The account's main address, and the numbered keys and addresses of its wallet. */
 import { bitcoin, type KeyPair } from "#entities/platform/chain/index";
 import { firstRecord } from "#entities/platform/nodeFields";
 import { callBack, type Done } from "../../callbacks";
@@ -20,7 +20,7 @@ export class Address {
 
   hvrasimple = (pubkey: Uint8Array) => bitcoin.payments.p2pkh({ pubkey });
 
-  /** As a payment of the chain library; the signed-in user's where no key is given. */
+  /** Returns a payment of the chain library, which contains the address. Uses the signed-in user's key by default. */
   hvra = (pubkey?: Uint8Array | null, kind: AddressKind = "p2pkh") => {
     const key = pubkey ?? this.#platform.app.user.key.value;
     if (!key?.length) return undefined;
@@ -38,11 +38,11 @@ export class Address {
 
   wallet = (n: number, seed?: Uint8Array) => wrapped(this.dumpKeys(n, seed).publicKey);
 
-  /** Whether the chain knows a registration of the address. */
+  /** Whether the address is registered on the chain. */
   registration = (address: string, done?: Done<boolean>): void => {
-    const asking = this.#platform.app.api.rpc("getaddressregistration", [[address]]);
+    const request = this.#platform.app.api.rpc("getaddressregistration", [[address]]);
     callBack(
-      asking.then((found) => Number(firstRecord(found).date) > 0),
+      request.then((found) => Number(firstRecord(found).date) > 0),
       done,
     );
   };

@@ -1,4 +1,4 @@
-/** The proxy and the node that the older client's desktop shell runs beside the page, and the forms for their settings. */
+/** The state of the proxy and the node that the older client's desktop shell runs, and the forms for their settings. */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";
 import { desktopIpc, IpcRequests } from "#entities/platform/node/desktop/ipc";
@@ -8,7 +8,7 @@ import { callBackErrorFirst, type ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
 
 type Field = ParameterOptions & { label: string; dbId: string };
-/** Of a form: the key of its label, and the fields in it. */
+/** The groups of a form: the key of each group's label, and its fields. */
 type Groups = Record<string, [label: string, fields: string[]]>;
 type OnTick = (state: object, isChanged: boolean) => void;
 
@@ -84,7 +84,7 @@ export class DesktopSettings {
     this.inited = false;
   };
 
-  /** Fails outside of the shell, and when that doesn't answer. */
+  /** Rejects outside of the desktop shell, and if the shell doesn't answer. */
   request = (action: string, data?: unknown, done?: ErrorFirst<any>): void =>
     callBackErrorFirst(this.#requests.send({ action, data }), done);
 
@@ -103,7 +103,7 @@ export class DesktopSettings {
       return new Parameter({ id: key, ...field, name: e(label), ...(text && { text: e(text) }) });
     };
     const createall = () => Object.fromEntries(Object.keys(meta).map((key) => [key, create(key)]));
-    /** With the values of a record, also those that are off, 0 or empty. */
+    /** Fills in the values of a record, including false, 0 and empty texts. */
     const compose = (record: object = {}) => {
       const all = createall();
       for (const parameter of Object.values(all)) {

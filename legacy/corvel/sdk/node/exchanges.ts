@@ -1,6 +1,6 @@
 /**
- * Deals with an outside exchange: it hands out an address to which somebody pays in another currency, and pays in the
- * platform's coins for it. The deals are kept, since only they tell where coins were sent to.
+ * Deals with an external exchange service. It provides an address for payments in another currency, and pays out the platform's
+ * coins in return. The deals are stored, since they are the only record of the addresses.
  */
 import { serverUrl, settings } from "#shared/config/settings";
 import { callBackErrorFirst, callBack, type Done, type ErrorFirst } from "../../callbacks";
@@ -12,7 +12,7 @@ interface Deal {
   time?: number | string;
 }
 
-/** By currency, by the account's own address, by the address to pay to. */
+/** Currency → the account's own address → the address to pay to. */
 type Deals = Record<string, Record<string, Record<string, Deal>>>;
 
 interface DealStatus {
@@ -23,13 +23,13 @@ interface ListedDeal {
   Address: string;
 }
 
-/** Of any currency: some chains give their accounts short names. A note for the receiver may stand behind it. */
+/** Matches addresses of any currency, including the short account names of some chains and a memo after the address. */
 const ADDRESS = /^[\w.:?=&/+~-]+$/;
-/** What a server says that has none: whole words, since an account's name may hold them. */
+/** Matches error messages of the service. Only whole words count, since an account's name may contain them. */
 const REFUSAL =
   /^(?:\d{1,3}|null|undefined|none|nan|true|false|(?:[a-z]+[_-])*(?:error|failed|invalid|denied|unavailable|unauthorized|forbidden|request|found|timeout)(?:[\W_].*)?)$/i;
-const UNITS = 100_000_000;
-const own = <T>(table: Record<string, T>, name: string): T | undefined =>
+const UNITS_PER_COIN = 100_000_000;
+const entryOf = <T>(table: Record<string, T>, name: string): T | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
 
 export class Exchanges {
@@ -54,7 +54,7 @@ export class Exchanges {
     done?.();
   };
 
-  /** With the deals that are stored already, whether or not they were loaded. */
+  /** Merges the deals that are stored already, even if they were never loaded. */
   save = (done?: () => void): void => {
     try {
       writeStored(this.#key(), this.storage);
@@ -77,7 +77,7 @@ export class Exchanges {
 
   remove = (currency: string, address: string): void => {
     if (!Object.keys(this.storage).length) this.load();
-    const accounts = own(this.storage, currency) ?? {};
+    const accounts = entryOf(this.storage, currency) ?? {};
     for (const [account, deals] of Object.entries(accounts)) {
       delete deals[address];
       if (!Object.keys(deals).length) delete accounts[account];
@@ -92,13 +92,13 @@ export class Exchanges {
     return response.text();
   }
 
-  /** An address to pay to. Coins that go to anything else are lost, so the answer must look like one. */
+  /** Gets an address to pay to. Coins sent to anything else would be lost, so the answer is checked. */
   address = (currency: string, done?: Done<string>): void => callBack(this.#newAddress(currency), done);
 
   async #newAddress(currency: string): Promise<string> {
     const { user, localization } = this.#platform.app;
-    const to = [currency, user.address.value ?? ""].map(encodeURIComponent).join("/");
-    const answer = (await this.#fetch(`donations/${to}`)).trim();
+    const path = [currency, user.address.value ?? ""].map(encodeURIComponent).join("/");
+    const answer = (await this.#fetch(`donations/${path}`)).trim();
     if (answer.includes("is not available at the moment")) throw localization.e("addrNotAvailable", currency);
     if (!ADDRESS.test(answer) || REFUSAL.test(answer)) throw localization.e("e13094");
     return answer;
@@ -109,20 +109,20 @@ export class Exchanges {
 
   async #status(currency: string, address: string): Promise<DealStatus> {
     const query = new URLSearchParams({ currency, address });
-    const found: unknown = await this.#fetch(`GetNUVDealStatus?${query}`).then(JSON.parse).catch(atServer);
+    const found: unknown = await this.#fetch(`GetNUVDealStatus?${query}`).then(JSON.parse).catch(rejectAsServerError);
     const [deal] = Array.isArray(found) ? found : [];
     if (!deal) throw "empty";
     return deal;
   }
 
-  /** A form request to the site. */
-  #run = (data: object): Promise<any> =>
+  /** Sends a form to the platform's site. */
+  #sendForm = (data: object): Promise<any> =>
     new Promise((success, fail) => this.#platform.app.ajax!.run({ data, success, fail: () => fail("server") }));
 
   reactivate = ({ currency, address }: { currency: string; address: string }, done?: ErrorFirst<DealStatus>): void => {
     const form = { Action: "REACTIVATENUVDEAL", Currency: currency.toUpperCase(), Address: address };
     callBackErrorFirst(
-      this.#run(form).then(() => this.#status(currency, address)),
+      this.#sendForm(form).then(() => this.#status(currency, address)),
       done,
     );
   };
@@ -133,7 +133,7 @@ export class Exchanges {
   async #statuses(
     list = this.get().map(({ currency, info }) => ({ Currency: currency.toUpperCase(), Address: info.address })),
   ): Promise<DealStatus[]> {
-    const { Deal } = await this.#run({ Action: "GETNUVDEALSTATUS", List: JSON.stringify(list) });
+    const { Deal } = await this.#sendForm({ Action: "GETNUVDEALSTATUS", List: JSON.stringify(list) });
     if (!Deal) throw "empty";
     const deals: DealStatus[] = [Deal].flat();
     for (const deal of deals) this.info[deal.Address] = deal;
@@ -142,8 +142,10 @@ export class Exchanges {
 
   rates = (done?: Done<Record<string, number>>): void =>
     callBack(
-      this.#run({ Action: "GETNUVRATES" }).then(({ Rate = [] }: { Rate?: { Currency: string; Rate: number }[] }) =>
-        Object.fromEntries([Rate].flat().map(({ Currency, Rate: rate }) => [Currency.toLowerCase(), rate / UNITS])),
+      this.#sendForm({ Action: "GETNUVRATES" }).then(({ Rate = [] }: { Rate?: { Currency: string; Rate: number }[] }) =>
+        Object.fromEntries(
+          [Rate].flat().map(({ Currency, Rate: rate }) => [Currency.toLowerCase(), rate / UNITS_PER_COIN]),
+        ),
       ),
       done,
     );
@@ -155,4 +157,4 @@ export class Exchanges {
   };
 }
 
-const atServer = () => Promise.reject("server");
+const rejectAsServerError = () => Promise.reject("server");

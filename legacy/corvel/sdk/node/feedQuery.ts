@@ -1,52 +1,52 @@
-/** What is asked of a feed, and how a node is told. */
+/** The query for a feed, and its conversion to the parameters of a node's methods. */
 import type { Platform } from "../../platform";
 
 export interface FeedQuery {
   height?: number | string;
-  /** The post to go on from. */
+  /** The last post of the previous page. */
   txid?: string;
-  /** The post to start from. */
+  /** The first post. */
   begin?: string;
-  /** With 0 or less, what is newer than the first post. */
+  /** With 0 or less, posts that are newer than the first one are loaded. */
   count?: number | string;
-  /** "all" for every language. */
+  /** "all" for any language. */
   lang?: string;
   tagsfilter?: string[];
   tagsexcluded?: string[];
   type?: string;
   depth?: number;
   author?: string;
-  /** The reader's. */
+  /** The reader's address. */
   address?: string;
   keyword?: string;
   orderby?: string;
   ascdesc?: string;
-  /** Whose related posts are wanted. */
+  /** The author whose related posts are wanted. */
   contentAddress?: string;
-  /** Only posts with a video that can be played. */
+  /** Only posts with a playable video. */
   video?: boolean;
   skipvideo?: boolean;
   period?: number | string;
   offset?: number | string;
   page?: number;
   txids?: string[];
-  /** From the last answer. */
+  /** Set from the last answer. */
   blocknumber?: number;
   tempSubscriptions?: unknown[];
 }
 
-const IN_READERS_LANGUAGE = ["gethierarchicalstrip", "gethistoricalstrip", "getboostfeed"];
+const LANGUAGE_DEPENDENT = ["gethierarchicalstrip", "gethistoricalstrip", "getboostfeed"];
 
 const tagsOf = (tags: string[] = []): string[] => tags.map((tag) => encodeURIComponent(tag.toLowerCase()));
 const listOf = (type?: string) => (type ? [type] : []);
 
-/** Fills in what the query leaves open: who asks gets it back. */
-export function complete(platform: Platform, method: string, query: FeedQuery): FeedQuery {
+/** Sets default values in the caller's own query object. */
+export function setDefaults(platform: Platform, method: string, query: FeedQuery): FeedQuery {
   const { user, localization } = platform.app;
-  const isRead = IN_READERS_LANGUAGE.includes(method);
+  const isLanguageDependent = LANGUAGE_DEPENDENT.includes(method);
   return Object.assign(query, {
     count: query.count ?? 10,
-    lang: query.lang ?? (isRead ? localization.key : ""),
+    lang: query.lang ?? (isLanguageDependent ? localization.key : ""),
     height: query.height ?? 0,
     tagsfilter: query.tagsfilter ?? [],
     tagsexcluded: query.tagsexcluded ?? [],

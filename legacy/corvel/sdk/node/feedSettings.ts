@@ -13,7 +13,7 @@ const PERIODS = {
   262080: "period182day",
 };
 
-/** What the user has set for all feeds. */
+/** Settings that apply to all feeds. */
 export class FeedSettings {
   readonly #platform: Platform;
   stor: Record<string, string> = {};
@@ -45,7 +45,7 @@ export class FeedSettings {
   get = (): Record<string, Parameter> => {
     const period = new Parameter(this.meta.period());
     period._onChange = (value) => {
-      this.load(); // another tab, or a page that has loaded nothing yet, must not lose the others
+      this.load(); // keeps other settings that are stored but not loaded yet
       this.stor.period = String(value);
       this.save();
     };

@@ -1,10 +1,10 @@
-/** Feeds of posts. Each remembers what it has loaded, so that the next page goes on from there. */
+/** Loads feeds of posts page by page. Each page continues after the last post of the previous one. */
 import { asRecord } from "#entities/platform/nodeFields";
 import { parseVideo } from "../../../lib/index";
 import { randomizerarray } from "../../../lib/random";
 import type { hShare } from "../../../display/index";
 import type { Platform } from "../../platform";
-import { complete, feedParameters, type FeedQuery } from "./feedQuery";
+import { setDefaults, feedParameters, type FeedQuery } from "./feedQuery";
 import { FeedSettings } from "./feedSettings";
 
 export type FeedDone<T = hShare> = (posts: T[], error?: unknown, query?: FeedQuery) => void;
@@ -24,20 +24,20 @@ interface BoostEntry {
   flags?: number[];
 }
 
-const VIDEOS = ["youtube", "vimeo", "bitchute", "peertube", "brighteon", "stream.brighteon"];
-const BOOSTS = 60 * 24;
-const FAST = { rpc: { cache: true, fastvideo: true } };
+const VIDEO_TYPES = ["youtube", "vimeo", "bitchute", "peertube", "brighteon", "stream.brighteon"];
+const MAX_BOOSTS = 60 * 24;
+const CACHED_BY_PROXY = { rpc: { cache: true, fastvideo: true } };
 
 export class Feeds {
   protected readonly platform: Platform;
-  /** Posts by the question that they answer, and single ones by their id. */
+  /** Lists of posts by their query, and single posts by id. */
   storage: Record<string, any> = {};
   storagelights: Record<string, BoostEntry[]> = {};
   readonly parameters: FeedSettings;
-  /** Where the next page begins: the last post that a node gave, also when it was not kept. */
+  /** The first and last post that a node returned for a query, even if the post was filtered out. */
   readonly #ends = new Map<string, { first: string; last: string }>();
-  /** By the list that the answer belongs to, and by question. */
-  readonly #asking = new WeakMap<hShare[], Map<string, Promise<{ posts: hShare[]; height?: number }>>>();
+  /** Running requests, by the list that they belong to and by their parameters. */
+  readonly #requests = new WeakMap<hShare[], Map<string, Promise<{ posts: hShare[]; height?: number }>>>();
 
   constructor(platform: Platform) {
     this.platform = platform;
@@ -51,7 +51,7 @@ export class Feeds {
     this.parameters.forget();
   };
 
-  /** One call. Its posts come as the SDK has them. */
+  /** Sends one request. The posts are returned as objects of the client SDK. */
   get = (
     parameters: unknown[],
     done: (answer: FeedAnswer & { contents: hShare[] }, error?: unknown) => void,
@@ -79,9 +79,9 @@ export class Feeds {
 
   hierarchical = (query: FeedQuery = {}, done?: FeedDone, cache?: Cache, options: MethodOptions = {}): void => {
     const { method = "gethierarchicalstrip", rpc } = options;
-    const full = { ...complete(this.platform, method, query) };
-    const { txid: from, height: _height, blocknumber: _block, tempSubscriptions: _temp, ...question } = full;
-    const key = JSON.stringify([method, question]);
+    const full = { ...setDefaults(this.platform, method, query) };
+    const { txid: from, height: _height, blocknumber: _block, tempSubscriptions: _temp, ...listQuery } = full;
+    const key = JSON.stringify([method, listQuery]);
     if (cache === "cache" && this.storage[key]) return done?.(this.storage[key], null, query);
     if (cache === "clear" || !this.storage[key]) {
       this.storage[key] = [];
@@ -90,7 +90,7 @@ export class Feeds {
     const isForward = Number(full.count) > 0;
     const end = this.#ends.get(key);
     const txid = from || (isForward ? end?.last : end?.first) || full.begin || "";
-    void this.#page(key, method, full, txid, rpc).then(
+    void this.#loadPage(key, method, full, txid, rpc).then(
       ({ posts, height }) => {
         query.blocknumber = height;
         done?.(posts, null, query);
@@ -102,14 +102,14 @@ export class Feeds {
     );
   };
 
-  /** Equal questions that are asked at once share the answer. */
-  #page(key: string, method: string, query: FeedQuery, txid: string, rpc?: object) {
+  /** Requests with the same parameters that run at the same time share the answer. */
+  #loadPage(key: string, method: string, query: FeedQuery, txid: string, rpc?: object) {
     const list = this.storage[key];
-    const asking = this.#asking.get(list) ?? new Map<string, Promise<{ posts: hShare[]; height?: number }>>();
-    this.#asking.set(list, asking);
+    const requests = this.#requests.get(list) ?? new Map<string, Promise<{ posts: hShare[]; height?: number }>>();
+    this.#requests.set(list, requests);
     const parameters = feedParameters(method, query, txid);
     const name = JSON.stringify(parameters);
-    let page = asking.get(name);
+    let page = requests.get(name);
     if (!page) {
       page = this.#call(method, parameters, { ...rpc, ex: true })
         .then(async ({ contents, height }) => {
@@ -117,20 +117,20 @@ export class Feeds {
           const isFirst = !!author && !txid;
           const { share } = this.platform.app.hsdk;
           const mined = new Set(contents.map((post) => post.txid));
-          // the queue learns late that a block has a post
-          const waiting = isFirst ? share.tempAdd([], ({ actor, txid: id }) => actor === author && !mined.has(id)) : [];
-          const posts = [...waiting, ...contents];
+          // a block may already contain a post that the queue still lists as pending
+          const pending = isFirst ? share.tempAdd([], ({ actor, txid: id }) => actor === author && !mined.has(id)) : [];
+          const posts = [...pending, ...contents];
           await new Promise<void>((ready) => this.loadvideoinfoifneed(posts, !query.skipvideo, ready));
-          return { posts: this.#remember(key, list, posts, query), height };
+          return { posts: this.#addToList(key, list, posts, query), height };
         })
-        .finally(() => asking.delete(name));
-      asking.set(name, page);
+        .finally(() => requests.delete(name));
+      requests.set(name, page);
     }
     return page;
   }
 
-  /** Gives what of the page is new and wanted. A list that was begun anew meanwhile, or forgotten, is left alone. */
-  #remember(key: string, list: hShare[], page: hShare[], query: FeedQuery): hShare[] {
+  /** Adds the page to its list, and returns the posts that are new and match the query. The list may have been reset since. */
+  #addToList(key: string, list: hShare[], page: hShare[], query: FeedQuery): hShare[] {
     const isForward = Number(query.count) > 0;
     const mined = page.filter(({ txid, temp, relay }) => txid && !temp && !relay);
     const known = this.#ends.get(key);
@@ -140,16 +140,16 @@ export class Feeds {
         last: isForward ? mined.at(-1)!.txid : (known?.last ?? mined[0].txid),
       });
     const seen = new Set(list.map(({ txid }) => txid));
-    const fresh = page.filter(({ txid }) => !txid || !seen.has(txid));
-    const kept = query.video ? fresh.filter(this.hasVideo) : fresh;
-    if (isForward) list.push(...kept);
-    else list.unshift(...kept.toReversed());
-    return kept;
+    const newPosts = page.filter(({ txid }) => !txid || !seen.has(txid));
+    const matching = query.video ? newPosts.filter(this.hasVideo) : newPosts;
+    if (isForward) list.push(...matching);
+    else list.unshift(...matching.toReversed());
+    return matching;
   }
 
-  /** Whether the post's link leads to a video of which the page knows enough to play it. */
+  /** Whether the post links to a video whose data is loaded, so that it can be played. */
   hasVideo = ({ url }: hShare): boolean =>
-    VIDEOS.includes(parseVideo(url).type ?? "") && Boolean(this.platform.sdk.videos.storage[url]?.data);
+    VIDEO_TYPES.includes(parseVideo(url).type ?? "") && Boolean(this.platform.sdk.videos.storage[url]?.data);
 
   loadvideoinfoifneed = (posts: hShare[], isNeeded: boolean, done: () => void): void => {
     if (!isNeeded) return done();
@@ -166,14 +166,14 @@ export class Feeds {
     this.hierarchical(query, done, cache, { method: "getsubscribesfeed" });
   };
   gettopfeed = (query?: FeedQuery, done?: FeedDone, cache?: Cache): void =>
-    this.hierarchical(query, done, cache, { method: "gettopfeed", ...FAST });
+    this.hierarchical(query, done, cache, { method: "gettopfeed", ...CACHED_BY_PROXY });
   getrecomendedcontents = (query?: FeedQuery, done?: FeedDone, cache?: Cache): void =>
-    this.hierarchical(query, done, cache, { method: "getrecommendedcontentbyaddress", ...FAST });
+    this.hierarchical(query, done, cache, { method: "getrecommendedcontentbyaddress", ...CACHED_BY_PROXY });
 
   lightsid = (query: FeedQuery = {}, done?: FeedDone<BoostEntry>, cache?: Cache, options: MethodOptions = {}): void => {
     const { method = "getboostfeed", rpc } = options;
-    const all = method === "getboostfeed" && { count: BOOSTS, tagsfilter: [], author: undefined };
-    const full = { ...complete(this.platform, method, query), ...all, blocknumber: undefined };
+    const all = method === "getboostfeed" && { count: MAX_BOOSTS, tagsfilter: [], author: undefined };
+    const full = { ...setDefaults(this.platform, method, query), ...all, blocknumber: undefined };
     const key = JSON.stringify([method, full]);
     if (cache === "cache" && this.storagelights[key]) return done?.(this.storagelights[key], null, query);
     const parameters = feedParameters("", full, query.txid ?? "");
@@ -191,13 +191,13 @@ export class Feeds {
   getboost = (query?: FeedQuery, done?: FeedDone<BoostEntry>, cache?: Cache): void =>
     this.lightsid(query, done, cache, { method: "getboostfeed" });
 
-  /** Some of the posts that people have paid for, the likelier the more. */
+  /** A random choice of the promoted posts. A higher payment makes a post more likely. */
   getboostfeed = (query: FeedQuery = {}, done?: FeedDone, count = 3, cache?: Cache): void =>
     this.getboost(
       query,
       (boosts) => {
-        const sound = boosts.filter(({ flags = [] }) => flags.reduce((sum, flag) => sum + flag, 0) < 10);
-        const chosen = randomizerarray(sound, count || 3, "boost").map(({ txid }) => txid);
+        const acceptable = boosts.filter(({ flags = [] }) => flags.reduce((sum, flag) => sum + flag, 0) < 10);
+        const chosen = randomizerarray(acceptable, count || 3, "boost").map(({ txid }) => txid);
         this.getbyid([...new Set(chosen)], (posts) =>
           this.users(posts ?? [], () => done?.((posts ?? []).filter(this.isAuthorWelcome), null, query)),
         );
@@ -221,11 +221,11 @@ export class Feeds {
     const { count = "20", type, offset = "0" } = query;
     const parameters = [String(count), this.#period(query), offset, this.platform.app.localization.key];
     if (type) parameters.push(type);
-    const remember: FeedDone = (posts, error, asked) => {
+    const storeAndCallBack: FeedDone = (posts, error, asked) => {
       if (!error) this.storage.best = posts;
       done?.(posts, error, asked);
     };
-    this.#ranked("best", options.method ?? "gethotposts", parameters, query, remember, cache);
+    this.#ranked("best", options.method ?? "gethotposts", parameters, query, storeAndCallBack, cache);
   };
 
   #ranked(name: string, method: string, parameters: unknown[], query: FeedQuery, done?: FeedDone, cache?: Cache): void {
@@ -265,14 +265,14 @@ export class Feeds {
     );
   };
 
-  /** Loads the profiles of who wrote the posts and, unless told otherwise, the last comments on them. */
+  /** Loads the profiles of the posts' authors and, by default, those of the last commenters. */
   users = (posts: hShare[], done?: () => void, isWithoutComments?: boolean): void => {
     const { comment, userInfo } = this.platform.app.hsdk;
     const commenters = isWithoutComments ? [] : posts.map(({ lastComment }) => comment.get(lastComment)?.address);
     const addresses = [...posts.map(({ address }) => address), ...commenters].filter(
       (address) => !!address,
     ) as string[];
-    const failed = (error: unknown) => console.warn("[corvel] authors not loaded:", error);
-    void userInfo.load(addresses, true).catch(failed).then(done);
+    const logError = (error: unknown) => console.warn("[corvel] authors not loaded:", error);
+    void userInfo.load(addresses, true).catch(logError).then(done);
   };
 }

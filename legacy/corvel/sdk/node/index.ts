@@ -4,7 +4,7 @@ import { NodeTime } from "./time";
 import { Transactions } from "./transactions";
 import { UserNodes } from "./userNodes";
 
-/** What the nodes tell. */
+/** Requests to the platform's nodes. */
 export class Node {
   readonly get: NodeTime;
   readonly shares: Posts;

@@ -1,25 +1,25 @@
-/** What a page says of itself, by way of the platform's proxy, so that the page doesn't learn who reads about it. */
+/** Previews of web pages. The platform's proxy loads them, so that the pages don't learn the user's IP address. */
 import { superXSS } from "../../../lib/index";
 import type { Platform } from "../../platform";
 
 export type Preview = Record<string, any>;
 
-const PATH = "urlPreview";
-const ADDRESS = /(?:^|[:_])(?:url|image|video|audio|src)$/;
+const DEFAULT_PATH = "urlPreview";
+const URL_FIELD = /(?:^|[:_])(?:url|image|video|audio|src)$/;
 
 const withoutMarkup = (value: unknown) => (typeof value === "string" ? superXSS(value, { whiteList: {} }) : value);
 
-/** In full, if it leads to the web. */
-const webAddress = (address: string, page: string): string | undefined =>
-  [address, address && URL.parse(address, page)?.href].find((full) => /^https?:\/\//i.test(full ?? ""));
+/** Returns the absolute URL, or undefined if it isn't an HTTP address. */
+const toWebUrl = (url: string, page: string): string | undefined =>
+  [url, url && URL.parse(url, page)?.href].find((absolute) => /^https?:\/\//i.test(absolute ?? ""));
 
-/** Without any markup, of each kind the first. A foreign page may name no other scheme for what is loaded or opened. */
+/** Removes markup and unsafe URLs from a page's data. Of several values for a field, the first one is used. */
 function clean(fields: object, link: string): Preview {
-  const texts = Object.entries(fields).flatMap(([name, given]): [string, unknown][] => {
-    const [value] = [given].flat();
-    if (name === "application" || typeof value === "object") return []; // only the platform tells of applications
-    const told = ADDRESS.test(name) ? webAddress(String(value), link) : value;
-    return told === undefined ? [] : [[name, withoutMarkup(told)]];
+  const texts = Object.entries(fields).flatMap(([name, values]): [string, unknown][] => {
+    const [value] = [values].flat();
+    if (name === "application" || typeof value === "object") return []; // only the platform may set `application`
+    const safeValue = URL_FIELD.test(name) ? toWebUrl(String(value), link) : value;
+    return safeValue === undefined ? [] : [[name, withoutMarkup(safeValue)]];
   });
   return Object.fromEntries(texts);
 }
@@ -36,16 +36,16 @@ export class LinkPreviews {
 
   forget = (): void => this.storage.clear();
 
-  /** Never fails. A link without a preview is not asked for again. */
-  getnew = (link: string, path = PATH): Promise<Preview | undefined> => {
-    const key = path === PATH ? link : `${path} ${link}`;
+  /** Returns undefined if there is no preview. The link is not requested again then. */
+  getnew = (link: string, path = DEFAULT_PATH): Promise<Preview | undefined> => {
+    const key = path === DEFAULT_PATH ? link : `${path} ${link}`;
     const loading = this.loading.get(key);
     if (loading) return loading;
     if (this.failed.has(key)) return Promise.resolve(undefined);
     const known = this.storage.get(key);
     if (known) return Promise.resolve(known);
 
-    const asked = this.#load(link, path)
+    const request = this.#load(link, path)
       .then((preview) => {
         this.storage.set(key, preview);
         return preview;
@@ -56,8 +56,8 @@ export class LinkPreviews {
         return undefined;
       })
       .finally(() => this.loading.delete(key));
-    this.loading.set(key, asked);
-    return asked;
+    this.loading.set(key, request);
+    return request;
   };
 
   get = (link: string, done: (preview: Preview | null) => void, path?: string): void =>
@@ -68,11 +68,11 @@ export class LinkPreviews {
     const application = apps?.isApplicationLink(link);
     const found = application && (await apps!.get.applicationAny(application));
     if (found) {
-      const meta = Object.entries(found.meta).map(([name, value]) => [name, withoutMarkup(value)]); // strangers write it
+      const meta = Object.entries(found.meta).map(([name, value]) => [name, withoutMarkup(value)]); // not trusted
       return { ...Object.fromEntries(meta), application: found.application, url: application.url };
     }
     const { og, video } = await api.fetch(path, { url: link });
-    if (!og) throw new Error(`nothing is known of ${link}`);
+    if (!og) throw new Error(`no data for ${link}`);
     return video ? { ...clean(og, link), video: clean(video, link) } : clean(og, link);
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Coins that are locked for a post's author. The payer hands over the secret that opens them, or takes them back once the lock is
- * over. Only the payer can derive the secret again.
+ * Pays the author of a post with a hash time-locked contract (HTLC). The author gets the coins with a secret that the payer hands
+ * over. After the lock time, the payer can take the coins back. Only the payer can derive the secret again.
  */
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import {
@@ -19,7 +19,7 @@ import { MAX_FEE, MAX_FEE_RATE } from "#entities/platform/queue/payment";
 import { secretFor } from "../../../lib/multisha";
 import type { Platform } from "../../platform";
 
-/** An amount in coins: of the locked output, whose key is "htlc", or for an address. */
+/** An output for an address, or the locked output, whose key is "htlc". The amount is in coins. */
 interface DummyOutput {
   key?: string;
   address?: string;
@@ -40,27 +40,28 @@ interface HashLockDetails {
 
 interface Draft {
   inputs: (UnspentOutput & { htlc?: HtlcRecord })[];
-  /** To addresses or output scripts, in coins. */
+  /** `to` is an address or an output script. Amounts are in coins. */
   payments: { to: string | Uint8Array; amount: number }[];
-  /** The address that gets whatever remains. */
-  rest: string;
-  /** Coins; it follows from the size where none is given. */
+  /** The address for the change. */
+  changeAddress: string;
+  /** In coins. By default it is calculated from the transaction's size. */
   fee?: number;
-  /** The height before which the transaction isn't taken. */
+  /** The transaction can't be mined before this height. */
   lock?: number;
   sign(builder: TransactionBuilder, input: UnspentOutput, position: number): void;
 }
 
 const LOCK_BLOCKS = 200;
-/** A lock of another length makes an output that nobody can spend. */
-const LOCKS = { least: 0x8000, most: 0x7fffff };
-/** With the greatest sequence no lock would count. */
-const WITH_LOCK = 0xfffffffe;
+/** The heights whose encoding the contract's script supports. With any other, the coins would be lost. */
+const MIN_LOCK_HEIGHT = 0x8000;
+const MAX_LOCK_HEIGHT = 0x7fffff;
+/** The highest sequence number would switch off the lock time. */
+const SEQUENCE_WITH_LOCK = 0xfffffffe;
 const DUST = toUnits(ActionOptions.dustValue);
-const TOO_LITTLE = "actions_totalAmountSmaller_amount_fee";
+const AMOUNT_TOO_SMALL = "actions_totalAmountSmaller_amount_fee";
 
-/** As the queue has them, with their true amounts. One that a waiting action spends is refused. */
-async function outputsOf(account: Account, inputs: Input[]): Promise<UnspentOutput[]> {
+/** Looks up the inputs in the queue, with their verified amounts. Throws if a pending action spends one of them. */
+async function findUnspentOutputs(account: Account, inputs: Input[]): Promise<UnspentOutput[]> {
   if (!(await account.updateUnspents(0))) throw "network";
   const wanted = new Set(inputs.map(keyOf));
   const chosen = await account.choose(() => {
@@ -85,7 +86,7 @@ export class PaidContent {
     return { keyPair, address: sdk.address.hvrasimple(keyPair.publicKey).address! };
   }
 
-  /** Gives a signed transaction for the caller to send, or a code alone. */
+  /** Calls back with a signed transaction, which the caller sends, or with an error code as the only argument. */
   plcreate = (
     postId: string,
     amount: number,
@@ -103,7 +104,7 @@ export class PaidContent {
     await app.hsdk.share.load(postId);
     const address = app.hsdk.share.get(postId)?.address;
     if (!address || (await app.Actions.verifiedTransactions.author(postId)) !== address) throw "item";
-    const height = await agreedHeight(app.api); // one far ahead would lock the coins for years
+    const height = await agreedHeight(app.api); // a single lying proxy could lock the coins for years
     if (!height) throw "htlclock";
     const time = height + LOCK_BLOCKS;
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);
@@ -111,7 +112,7 @@ export class PaidContent {
     return { txb, details: { address, time, payment, htlc: payment.htlc!, tdif } };
   }
 
-  /** The locked amount is that of the output "htlc". What the outputs leave over comes back, but for the fee. */
+  /** The amount to lock is that of the output "htlc". The change, less the fee, goes back to the payer. */
   create = async (
     inputs: Input[],
     outputs: DummyOutput[],
@@ -124,46 +125,51 @@ export class PaidContent {
     const locked = outputs.find(({ key }) => key === "htlc");
     if (!locked) throw "htlcout";
     const { currentBlock } = this.#platform;
-    if (!currentBlock || lock <= currentBlock || lock < LOCKS.least || lock > LOCKS.most) throw "htlclock";
+    if (!currentBlock || lock <= currentBlock || lock < MIN_LOCK_HEIGHT || lock > MAX_LOCK_HEIGHT) throw "htlclock";
 
     const secret = secretFor(bytesToHex(keyPair.privateKey!), postId);
     const payment = bitcoin.payments.htlc({ htlc: { secret, lock, reciever, sender } });
-    // The library begins an HTLC with OP_DUP. That leaves an empty item before the payer's key, so the payer could never take
-    // the coins back. OP_IFDUP leaves none; all other bytes stay, and by them the output is known.
+    // The library starts the script with OP_DUP, which leaves an empty item before the payer's key: the payer could never take
+    // the coins back. OP_IFDUP leaves none. The other bytes must stay, since they identify the output as an HTLC.
     payment.output![0] = bitcoin.opcodes.OP_IFDUP;
     const others = outputs.flatMap((output) =>
       output.address && output !== locked ? { to: output.address, amount: output.amount } : [],
     );
     const account = this.#platform.app.Actions.addAccount(sender);
     const txb = await this.#build({
-      inputs: await outputsOf(account, inputs),
+      inputs: await findUnspentOutputs(account, inputs),
       payments: [{ to: payment.output!, amount: locked.amount }, ...others],
-      rest: sender,
+      changeAddress: sender,
       sign: (builder, input, position) => account.signInput(builder, input, position),
     });
     return { txb, payment, secret };
   };
 
-  /** Takes locked coins: the author with the secret, the payer without it. */
+  /** Spends locked outputs: the author needs the secret, the payer only the end of the lock time. */
   withdrawal = (outputs: LockedOutput[], address: string, fee = 0, htlc: Partial<HtlcRecord> = {}): void =>
     void this.#withdraw(outputs, address, fee, htlc).catch((failure) => this.#platform.errorHandler(failure));
 
-  async #withdraw(outputs: LockedOutput[], rest: string, fee: number, { secret }: Partial<HtlcRecord>): Promise<void> {
+  async #withdraw(
+    outputs: LockedOutput[],
+    changeAddress: string,
+    fee: number,
+    { secret }: Partial<HtlcRecord>,
+  ): Promise<void> {
     const { keyPair, address } = this.#keys();
-    const ways = await Promise.all(outputs.map((output) => this.#wayToSpend(output, address, secret)));
+    const spendable = await Promise.all(outputs.map((output) => this.#toInput(output, address, secret)));
     const txb = await this.#build({
-      inputs: ways.map(({ input }) => input),
+      inputs: spendable.map(({ input }) => input),
       payments: [],
-      rest,
+      changeAddress,
       fee,
-      lock: Math.max(...ways.map(({ lock }) => lock)),
+      lock: Math.max(...spendable.map(({ lock }) => lock)),
       sign: (builder, _input, vin) => builder.sign({ prevOutScriptType: "htlc", vin, keyPair }),
     });
     await this.#platform.app.api.rpc("sendrawtransaction", [txb.build().toHex()]);
   }
 
-  /** The output itself tells whose it is, and from when on. */
-  async #wayToSpend({ txid, n, value, scriptPubKey }: LockedOutput, address: string, secret?: string) {
+  /** The output's script contains the receiver, the sender and the lock height. */
+  async #toInput({ txid, n, value, scriptPubKey }: LockedOutput, address: string, secret?: string) {
     const { verifiedTransactions } = this.#platform.app.Actions;
     const input = await verifiedTransactions.verifyOutput({
       txid,
@@ -174,35 +180,35 @@ export class PaidContent {
     });
     const { htlc } = bitcoin.payments.htlc({ output: hexToBytes(scriptPubKey.hex) });
     if (!input || !htlc) throw "actions_noinputs";
-    const isOpen = secret && bytesToHex(bitcoin.crypto.sha256(secret)) === htlc.secrethash;
-    if (isOpen && htlc.reciever === address) return { input: { ...input, htlc: { ...htlc, secret } }, lock: 0 };
+    const hasSecret = secret && bytesToHex(bitcoin.crypto.sha256(secret)) === htlc.secrethash;
+    if (hasSecret && htlc.reciever === address) return { input: { ...input, htlc: { ...htlc, secret } }, lock: 0 };
     if (htlc.sender === address) return { input, lock: htlc.lock };
     throw "actions_noinputs_on_address";
   }
 
-  async #build({ inputs, payments, rest, fee = 0, lock = 0, sign }: Draft): Promise<TransactionBuilder> {
+  async #build({ inputs, payments, changeAddress, fee = 0, lock = 0, sign }: Draft): Promise<TransactionBuilder> {
     const { app, timeDifference = 0 } = this.#platform;
-    const free = sumUnits(inputs) - sumUnits(payments);
-    const signed = (cost: number): TransactionBuilder => {
-      const change = free - cost;
-      if (!(change >= 0) || (change <= DUST && !payments.length)) throw TOO_LITTLE;
+    const available = sumUnits(inputs) - sumUnits(payments);
+    const buildWithFee = (feeUnits: number): TransactionBuilder => {
+      const change = available - feeUnits;
+      if (!(change >= 0) || (change <= DUST && !payments.length)) throw AMOUNT_TOO_SMALL;
       const builder = new bitcoin.TransactionBuilder();
       builder.addNTime(timeDifference);
       builder.setLockTime(lock);
       for (const { txid, vout, scriptPubKey, htlc } of inputs)
-        builder.addInput(txid, vout, lock ? WITH_LOCK : null, hexToBytes(scriptPubKey), htlc);
+        builder.addInput(txid, vout, lock ? SEQUENCE_WITH_LOCK : null, hexToBytes(scriptPubKey), htlc);
       for (const { to, amount } of payments) builder.addOutput(to, toUnits(amount));
-      if (change > DUST) builder.addOutput(rest, change);
+      if (change > DUST) builder.addOutput(changeAddress, change);
       inputs.forEach((input, position) => sign(builder, input, position));
       return builder;
     };
-    const highest = toUnits(MAX_FEE);
+    const maxFee = toUnits(MAX_FEE);
     if (fee) {
-      if (!(toUnits(fee) >= 1 && toUnits(fee) <= highest)) throw "actions_feeChanged";
-      return signed(toUnits(fee));
+      if (!(toUnits(fee) >= 1 && toUnits(fee) <= maxFee)) throw "actions_feeChanged";
+      return buildWithFee(toUnits(fee));
     }
     const rate = Math.min(await app.Actions.estimateFee(), MAX_FEE_RATE);
-    const size = signed(0).build().virtualSize();
-    return signed(Math.min(Math.ceil(size * rate * UNITS_PER_COIN), highest));
+    const size = buildWithFee(0).build().virtualSize();
+    return buildWithFee(Math.min(Math.ceil(size * rate * UNITS_PER_COIN), maxFee));
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Accounts of this device that may read each other's private keys. Such a pack holds the keys enciphered under a random one,
- * and that one enciphered under the key of each member. Every tab and account shares the stored record.
+ * Groups of accounts on this device that share their private keys, called packs. A pack's private keys are encrypted with a
+ * random key, which is encrypted with the private key of each member. All tabs and accounts share the stored record.
  */
 import { runExclusive } from "#entities/platform/queue/tabLocks";
 import { makeid } from "#entities/platform/lib/random";
@@ -10,16 +10,16 @@ import type { Platform } from "../../platform";
 import { mergeEach, mergeParallelLists, type Merge } from "../../threeWayMerge";
 import { readStored, mergeStored, writeStored } from "../../localStorage";
 
-/** Three lists, each with an entry for each member. */
+/** Parallel lists with an entry for each member. */
 interface StoredPack {
   addresses: string[];
-  /** The members' private keys, under the pack's key. */
+  /** The members' private keys, encrypted with the pack's key. */
   keys: string[];
-  /** The pack's key, under the members' private keys. */
+  /** The pack's key, encrypted with each member's private key. */
   aes: string[];
 }
 
-/** Never stored. */
+/** The decrypted form, which is never stored. */
 interface OpenPack {
   addresses: string[];
   private: string[];
@@ -28,7 +28,7 @@ interface OpenPack {
 }
 
 interface Pool {
-  /** Address to pack id: it follows from the packs. */
+  /** The pack's id for each address. Derived from `packs`. */
   map: Record<string, string>;
   packs: Record<string, StoredPack>;
 }
@@ -38,14 +38,14 @@ type Code =
 type Done<T> = (result?: T | null, code?: Code | "cipher") => void;
 
 const KEY = "pool";
-const joinPacks = mergeEach(mergeParallelLists("addresses", "keys", "aes"));
-/** Without the map, which is made anew. */
-const joinPools: Merge<Pool> = (mine, before, theirs) => {
-  joinPacks(mine.packs, before?.packs, theirs.packs ?? {});
-  return mine;
+const mergePacks = mergeEach(mergeParallelLists("addresses", "keys", "aes"));
+/** Ignores `map`, which is derived again after each merge. */
+const mergePools: Merge<Pool> = (ours, base, theirs) => {
+  mergePacks(ours.packs, base?.packs, theirs.packs ?? {});
+  return ours;
 };
 const emptyPool = (): Pool => ({ map: {}, packs: {} });
-const ownEntry = <T>(table: Record<string, T>, name: string) => (Object.hasOwn(table, name) ? table[name] : undefined);
+const entryOf = <T>(table: Record<string, T>, name: string) => (Object.hasOwn(table, name) ? table[name] : undefined);
 
 export class KeyPool {
   readonly #platform: Platform;
@@ -70,10 +70,10 @@ export class KeyPool {
     if (!address || "_Node" in globalThis) return done?.();
     void runExclusive(KEY, async () => {
       this.current = undefined;
-      this.current = this.get(); // another tab may just have made the pack
+      this.current = this.get(); // another tab may have created the pack
       const known = this.getPack(address);
       if (known) return known;
-      const pack = await this.#make();
+      const pack = await this.#createPack();
       const id = makeid();
       this.current.packs[id] = pack;
       this.#write();
@@ -87,64 +87,65 @@ export class KeyPool {
     );
   };
 
-  new = (done: Done<StoredPack>): void => answer(this.#make(), done);
+  new = (done: Done<StoredPack>): void => callBackWithCode(this.#createPack(), done);
 
-  async #make(): Promise<StoredPack> {
+  async #createPack(): Promise<StoredPack> {
     const address = this.#ownAddress();
     if (!address) throw "state";
     const privateKey = this.#ownKey();
     if (!privateKey) throw "key";
     const pack: OpenPack = { addresses: [], private: [], aes: [], _key: this.#ciphers.random.crypto() };
-    return this.#close(await this.#append(pack, address, privateKey, pack._key));
+    return this.#encryptPack(await this.#append(pack, address, privateKey, pack._key));
   }
 
   push = (pack: OpenPack, address: string, privateKey: string, packKey: string, done?: Done<OpenPack>): void =>
-    answer(this.#append(pack, address, privateKey, packKey), done);
+    callBackWithCode(this.#append(pack, address, privateKey, packKey), done);
 
-  /** All or nothing: a list that is longer than the others would spoil the pack. */
+  /** Encrypts before it changes any list: all of them must have the same length. */
   async #append(pack: OpenPack, address: string, privateKey: string, packKey: string): Promise<OpenPack> {
-    const wrapped = await this.#encipher(packKey, privateKey);
+    const encryptedKey = await this.#encrypt(packKey, privateKey);
     pack.addresses.push(address);
     pack.private.push(privateKey);
-    pack.aes.push(wrapped);
+    pack.aes.push(encryptedKey);
     return pack;
   }
 
-  export = (pack: OpenPack, done?: Done<StoredPack>): void => answer(this.#close(pack), done);
+  export = (pack: OpenPack, done?: Done<StoredPack>): void => callBackWithCode(this.#encryptPack(pack), done);
 
-  async #close({ addresses, aes, private: keys, _key }: OpenPack): Promise<StoredPack> {
-    const enciphered = await Promise.all(keys.map((key) => this.#encipher(key, _key)));
-    return { addresses: [...addresses], keys: enciphered, aes: [...aes] };
+  async #encryptPack({ addresses, aes, private: keys, _key }: OpenPack): Promise<StoredPack> {
+    const encrypted = await Promise.all(keys.map((key) => this.#encrypt(key, _key)));
+    return { addresses: [...addresses], keys: encrypted, aes: [...aes] };
   }
 
-  expand = (pack: StoredPack, done?: Done<OpenPack>): void => answer(this.#open(pack), done);
+  expand = (pack: StoredPack, done?: Done<OpenPack>): void => callBackWithCode(this.#decryptPack(pack), done);
 
-  async #open({ addresses, aes, keys }: StoredPack): Promise<OpenPack> {
+  async #decryptPack({ addresses, aes, keys }: StoredPack): Promise<OpenPack> {
     const own = this.#ownAddress();
     if (!own) throw "state";
     const member = addresses.indexOf(own);
     if (member < 0) throw "address";
     if (this.#platform.cryptography.disabled) throw "disabledcryptography";
-    const packKey = await this.#decipher(aes[member], this.#ownKey());
-    const opened = await Promise.all(keys.map((key) => this.#decipher(key, packKey)));
-    return { addresses: [...addresses], private: opened, aes: [...aes], _key: packKey };
+    const packKey = await this.#decrypt(aes[member], this.#ownKey());
+    const privateKeys = await Promise.all(keys.map((key) => this.#decrypt(key, packKey)));
+    return { addresses: [...addresses], private: privateKeys, aes: [...aes], _key: packKey };
   }
 
   dumpKey = (pack: StoredPack, address: string, done?: (key: string | null) => void): void =>
     this.expand(pack, (open) => done?.(open?.private[open.addresses.indexOf(address)] ?? null));
 
-  /** The caller exports the grown pack, puts it in the place of the old one, and saves. */
-  add = (pack: OpenPack, secret: string, done?: Done<OpenPack>): void => answer(this.#join(pack, secret), done);
+  /** Returns the extended pack. The caller has to export it, replace the stored pack and call `save`. */
+  add = (pack: OpenPack, secret: string, done?: Done<OpenPack>): void =>
+    callBackWithCode(this.#addMember(pack, secret), done);
 
-  async #join(pack: OpenPack, secret: string): Promise<OpenPack> {
+  async #addMember(pack: OpenPack, secret: string): Promise<OpenPack> {
     const keyPair = this.#platform.app.user.keysPairFromPrivate(secret);
     if (!keyPair?.privateKey) throw "failedkeypair";
     const address = this.#platform.sdk.address.hvrasimple(keyPair.publicKey).address!;
     if (pack.addresses.includes(address)) throw "hasinthispack";
-    // another tab may just have joined it
+    // read from storage, since another tab may have added the account to a pack
     const packs = Object.values(readStored(KEY, emptyPool()).packs ?? {});
-    const former = packs.find(({ addresses }) => addresses.includes(address) && addresses.length > 1);
-    if (former) throw former.addresses.includes(pack.addresses[0]) ? "hasinthispack" : "hasinanotherpack";
+    const otherPack = packs.find(({ addresses }) => addresses.includes(address) && addresses.length > 1);
+    if (otherPack) throw otherPack.addresses.includes(pack.addresses[0]) ? "hasinthispack" : "hasinanotherpack";
     await this.#append(pack, address, toHex(keyPair.privateKey), pack._key);
     return pack;
   }
@@ -160,12 +161,12 @@ export class KeyPool {
 
   getPack = (address: string): [pack: StoredPack, id: string] | undefined => {
     const { map, packs } = this.get();
-    const id = ownEntry(map, address);
-    const pack = id && ownEntry(packs, id);
+    const id = entryOf(map, address);
+    const pack = id && entryOf(packs, id);
     return pack ? [pack, id] : undefined;
   };
 
-  /** The members' profiles. */
+  /** Loads the members' profiles. */
   info = ({ addresses }: Pick<StoredPack, "addresses">, done: Parameters<Platform["sdk"]["users"]["get"]>[1]): void =>
     void this.#platform.sdk.users.get(addresses, done, true);
 
@@ -177,23 +178,23 @@ export class KeyPool {
     this.current.map = Object.fromEntries(members);
   };
 
-  save = (): void => void runExclusive(KEY, async () => this.#write()).catch(untold);
+  save = (): void => void runExclusive(KEY, async () => this.#write()).catch(logError);
 
-  /** With what other tabs have changed meanwhile. */
+  /** Merges the changes of other tabs. */
   #write(): void {
     if (!this.#ownAddress() || !this.current) return;
-    mergeStored(KEY, this.current, joinPools);
-    this.#dropLeft();
+    mergeStored(KEY, this.current, mergePools);
+    this.#removeLeftPacks();
     this.currentMap();
     try {
-      writeStored(KEY, this.current, joinPools);
+      writeStored(KEY, this.current, mergePools);
     } catch (error) {
-      untold(error);
+      logError(error);
     }
   }
 
-  /** Packs whose only member has joined another one. */
-  #dropLeft(): void {
+  /** Removes packs whose only member is in another pack now. */
+  #removeLeftPacks(): void {
     const { packs } = this.current!;
     const joined = new Set(Object.values(packs).flatMap(({ addresses }) => (addresses.length > 1 ? addresses : [])));
     for (const [id, { addresses }] of Object.entries(packs))
@@ -207,21 +208,21 @@ export class KeyPool {
     return this.#platform.cryptography.api;
   }
 
-  /** An empty answer is a failure: no key is empty. */
-  #cipher(work: "encryption" | "decryption", text: string, key: string): Promise<string> {
+  /** An empty result means that encryption or decryption failed, since no key is empty. */
+  #cipher(method: "encryption" | "decryption", text: string, key: string): Promise<string> {
     return new Promise((resolve, reject) =>
-      this.#ciphers.aeswc[work](text, key, null, (result) => (result ? resolve(result) : reject("cipher"))),
+      this.#ciphers.aeswc[method](text, key, null, (result) => (result ? resolve(result) : reject("cipher"))),
     );
   }
-  #encipher = (text: string, key: string) => this.#cipher("encryption", text, key);
-  #decipher = (text: string, key: string) => this.#cipher("decryption", text, key);
+  #encrypt = (text: string, key: string) => this.#cipher("encryption", text, key);
+  #decrypt = (text: string, key: string) => this.#cipher("decryption", text, key);
 }
 
-const untold = (error: unknown) => console.warn("[corvel] key pool:", error);
+const logError = (error: unknown) => console.warn("[corvel] key pool:", error);
 const codeOf = (error: unknown) => (typeof error === "string" ? error : "cipher") as Code | "cipher";
 
-const answer = <T>(work: Promise<T>, done?: Done<T>): void =>
-  void work.then(
+const callBackWithCode = <T>(promise: Promise<T>, done?: Done<T>): void =>
+  void promise.then(
     (result) => done?.(result),
     (error: unknown) => done?.(null, codeOf(error)),
   );

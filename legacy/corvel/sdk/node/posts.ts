@@ -1,4 +1,4 @@
-/** Single posts: by id, deleted by their author, and those that somebody shall judge. */
+/** Single posts by id, deleting posts, and the reported posts that the user has to judge as a jury member. */
 import { Remove } from "#entities/platform/records/index";
 import type { hShare } from "../../../display/index";
 import { successCheck } from "../../../toolkit/index";
@@ -10,7 +10,7 @@ type PageDone = (posts: hShare[] | null, error: unknown, about: { count?: number
 
 export class Posts extends Feeds {
   readonly clbks: { added: Record<string, ((post: hShare) => void) | null | undefined> } = { added: {} };
-  /** The last page that was given of each list of ids. */
+  /** The last page that was loaded of each list of ids. */
   readonly #pages = new Map<string, string[]>();
 
   constructor(platform: Platform) {
@@ -25,7 +25,7 @@ export class Posts extends Feeds {
   txids = ({ txids = [] }: FeedQuery, done?: PageDone, reload?: boolean): void =>
     this.getbyid(txids, (posts, error, about = {}) => done?.(posts, error, about), reload);
 
-  /** One page. Each begins with the last post of the one before. */
+  /** Loads one page. Each page starts with the last post of the previous one. */
   getbyids = (ids: string[], begin?: string | null, size = 10, done?: PageDone, reload?: boolean): void => {
     const about = { count: size || 10 };
     const key = JSON.stringify(ids);
@@ -48,7 +48,7 @@ export class Posts extends Feeds {
   getbyidsp = ({ txids = [], begin }: FeedQuery, done?: PageDone, reload?: boolean): void =>
     this.getbyids(txids, begin, 10, done, reload);
 
-  /** Those that are saved on this device, the last saved first. */
+  /** Posts that are saved on this device, the last saved first. */
   getsavedbyids = (query: FeedQuery, done?: PageDone): void => {
     const { txids = [] } = query;
     if (!txids.length) return done?.([], null, query);
@@ -71,7 +71,7 @@ export class Posts extends Feeds {
     );
   };
 
-  /** Why the signed-in user may not see it; false when he may. */
+  /** Returns why the signed-in user may not see the post, or false if nothing forbids it. */
   checkvisibility = (post: Partial<hShare>): string | false => {
     const { app, sdk } = this.platform;
     const me = app.user.address.value;
@@ -107,16 +107,16 @@ export class Posts extends Feeds {
     );
   };
 
-  /** The cases that the signed-in user shall judge, without those that are judged already. */
+  /** The jury cases of the signed-in user, without those already judged. */
   jury = ({ page = 0, count = 20 }: FeedQuery, done?: FeedDone<any>): void => {
     const address = this.platform.app.user.address.value;
     if (!address) return done?.([]);
     const { jury } = this.platform.app.hsdk;
     const size = Number(count);
-    const given = jury.getjuryassigned(address).catch((error: unknown) => {
+    const loading = jury.getjuryassigned(address).catch((error: unknown) => {
       console.warn("[corvel] cases not loaded:", error);
       return [];
     });
-    void given.then((cases) => done?.(jury.tempRemove(cases.slice(page * size, (page + 1) * size)), null, {}));
+    void loading.then((cases) => done?.(jury.tempRemove(cases.slice(page * size, (page + 1) * size)), null, {}));
   };
 }

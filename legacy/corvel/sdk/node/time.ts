@@ -1,4 +1,4 @@
-/** The chain's height and clock, as the platform object keeps them for everybody. */
+/** Keeps the height and the clock offset of the chain up to date in the platform object. */
 import { asRecord } from "#entities/platform/nodeFields";
 import { readNodeInfo } from "#entities/platform/node/nodeInfo";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
@@ -8,19 +8,19 @@ import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
 
-const FRESH_MS = 10_000;
-const HEIGHT_PATIENCE_MS = 30_000;
+const CACHE_MS = 10_000;
+const HEIGHT_TIMEOUT_MS = 30_000;
 const KEY = "lastblock";
 
 export class NodeTime {
   readonly #platform: Platform;
-  readonly #believed: BlockHeight;
-  #reading?: Promise<void>;
+  readonly #verifiedHeight: BlockHeight;
+  #updating?: Promise<void>;
   #waiting?: Promise<void>;
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#believed = new BlockHeight({
+    this.#verifiedHeight = new BlockHeight({
       rpc: (...call) => platform.app.api.rpc(...call),
       get: { proxies: () => platform.app.api.get.proxies() },
     });
@@ -32,14 +32,14 @@ export class NodeTime {
 
   timepr = async (): Promise<void> => {
     const last = this.#platform.lasttimecheck;
-    if (last && Date.now() - last.getTime() < FRESH_MS) return;
-    this.#reading ??= this.#read().finally(() => (this.#reading = undefined));
-    await this.#reading;
+    if (last && Date.now() - last.getTime() < CACHE_MS) return;
+    this.#updating ??= this.#update().finally(() => (this.#updating = undefined));
+    await this.#updating;
   };
 
-  /** The chain's height, once a node has told it. However many ask, one looks. */
+  /** Waits until the height is known. All callers share one timer. */
   height = async (): Promise<number> => {
-    this.#waiting ??= pretry(() => this.#platform.currentBlock, 20, HEIGHT_PATIENCE_MS).finally(
+    this.#waiting ??= pretry(() => this.#platform.currentBlock, 20, HEIGHT_TIMEOUT_MS).finally(
       () => (this.#waiting = undefined),
     );
     await this.#waiting;
@@ -47,20 +47,20 @@ export class NodeTime {
     return this.#platform.currentBlock;
   };
 
-  /** The height to go by after one proxy has told this one. */
-  checked = (height: number): Promise<number> => this.#believed.check(height);
+  /** Verifies a height that a single proxy reported, and returns the height to use. */
+  verifyHeight = (height: number): Promise<number> => this.#verifiedHeight.check(height);
 
-  async #read(): Promise<void> {
+  async #update(): Promise<void> {
     const platform = this.#platform;
-    const asked = Date.now();
+    const requestedAt = Date.now();
     const { time, height } = readNodeInfo(await platform.app.api.rpc("getnodeinfo"));
-    platform.currentBlock = (await this.checked(height)) || Number(readText(KEY)) || 0;
+    platform.currentBlock = (await this.verifyHeight(height)) || Number(readText(KEY)) || 0;
     writeText(KEY, String(platform.currentBlock));
     if (!time) return void (platform.timeDifference = 0);
-    const ahead = await chainClockOffset(platform.app.api, time, asked, platform.timeDifference);
+    const offset = await chainClockOffset(platform.app.api, time, requestedAt, platform.timeDifference);
     const now = new Date();
     platform.lasttimecheck = now;
-    platform.timeDifference = ahead;
-    platform.timeDifferenceTimeZone = ahead - now.getTimezoneOffset() * 60;
+    platform.timeDifference = offset;
+    platform.timeDifferenceTimeZone = offset - now.getTimezoneOffset() * 60;
   }
 }

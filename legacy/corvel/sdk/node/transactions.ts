@@ -1,4 +1,4 @@
-/** Single transactions, what they pay to whom, and the payments between two people. */
+/** Single transactions, their outputs, and the payments between two accounts. */
 import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";
 import type { Account, UnspentOutput } from "#entities/platform/queue/index";
@@ -12,13 +12,13 @@ import { PaidContent } from "./paidContent";
 
 type Output = FullTransaction["vout"][number];
 
-/** As nodes describe it. */
+/** The format of the nodes. */
 export interface NodeTransaction extends Omit<FullTransaction, "vin"> {
   coinstake?: unknown;
   vin: { txid?: string; vout?: number; coinbase?: unknown; address?: string; scriptSig?: { asm: string } }[];
 }
 
-const YEAR_OF_BLOCKS = 12 * 43_200;
+const BLOCKS_PER_YEAR = 12 * 43_200;
 
 const REWARDS = {
   post: "OP_WINNER_POST",
@@ -28,8 +28,8 @@ const REWARDS = {
 } as const;
 type Reward = keyof typeof REWARDS;
 
-/** Empty where the script can't be read. */
-function elementsOf({ scriptPubKey }: Output) {
+/** Returns an empty list if the script can't be parsed. */
+function scriptElementsOf({ scriptPubKey }: Output) {
   try {
     return bitcoin.script.decompile(hexToBytes(scriptPubKey.hex)) ?? [];
   } catch (error) {
@@ -61,22 +61,22 @@ function unspentOutput(transaction: NodeTransaction, address: string, output?: O
 
 const sum = (payments: PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
 
-/** The node that knows of most payments counts, so that nobody pays twice. */
-async function fullestList(api: Proxies, parameters: unknown[]): Promise<PaidAmount[]> {
+/** Returns the answer with the highest total. A list that lacks a payment could make the user pay twice. */
+async function loadPayments(api: Proxies, parameters: unknown[]): Promise<PaidAmount[]> {
   const method = "getfromtotransactions";
   const answers = await askAll(api, method, parameters);
-  if (!answers.length) answers.push(await api.rpc(method, parameters)); // tells why
+  if (!answers.length) answers.push(await api.rpc(method, parameters)); // throws the reason
   const lists = answers.filter((answer): answer is PaidAmount[] => Array.isArray(answer));
   return lists.toSorted((a, b) => sum(b) - sum(a))[0] ?? [];
 }
 
 export class Transactions {
   readonly #platform: Platform;
-  /** By address. */
+  /** Unspent outputs by address. */
   unspent: Record<string, UnspentOutput[]> | null = null;
-  /** By id. */
+  /** Loaded transactions by id. */
   storage: Record<string, NodeTransaction> = {};
-  /** Told of every new block. */
+  /** Called for each new block. */
   readonly clbks: Record<string, () => void> = {};
   readonly loading = {};
   readonly htls: PaidContent;
@@ -91,27 +91,27 @@ export class Transactions {
     this.storage = {};
   };
 
-  /** Those of the last year where no height is given, and those on their way; with a note, only what carries it. */
+  /** Mined and pending payments, by default of the last year. With `note`, only those that have this note. */
   getfromtotransactions = async (
     from: string,
     to: string,
     update?: boolean,
-    lowest?: number,
+    minHeight?: number,
     note?: string,
   ): Promise<PaidAmount[]> => {
     const { app, sdk } = this.#platform;
     const height = await sdk.node.get.height();
-    const since = lowest ?? height - YEAR_OF_BLOCKS;
-    const ask = () => fullestList(app.api, [from, to, since, ...(note ? [note] : [])]);
+    const since = minHeight ?? height - BLOCKS_PER_YEAR;
+    const ask = () => loadPayments(app.api, [from, to, since, ...(note ? [note] : [])]);
     const { request, tempAdd } = app.hsdk.getfromtotransactions;
     const mined = new Set<string | undefined>();
     for (let isNew = update; ; isNew = true) {
-      const paid = await request(ask, [from, to, lowest, note], { update: isNew });
-      const waiting = tempAdd([], from, to, note).filter(({ txid }) => !mined.has(txid));
-      const ids = waiting.flatMap(({ txid }) => txid ?? []);
+      const paid = await request(ask, [from, to, minHeight, note], { update: isNew });
+      const pending = tempAdd([], from, to, note).filter(({ txid }) => !mined.has(txid));
+      const ids = pending.flatMap(({ txid }) => txid ?? []);
       const areMined = await Promise.all(ids.map(this.#isMined));
-      if (!areMined.includes(true)) return [...waiting, ...paid];
-      // the queue learns of a block late, and the list may be older than that
+      if (!areMined.includes(true)) return [...pending, ...paid];
+      // the queue still listed a mined payment as pending, so the list may be older than the payment's block
       for (const id of ids.filter((_, i) => areMined[i])) mined.add(id);
     }
   };
@@ -122,25 +122,25 @@ export class Transactions {
       () => false,
     );
 
-  /** What a reward is for: the first output ends with an element for each of the others. */
+  /** Finds out what a reward is for. The first output's script ends with one element for each of the other outputs. */
   getCoibaseType = ({ vout }: NodeTransaction, address?: string): Reward | undefined => {
     const position = address ? vout.findIndex(pays(address)) : -1;
     if (position < 0 || vout.length < 2) return undefined;
-    const elements = elementsOf(vout[0]);
+    const elements = scriptElementsOf(vout[0]);
     const element = elements[elements.length - vout.length + position];
     return (Object.keys(REWARDS) as Reward[]).find((kind) => bitcoin.opcodes[REWARDS[kind]] === element);
   };
 
-  /** The notes that the transaction carries, without any markup. */
+  /** The text notes in the transaction's outputs, without HTML tags. */
   getOpreturn = ({ vout }: NodeTransaction): string => {
     const notes = vout.map((output) => {
-      const [first, note] = elementsOf(output);
+      const [first, note] = scriptElementsOf(output);
       return first === bitcoin.opcodes.OP_RETURN && typeof note === "object" ? new TextDecoder().decode(note) : "";
     });
     return withoutTags(notes.join(""));
   };
 
-  /** Whose key has signed; empty where there is none. */
+  /** The address whose key signed the input, or an empty text. */
   addressFromScryptSig = (asm?: string): string => {
     const key = asm?.split(" ")[1];
     try {
@@ -150,7 +150,7 @@ export class Transactions {
     }
   };
 
-  /** With an amount of 0 where nothing is paid to the address. */
+  /** The amount is 0 if no output pays to the address. */
   toUT = (transaction: NodeTransaction, address: string, n?: number): UnspentOutput => {
     const output = transaction.vout.filter(pays(address)).find((paid) => n === undefined || paid.n === Number(n));
     return unspentOutput({ ...transaction, confirmations: transaction.confirmations ?? 0 }, address, output);
@@ -163,7 +163,7 @@ export class Transactions {
     tx: (id: string, done?: Done<NodeTransaction>, options?: object, update = false): void =>
       callBack(this.#load(id, update, options), done),
 
-    /** As each proxy has it. */
+    /** The answer of each proxy. */
     txwide: async (
       id: string,
       done?: (answers: Record<string, { data?: NodeTransaction; error?: unknown }>) => void,
@@ -174,7 +174,7 @@ export class Transactions {
       return answers;
     },
 
-    /** The coins of one address, and how many of them can't be spent yet. */
+    /** Calls back with the coins of an address, including how many of them can't be spent yet. */
     balance: (
       done: (coins: number | null, balance?: ReturnType<Account["actualBalance"]> | null, error?: unknown) => void,
       address: string,
@@ -189,20 +189,20 @@ export class Transactions {
   async #load(id: string, update: boolean, options?: object): Promise<NodeTransaction> {
     const transaction = (await this.#platform.app.hsdk.transaction.load(id, update, options)) as NodeTransaction;
     this.storage[transaction.txid] = transaction;
-    this.#confirm(transaction);
+    this.#updateConfirmations(transaction);
     return transaction;
   }
 
-  /** A node has counted up to the block that was its newest. */
-  #confirm(transaction: NodeTransaction): void {
+  /** The node counted the confirmations when it answered. The chain has grown since. */
+  #updateConfirmations(transaction: NodeTransaction): void {
     const { currentBlock } = this.#platform;
     const { confirmations = 0, height } = transaction;
     if (height) transaction.confirmations = Math.max(confirmations, currentBlock - height + 1);
   }
 
-  /** The chain has grown. */
-  tellBlock = (): void => {
-    for (const transaction of Object.values(this.storage)) this.#confirm(transaction);
+  /** Called for each new block. */
+  onNewBlock = (): void => {
+    for (const transaction of Object.values(this.storage)) this.#updateConfirmations(transaction);
     for (const listener of Object.values(this.clbks)) listener();
   };
 
@@ -216,7 +216,7 @@ export class Transactions {
   }
 
   async #balance(address: string, refresh?: boolean) {
-    if (!address) throw "actions_noAddress"; // a guest's
+    if (!address) throw "actions_noAddress"; // guests have no address
     const account = this.#platform.app.Actions.addAccount(address);
     if (!(await account.updateUnspents(refresh ? 0 : undefined))) throw "network";
     return account.shownBalance();

@@ -1,9 +1,9 @@
-/** Nodes that the user has added on this device, and the requests by which the platform's own are administered. */
+/** Nodes that the user has added on this device, and requests for managing the platform's own nodes. */
 import { removeEqual } from "#entities/platform/lib/matching";
 import type { Platform } from "../../platform";
 import { writeText, readStored } from "../../localStorage";
 
-/** Known by its host. */
+/** Identified by its host. */
 interface UserNode {
   host: string;
   port?: number | string;
@@ -29,7 +29,7 @@ export class UserNodes {
     this.#platform = platform;
   }
 
-  #ask(action: string, data: object, reason: (failure: Refusal) => string | undefined, done?: Done): void {
+  #request(action: string, data: object, reason: (failure: Refusal) => string | undefined, done?: Done): void {
     this.#platform.app.ajax!.api({
       action,
       data,
@@ -40,11 +40,11 @@ export class UserNodes {
   }
 
   createproxy = (node: UserNode, done?: Done): void =>
-    this.#ask("nodes.create", node, ({ data, error }) => data || error, done);
+    this.#request("nodes.create", node, ({ data, error }) => data || error, done);
 
   updateproxy = (node: UserNode & { stable?: unknown; statistic?: unknown }, done?: Done): void => {
     const { stable: _stable, statistic: _statistic, ...fields } = node;
-    this.#ask("nodes.update", fields, ({ data, error }) => data || error, done);
+    this.#request("nodes.update", fields, ({ data, error }) => data || error, done);
   };
 
   revokeproxy = (node: UserNode, done?: Done): void => {
@@ -52,7 +52,7 @@ export class UserNodes {
       if (!error) removeEqual(this.#platform.nodes ?? [], { host: node.host });
       done?.(error, result);
     };
-    this.#ask("nodes.revoke", node, ({ data, error }) => error || data, revoked);
+    this.#request("nodes.revoke", node, ({ data, error }) => error || data, revoked);
   };
 
   #find = ({ host }: UserNode) => this.userlist.find((known) => known.host === host);
@@ -62,7 +62,7 @@ export class UserNodes {
     if (this.#find(node)) return done?.(this.#platform.app.localization.e("e13292"));
     Object.assign(node, { addedby: this.#platform.sdk.address.hvra()?.address, date: new Date() });
     this.userlist.unshift(node);
-    this.#keep(done, node);
+    this.#store(done, node);
   };
 
   updatelocally = (node: UserNode, done?: Done<UserNode>): void => {
@@ -70,17 +70,17 @@ export class UserNodes {
     const known = this.#find(node);
     if (!known) return done?.(`${this.#platform.app.localization.e("e13293")} /ul100`);
     Object.assign(known, { ws: node.ws, port: node.port, name: node.name });
-    this.#keep(done, known);
+    this.#store(done, known);
   };
 
   revokelocally = ({ host }: UserNode, done?: Done): void => {
     this.load();
     removeEqual(this.userlist, { host });
-    this.#keep(done);
+    this.#store(done);
   };
 
-  /** What doesn't fit in the storage is undone, since the next change would lose it. */
-  #keep<T>(done?: Done<T>, result?: T): void {
+  /** If the storage is full, the change is undone and reported. */
+  #store<T>(done?: Done<T>, result?: T): void {
     try {
       localStorage.setItem(KEY, this.#text());
     } catch (error) {
@@ -91,7 +91,7 @@ export class UserNodes {
     done?.(null, result);
   }
 
-  /** Every change reads the list first: other tabs and earlier pages have changed it too. */
+  /** Called before every change, since other tabs may have changed the list. */
   load = (): void => {
     const { list } = readStored<{ list?: UserNode[] }>(KEY, {});
     this.userlist = Array.isArray(list) ? list : [];

@@ -3,11 +3,11 @@ import { elementsOf, type Elements } from "../../../toolkit/selection";
 
 interface Balance {
   actual: number;
-  /** What of it can't be spent yet. */
+  /** The part that can't be spent yet. */
   tempbalance: number;
 }
 
-/** A bar that shows which share of the balance can be spent now; none where that is all of it. */
+/** Draws a bar with the spendable share of the balance. No bar is shown if all of it can be spent. */
 export const wallet = {
   drawSpendLineActions: (target: Elements, { actual, tempbalance }: Balance, done?: () => void): void => {
     const [element] = elementsOf(target);

@@ -154,6 +154,6 @@ test("a height that one proxy makes up neither counts nor hides the next block",
   platform.lasttimecheck = null;
   await platform.sdk.node.get.timepr();
   expect(platform.currentBlock).toBe(controls.mine(0));
-  expect(await platform.sdk.node.get.checked(1e9)).toBe(controls.mine(0));
-  expect(await platform.sdk.node.get.checked(controls.mine())).toBe(controls.mine(0));
+  expect(await platform.sdk.node.get.verifyHeight(1e9)).toBe(controls.mine(0));
+  expect(await platform.sdk.node.get.verifyHeight(controls.mine())).toBe(controls.mine(0));
 });
