@@ -1,4 +1,4 @@
-/** Whom the user has lately dealt with, and what was searched: recommendations are made from it. */
+/** The user's recent interactions with other accounts, and recent searches. Recommendations are based on them. */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";
 import { AccountRecord } from "../../accountRecord";
@@ -10,30 +10,31 @@ interface Person {
   image: string;
   subscribes_count?: number;
   subscribers_count?: number;
-  /** How much the user liked or watched of this person. */
+  /** The sum of the user's ratings and the watched parts of videos. */
   value?: number;
 }
 
 export interface ActivityEntry {
-  /** The name, or what was searched, in small letters. */
+  /** The name or the searched text, in lower case. */
   index: string;
-  /** The address, or the hash of what was searched. */
+  /** The address, or the hash of the searched text. */
   id: string;
   type: "user" | "str" | "tags";
   data: Partial<Person> | { value: string };
-  /** In seconds on the chain's clock. */
+  /** In seconds, by the chain's clock. */
   date: number;
 }
 
 type PersonEntry = ActivityEntry & { data: Person };
 type NewEntry = { index?: string; id?: string; value?: string | number } & Partial<Omit<Person, "value">>;
 
-const MOST = 300;
-/** Of a picture: others choose theirs. */
-const MAX_ADDRESS_LENGTH = 500;
-/** Kinds that say little about whom the user likes. */
-const CASUAL = ["visited", "search", "transaction"];
-const VALUED = ["like", "video"];
+const MAX_ENTRIES = 300;
+/** Users choose the URLs of their pictures themselves. */
+const MAX_IMAGE_URL_LENGTH = 500;
+/** Interactions that don't show that the user likes an account. */
+const NEUTRAL_KINDS = ["visited", "search", "transaction"];
+/** Interactions that have a value, such as a rating. */
+const RATED_KINDS = ["like", "video"];
 
 const page = globalThis as { testhalvora?: boolean };
 
@@ -46,7 +47,7 @@ export class Activity {
   readonly points: { users: Record<string, number | undefined> } = {
     users: { like: 50, clike: 20, search: 30, subscribe: 100, visited: 20, transaction: 20, video: 30 },
   };
-  /** Written by the module for people. */
+  /** Set to false once recommended accounts were loaded. */
   allowRequestAfterFive = true;
 
   constructor(platform: Platform) {
@@ -60,7 +61,7 @@ export class Activity {
 
   key = (): string => this.#stored.key();
 
-  /** By kind, newest first. */
+  /** Entries by kind, newest first. */
   get latest(): Record<string, ActivityEntry[]> {
     return this.#stored.value.activity;
   }
@@ -82,8 +83,8 @@ export class Activity {
     for (const { index, id } of Object.values(this.latest).flat().filter(isPerson)) nameaddressstorage[index] = id;
   };
 
-  add = (kind: string, type: ActivityEntry["type"], given: NewEntry): "index" | "id" | "validation" | undefined => {
-    const { index, id, value, ...person } = given;
+  add = (kind: string, type: ActivityEntry["type"], newEntry: NewEntry): "index" | "id" | "validation" | undefined => {
+    const { index, id, value, ...person } = newEntry;
     if (!index) return "index";
     if (!id) return "id";
     const { name, address, image, subscribes_count, subscribers_count } = person;
@@ -92,17 +93,17 @@ export class Activity {
 
     const list = (this.latest[kind] ??= []);
     const data: ActivityEntry["data"] = isUser
-      ? { name, address, image: image!.length > MAX_ADDRESS_LENGTH ? "" : image, subscribes_count, subscribers_count }
+      ? { name, address, image: image!.length > MAX_IMAGE_URL_LENGTH ? "" : image, subscribes_count, subscribers_count }
       : { value: String(value) };
-    if (isUser && VALUED.includes(kind)) {
+    if (isUser && RATED_KINDS.includes(kind)) {
       const known = list.find((entry) => entry.id === id)?.data;
       data.value = Number(value ?? 0) + (known ? Number(known.value) || 1 : 0);
     }
     const entry = { index, id, type, data, date: this.#platform.currentTime() };
     const others = list.filter((other) => other.id !== id && other.index !== index);
-    this.latest[kind] = [entry, ...others.toSorted(byDate)].slice(0, MOST); // other pages' entries come in at the end
+    this.latest[kind] = [entry, ...others.toSorted(byDate)].slice(0, MAX_ENTRIES); // merged entries of other tabs are unsorted
     this.save();
-    if (isUser && !CASUAL.includes(kind)) this.#platform.sdk.recommendations.scheduler();
+    if (isUser && !NEUTRAL_KINDS.includes(kind)) this.#platform.sdk.recommendations.scheduler();
     return undefined;
   };
 
@@ -112,7 +113,7 @@ export class Activity {
     const me = app.user.address.value;
     const record = () => {
       const profile = app.hsdk.userInfo.get(address);
-      if (!profile || app.user.address.value !== me) return; // somebody else is here by now
+      if (!profile || app.user.address.value !== me) return; // another account may have signed in since
       const { name, image, subscribers_count, subscribes_count } = profile;
       const person = { name, address, image, subscribers_count, subscribes_count };
       this.add(kind, "user", { ...person, id: address, index: name.toLowerCase(), value: Number(value) || 0 });
@@ -127,7 +128,7 @@ export class Activity {
   addsearch = (text: string): void => this.#addSearch("str", text);
   addtagsearch = (tag: string): void => this.#addSearch("tags", tag);
 
-  /** Without a count the newest one by itself. */
+  /** Returns a list, or only the newest entry if there is no `count`. */
   getlatest = (
     kinds: string[],
     type: ActivityEntry["type"],
@@ -135,11 +136,11 @@ export class Activity {
   ): ActivityEntry[] | ActivityEntry | undefined => {
     const entries = kinds.flatMap((kind) => this.latest[kind] ?? []).filter((entry) => entry.type === type);
     const seen = new Set<string>();
-    const single = entries.toSorted(byDate).filter(({ index }) => !seen.has(index) && seen.add(index));
-    return count ? single.slice(0, count) : single[0];
+    const unique = entries.toSorted(byDate).filter(({ index }) => !seen.has(index) && seen.add(index));
+    return count ? unique.slice(0, count) : unique[0];
   };
 
-  /** How close the user is to an address. */
+  /** Scores how closely the user has interacted with an address. */
   has = (table: "users", id: string): { activities: { k: string; p: number }[]; point: number } => {
     const activities = Object.entries(this.latest)
       .filter(([, entries]) => entries.some((entry) => entry.id === id))
@@ -147,7 +148,7 @@ export class Activity {
     return { activities, point: activities.reduce((sum, { p }) => sum + p, 1) };
   };
 
-  /** Whom the user likes best: of equals the one liked last. */
+  /** The account with the highest rating by the user. Of several, the one that was rated last. */
   getbestaddress = (): string => {
     const known = (this.latest.like ?? [])
       .filter(isPerson)
@@ -161,7 +162,7 @@ export class Activity {
     if (!me) return [];
     const people = new Map<string, { date: number; points: number; value: number }>();
     for (const [kind, entries] of Object.entries(this.latest)) {
-      if (CASUAL.includes(kind)) continue;
+      if (NEUTRAL_KINDS.includes(kind)) continue;
       for (const { id, data, date } of entries.filter(isPerson)) {
         if (id === me) continue;
         const { points, value, date: last } = people.get(id) ?? { points: 0, value: 0, date };

@@ -1,11 +1,11 @@
-/** Riddles of the proxies, which give coins to newcomers only for a solved one. */
+/** The captchas of the proxies, which protect the free coins for new accounts. */
 import { callBackErrorFirst, callBack, type Done, type ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
 
-interface Riddle {
+interface CaptchaData {
   id: string;
-  /** Some proxies hand out the solution too. */
+  /** Some proxies include the solution. */
   result?: string;
   angles?: unknown;
   done?: boolean;
@@ -16,9 +16,9 @@ const KEY = "capcha";
 
 export class Captcha {
   readonly #platform: Platform;
-  /** The last one that a proxy has given. */
+  /** The id of the last captcha that a proxy sent. */
   current: string | null = null;
-  /** The last solved one. */
+  /** The id of the last solved captcha. */
   done: string | null = null;
 
   constructor(platform: Platform) {
@@ -32,31 +32,31 @@ export class Captcha {
 
   save = (): void => writeText(KEY, this.done);
 
-  get = (done?: Done<Riddle>, refresh?: boolean, options?: ProxyOptions): void =>
-    callBack(this.#ask("captcha", refresh, options), done);
-  getHex = (done?: Done<Riddle>, refresh?: boolean, options?: ProxyOptions): void =>
-    callBack(this.#ask("captchaHex", refresh, options), done);
-  make = (text: string, angles: unknown, done?: ErrorFirst<Riddle>, options?: ProxyOptions): void =>
+  get = (done?: Done<CaptchaData>, refresh?: boolean, options?: ProxyOptions): void =>
+    callBack(this.#load("captcha", refresh, options), done);
+  getHex = (done?: Done<CaptchaData>, refresh?: boolean, options?: ProxyOptions): void =>
+    callBack(this.#load("captchaHex", refresh, options), done);
+  make = (text: string, angles: unknown, done?: ErrorFirst<CaptchaData>, options?: ProxyOptions): void =>
     callBackErrorFirst(this.#solve(text, angles, options), done);
 
-  async #ask(path: "captcha" | "captchaHex", refresh?: boolean, options?: ProxyOptions): Promise<Riddle> {
+  async #load(path: "captcha" | "captchaHex", refresh?: boolean, options?: ProxyOptions): Promise<CaptchaData> {
     const { api, localization } = this.#platform.app;
     if (refresh) this.current = null;
     const isHex = path === "captchaHex";
     const known = { captcha: this.done || this.current, ...(isHex && { language: localization.key }) };
-    const riddle: Riddle = await api.fetchauth(path, known, options);
-    this.current = riddle.id;
-    if (riddle.id !== this.done) this.done = null;
+    const captcha: CaptchaData = await api.fetchauth(path, known, options);
+    this.current = captcha.id;
+    if (captcha.id !== this.done) this.done = null;
     this.save();
-    if (!riddle.result || riddle.done) return riddle;
-    await this.#solve(riddle.result, isHex ? riddle.angles : null, options);
-    return { ...riddle, done: true };
+    if (!captcha.result || captcha.done) return captcha;
+    await this.#solve(captcha.result, isHex ? captcha.angles : null, options);
+    return { ...captcha, done: true };
   }
 
-  async #solve(text: string, angles: unknown, options?: ProxyOptions): Promise<Riddle> {
+  async #solve(text: string, angles: unknown, options?: ProxyOptions): Promise<CaptchaData> {
     const answer = { captcha: this.current, text, angles: angles ?? null };
-    const solved: Riddle = await this.#platform.app.api.fetchauth("makecaptcha", answer, options);
-    if (solved.done === false) throw "captcha"; // as proxies say it of a riddle that isn't solved
+    const solved: CaptchaData = await this.#platform.app.api.fetchauth("makecaptcha", answer, options);
+    if (solved.done === false) throw "captcha"; // a wrong solution
     this.done = solved.id;
     this.save();
     return solved;

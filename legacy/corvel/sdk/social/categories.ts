@@ -1,4 +1,4 @@
-/** Topics by which people narrow their feeds. What they choose belongs to the browser, whoever is signed in. */
+/** Categories by which users filter their feeds. The selection belongs to the browser, not to an account. */
 import { stringEqTrig } from "../../../lib/similarity";
 import type { Platform } from "../../platform";
 import { readStored, writeStored } from "../../localStorage";
@@ -11,14 +11,14 @@ export interface Category {
   tags: string[];
   new?: boolean;
   icon?: string;
-  /** The user's own. */
+  /** Whether the user has created it. */
   added?: true;
 }
 
 type ByLanguage<T> = Record<string, Record<string, T>>;
 
-interface Choice {
-  /** Single tags beside those of the selected categories. */
+interface Selection {
+  /** Selected tags that belong to no selected category. */
   tags: ByLanguage<true>;
   selected: ByLanguage<true>;
   added: ByLanguage<Category>;
@@ -28,20 +28,20 @@ interface Choice {
 type Listener = (id?: string, state?: any, language?: string) => void;
 
 const KEY = "categoriessettings";
-const SIMILAR = 0.7;
+const MIN_SIMILARITY = 0.7;
 
 const page = globalThis as { project_config?: { preferredtags?: string[] } };
 
-/** Names that every object has can't be told from stored ones. */
-const isKeepable = (name?: string | null): name is string => !!name && !(name in {});
+/** Properties that every object inherits, such as "constructor", can't be used as keys. */
+const isValidKey = (name?: string | null): name is string => !!name && !(name in {});
 
 const noListeners = () => {
   const none = (): Record<string, Listener | null | undefined> => ({});
   return { selected: none(), added: none(), tags: none(), removed: none(), excluded: none() };
 };
 
-/** The site's choice, for whoever has not chosen yet. */
-function preferred(): Choice["selected"] {
+/** The site's default selection. */
+function defaultSelection(): Selection["selected"] {
   const ids = page.project_config?.preferredtags ?? [];
   if (!ids.length) return {};
   return Object.fromEntries(
@@ -49,41 +49,41 @@ function preferred(): Choice["selected"] {
   );
 }
 
-function readChoice(): { settings: Choice } {
-  const stored = readStored<{ settings?: Partial<Choice> }>(KEY, {});
-  const { tags = {}, selected = {}, added = {}, excluded = {} } = stored.settings ?? { selected: preferred() };
+function readSelection(): { settings: Selection } {
+  const stored = readStored<{ settings?: Partial<Selection> }>(KEY, {});
+  const { tags = {}, selected = {}, added = {}, excluded = {} } = stored.settings ?? { selected: defaultSelection() };
   return Object.assign(stored, { settings: { tags, selected, added, excluded } });
 }
 
 export class Categories {
   readonly #platform: Platform;
-  #stored?: ReturnType<typeof readChoice>;
-  #data?: ReturnType<typeof describe>;
+  #stored?: ReturnType<typeof readSelection>;
+  #data?: ReturnType<typeof loadCategories>;
   clbks = noListeners();
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** Read before the first change, so that a guest's doesn't replace what is stored. */
-  get settings(): Choice {
-    this.#stored ??= readChoice();
+  /** Read at the first access, so that a change never overwrites the stored selection. */
+  get settings(): Selection {
+    this.#stored ??= readSelection();
     return this.#stored.settings;
   }
 
   get data() {
-    this.#data ??= describe(!this.#platform.app.nuvotdisable);
+    this.#data ??= loadCategories(!this.#platform.app.nuvotdisable);
     return this.#data;
   }
 
   load = (done?: () => void): void => {
     this.clbks = noListeners();
-    this.#stored = readChoice();
+    this.#stored = readSelection();
     done?.();
   };
 
   save = (): void => {
-    this.#stored ??= readChoice();
+    this.#stored ??= readSelection();
     try {
       writeStored(KEY, this.#stored);
     } catch (error) {
@@ -91,56 +91,56 @@ export class Categories {
     }
   };
 
-  /** One that the catalogue has. */
-  #language(given?: string | null): string {
-    const language = given || this.#platform.app.localization.key;
+  /** Falls back to English if the catalogue lacks the language. */
+  #language(requested?: string | null): string {
+    const language = requested || this.#platform.app.localization.key;
     return Object.hasOwn(catalogue, language) ? language : "en";
   }
 
-  #chosen<K extends keyof Choice>(kind: K, language?: string | null): Choice[K][string] {
-    return (this.settings[kind][this.#language(language)] ??= {}) as Choice[K][string];
+  #entriesOf<K extends keyof Selection>(kind: K, language?: string | null): Selection[K][string] {
+    return (this.settings[kind][this.#language(language)] ??= {}) as Selection[K][string];
   }
 
-  #tell(kind: keyof Categories["clbks"], ...news: Parameters<Listener>): void {
-    for (const listener of Object.values(this.clbks[kind])) listener?.(...news);
+  #notify(kind: keyof Categories["clbks"], ...values: Parameters<Listener>): void {
+    for (const listener of Object.values(this.clbks[kind])) listener?.(...values);
   }
 
   get = (language?: string | null): Category[] => [
     ...this.data.all[this.#language(language)],
-    ...Object.values(this.#chosen("added", language)).map((category) => ({ ...category, added: true as const })),
+    ...Object.values(this.#entriesOf("added", language)).map((category) => ({ ...category, added: true as const })),
   ];
   getbyid = (id: string, language?: string | null): Category | undefined =>
     this.get(language).find((category) => category.id === id);
   getbyids = (ids: string[] = [], language?: string | null): Category[] =>
     this.get(language).filter(({ id }) => ids.includes(id));
-  /** In English, whatever the user reads. */
+  /** Always in English. */
   getByIdForLogs = (id: string): Partial<Category> => this.data.all.en.find((category) => category.id === id) ?? {};
   search = (text: string): Category[] =>
-    this.get().filter(({ name }) => name.toLowerCase().includes(text) || stringEqTrig(name, text) > SIMILAR);
+    this.get().filter(({ name }) => name.toLowerCase().includes(text) || stringEqTrig(name, text) > MIN_SIMILARITY);
 
-  /** The topics of a post with these tags, and the tags that belong to none of them. */
+  /** Splits a post's tags into categories, all of whose tags it has, and remaining tags. */
   fromTags = (tags: string[], _language?: string): { categories: Category[]; tags: string[] } => {
-    const given = tags.map((tag) => tag.toLowerCase());
+    const lowerCase = tags.map((tag) => tag.toLowerCase());
     const categories = this.get().filter(
-      (category) => given.filter((tag) => category.tags.includes(tag)).length === category.tags.length,
+      (category) => lowerCase.filter((tag) => category.tags.includes(tag)).length === category.tags.length,
     );
     const used = new Set(categories.flatMap((category) => category.tags));
     return { categories, tags: tags.filter((tag) => !used.has(tag)) };
   };
 
   #tagsOf(kind: "selected" | "excluded", language?: string | null): string[] {
-    const marks = this.#chosen(kind, language);
+    const marks = this.#entriesOf(kind, language);
     return this.get(language).flatMap(({ id, tags }) => (marks[id] ? tags : []));
   }
 
-  /** What a feed is asked for; with a mode only the single tags ("onlytags"), or only those of categories. */
+  /** The tags for a feed. `mode` is "onlytags" for the single tags, and anything else for those of categories. */
   gettags = (language?: string | null, mode?: string | boolean): string[] => {
     const added = mode && mode !== "onlytags" ? [] : this.getaddedtags(language);
     return mode === "onlytags" ? added : [...this.#tagsOf("selected", language), ...added];
   };
   gettagsexcluded = (language?: string | null): string[] => this.#tagsOf("excluded", language);
-  getaddedtags = (language?: string | null): string[] => Object.keys(this.#chosen("tags", language));
-  /** Of the whole catalogue. Looked up by tags that may be anything. */
+  getaddedtags = (language?: string | null): string[] => Object.keys(this.#entriesOf("tags", language));
+  /** All tags of the catalogue. Without a prototype, since the tags that are looked up may be any text. */
   getalltagsmap = (): Record<string, true> => {
     const tags = Object.values(this.data.all).flatMap((categories) => categories.flatMap((category) => category.tags));
     return Object.assign(Object.create(null), Object.fromEntries(tags.map((tag) => [tag, true])));
@@ -152,11 +152,11 @@ export class Categories {
   };
 
   geteslected = (language?: string | null): Category[] => {
-    const selected = this.#chosen("selected", language);
+    const selected = this.#entriesOf("selected", language);
     return this.get().filter(({ id }) => selected[id]);
   };
   getwithselected = (language?: string | null): (Category & { selected: boolean; excluded: boolean })[] => {
-    const [selected, excluded] = [this.#chosen("selected", language), this.#chosen("excluded", language)];
+    const [selected, excluded] = [this.#entriesOf("selected", language), this.#entriesOf("excluded", language)];
     return this.get().map((category) => ({
       ...category,
       selected: Boolean(selected[category.id]),
@@ -164,7 +164,7 @@ export class Categories {
     }));
   };
 
-  #refusal(id: string, language?: string | null): "emptyid" | "cantonfound" | false {
+  #check(id: string, language?: string | null): "emptyid" | "cantonfound" | false {
     if (!id) return "emptyid";
     return this.getbyid(id, language) ? false : "cantonfound";
   }
@@ -174,62 +174,62 @@ export class Categories {
   }
 
   select = (id: string, language?: string | null): ReturnType<Categories["exclude"]> => {
-    const refusal = this.#refusal(id, language);
-    if (refusal) return refusal;
-    const selected = this.#chosen("selected", language);
+    const error = this.#check(id, language);
+    if (error) return error;
+    const selected = this.#entriesOf("selected", language);
     this.#log("SELECT_FEED_CATEGORY", this.getByIdForLogs(id).name, !selected[id]);
     const isSelected = toggle(selected, id);
     this.save();
-    this.#tell("selected", id, isSelected, this.#language(language));
+    this.#notify("selected", id, isSelected, this.#language(language));
     return false;
   };
 
   exclude = (id: string, language?: string | null): "emptyid" | "cantonfound" | false => {
-    const refusal = this.#refusal(id, language);
-    if (refusal) return refusal;
-    const selected = this.#chosen("selected", language);
-    const isExcluded = toggle(this.#chosen("excluded", language), id);
+    const error = this.#check(id, language);
+    if (error) return error;
+    const selected = this.#entriesOf("selected", language);
+    const isExcluded = toggle(this.#entriesOf("excluded", language), id);
     if (isExcluded && selected[id]) {
       delete selected[id];
-      this.#tell("selected", id, false, this.#language(language));
+      this.#notify("selected", id, false, this.#language(language));
     }
     this.save();
-    this.#tell("excluded", id, isExcluded, this.#language(language));
+    this.#notify("excluded", id, isExcluded, this.#language(language));
     return false;
   };
 
   tag = (tag: string, language?: string | null): "emptyid" | false => {
-    if (!isKeepable(tag)) return "emptyid";
-    const tags = this.#chosen("tags", language);
+    if (!isValidKey(tag)) return "emptyid";
+    const tags = this.#entriesOf("tags", language);
     this.#log("SELECT_FEED_TAG", tag, !tags[tag]);
     const isAdded = toggle(tags, tag);
     this.save();
-    this.#tell("tags", tag, isAdded, this.#language(language));
+    this.#notify("tags", tag, isAdded, this.#language(language));
     return false;
   };
 
   add = (category: Category, language?: string | null): "id" | "name" | "tags" | "doublename" | false => {
     const { id, name } = category;
-    if (!isKeepable(id)) return "id";
+    if (!isValidKey(id)) return "id";
     if (!name?.trim()) return "name";
     if (!category.tags?.length) return "tags";
     category.tags = category.tags.map((tag) => tag.replace("#", "").toLowerCase());
-    const added = this.#chosen("added", language);
+    const added = this.#entriesOf("added", language);
     if (Object.values(added).some((other) => other.name === name && other.id !== id)) return "doublename";
     added[id] = { name, id, tags: category.tags };
-    this.#tell("added", id, this.#language(language));
+    this.#notify("added", id, this.#language(language));
     this.save();
     return false;
   };
 
   remove = (id: string, language?: string | null): void => {
-    const selected = this.#chosen("selected", language);
+    const selected = this.#entriesOf("selected", language);
     const wasSelected = Boolean(selected[id]);
-    delete this.#chosen("added", language)[id];
+    delete this.#entriesOf("added", language)[id];
     delete selected[id];
     this.save();
-    if (wasSelected) this.#tell("selected", id, false, this.#language(language));
-    this.#tell("removed", id, this.#language(language));
+    if (wasSelected) this.#notify("selected", id, false, this.#language(language));
+    this.#notify("removed", id, this.#language(language));
   };
 
   clear = (language?: string | null, isOnlyTags?: boolean): void => {
@@ -238,8 +238,8 @@ export class Categories {
     this.settings.excluded[key] = {};
     this.settings.tags[key] = {};
     this.save();
-    this.#tell("selected", undefined, false, key);
-    this.#tell("excluded", undefined, false, key);
+    this.#notify("selected", undefined, false, key);
+    this.#notify("excluded", undefined, false, key);
   };
 }
 
@@ -250,8 +250,8 @@ function toggle(marks: Record<string, true>, name: string): boolean {
   return isMarked;
 }
 
-/** `isNew` marks the category of goods and services. */
-function describe(isNew: boolean) {
+/** `isNew` is for the category of goods and services. */
+function loadCategories(isNew: boolean) {
   const iconOf = (id: string) => categoryIcons.find((row) => row.id === id)?.icon ?? DEFAULT_ICON;
   const all: Record<string, Category[]> = {};
   for (const [language, rows] of Object.entries(catalogue))

@@ -1,19 +1,19 @@
-/** Comments on posts: the chain's, with the signed-in user's own on their way there. */
+/** Comments on posts, including the signed-in user's own ones that are not on the chain yet. */
 import type { Comment, CommentScore } from "#entities/platform/records/index";
 import type { hComment } from "../../../display/index";
 import { callBackErrorFirst, type Done, type ErrorFirst } from "../../callbacks";
 import { mergeEntries } from "../../threeWayMerge";
 import type { Platform } from "../../platform";
 
-type Waiting = hComment & { temp?: boolean; relay?: boolean };
+type PendingComment = hComment & { temp?: boolean; relay?: boolean };
 
 const BLOCKED = "blockedcomments";
 const PRIORITY = 2;
-/** The writer is still there to hear that it has to be tried again. */
-const REFUSE_IF_COINS_WAIT = { rejectIfError: ["actions_noinputs_wait"] };
+/** If all coins are pending, the comment fails at once: its author is still there and can try again. */
+const FAIL_IF_COINS_PENDING = { rejectIfError: ["actions_noinputs_wait"] };
 
-/** As it will be once an edit or deletion has arrived. */
-function changed(comment: hComment, change?: Waiting): hComment {
+/** Applies a pending edit or deletion. */
+function applyChange(comment: hComment, change?: PendingComment): hComment {
   if (!change) return comment;
   const { message, url, images, info, deleted, temp, relay } = change;
   return Object.assign(comment.clone(), deleted ? { deleted } : { message, url, images, info }, { temp, relay });
@@ -23,18 +23,18 @@ export class Comments {
   readonly #platform: Platform;
   storage = {};
   blocked: Record<string, unknown> = {};
-  /** As they were last read or written. */
-  #known = "{}";
+  /** The stored list when it was last read or written, which is the base of the next merge. */
+  #base = "{}";
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  forget = (): void => this.#take("{}");
+  forget = (): void => this.#setBlocked("{}");
 
   #me = (): string => this.#platform.app.user.address.value ?? "";
 
-  /** After a failure the error comes first. */
+  /** On errors, the error is the first argument. */
   getbyid = (ids: string | string[], done: (comments: any, error?: unknown) => void, isReload?: boolean): void => {
     const { comment } = this.#platform.app.hsdk;
     const all = [ids].flat();
@@ -47,24 +47,24 @@ export class Comments {
     );
   };
 
-  async #ask(method: string, parameters: unknown[], key: unknown, options?: object): Promise<hComment[]> {
+  async #load(method: string, parameters: unknown[], key: unknown, options?: object): Promise<hComment[]> {
     const { api, hsdk } = this.#platform.app;
     const answer: unknown = await hsdk.comment.request(() => api.rpc(method, parameters, options), key);
     const records = Array.isArray(answer) ? (answer as { id: string }[]) : [];
     return hsdk.comment.gets(records.map(({ id }) => id)).filter((found) => !!found);
   }
 
-  /** The first level of a post's comments, or the answers to one of them. */
+  /** A post's top-level comments, or the replies to one of them. */
   getclear = (txid: string, parent: string | null | undefined, done: Done<hComment[]>, options?: object): void => {
     const parameters = [txid, parent || "", this.#me()];
-    void this.#ask("getcomments", parameters, { parameters }, options).then(
+    void this.#load("getcomments", parameters, { parameters }, options).then(
       (comments) => {
-        const isHere = ({ postid, parentid }: hComment) => postid === txid && (parentid || "") === (parent || "");
-        const waiting: Waiting[] = this.#platform.app.hsdk.comment.tempAdd([], isHere);
-        const known = new Set(comments.map(({ id }) => id));
-        const own = new Map(waiting.toReversed().map((comment) => [comment.id, comment])); // the newest comes first
-        const added = waiting.filter((one) => !known.has(one.id) && own.get(one.id) === one);
-        done([...added, ...comments.map((one) => changed(one, own.get(one.id)))]);
+        const isReply = ({ postid, parentid }: hComment) => postid === txid && (parentid || "") === (parent || "");
+        const pending: PendingComment[] = this.#platform.app.hsdk.comment.tempAdd([], isReply);
+        const loadedIds = new Set(comments.map(({ id }) => id));
+        const latestChange = new Map(pending.toReversed().map((comment) => [comment.id, comment])); // newest comes first
+        const added = pending.filter((one) => !loadedIds.has(one.id) && latestChange.get(one.id) === one);
+        done([...added, ...comments.map((one) => applyChange(one, latestChange.get(one.id)))]);
       },
       (error: unknown) => {
         console.error("[corvel] comments not loaded:", error);
@@ -75,7 +75,7 @@ export class Comments {
 
   last = (done: (comments: hComment[], error?: unknown) => void): void => {
     const parameters = ["20", "", this.#platform.app.localization.key];
-    void this.#ask("getlastcomments", parameters, parameters).then(
+    void this.#load("getlastcomments", parameters, parameters).then(
       (comments) => done(comments.filter(({ deleted }) => !deleted)),
       (error: unknown) => done([], error),
     );
@@ -87,7 +87,7 @@ export class Comments {
     const { app } = this.#platform;
     await comment.uploadImages(app, () => {});
     if (comment.checkloaded()) throw "imageerror";
-    const action = await app.Actions.addActionAndSendIfCan(comment, PRIORITY, this.#me(), REFUSE_IF_COINS_WAIT);
+    const action = await app.Actions.addActionAndSendIfCan(comment, PRIORITY, this.#me(), FAIL_IF_COINS_PENDING);
     return action.get();
   }
 
@@ -96,11 +96,11 @@ export class Comments {
       this.#platform.app.Actions.addActionAndSendIfCan(record).then((action) => action.get()),
       done,
     );
-  /** Takes a comment that is marked for deletion. */
+  /** `comment` must be marked as deleted. */
   delete = (comment: Comment, done?: ErrorFirst<object>): void => this.#queue(comment, done);
   upvote = (rating: CommentScore, done?: ErrorFirst<object>): void => this.#queue(rating, done);
 
-  /** Loads the authors. */
+  /** Loads the authors' profiles. */
   users = (comments: { address: string }[], done?: Done<object>): void =>
     void this.#platform.sdk.users.get(
       comments.map(({ address }) => address),
@@ -110,28 +110,28 @@ export class Comments {
 
   address = (id: string): string => this.#platform.app.hsdk.comment.get(id)?.address ?? "";
 
-  #take(text: string): void {
+  #setBlocked(text: string): void {
     this.blocked = JSON.parse(text);
-    this.#known = text;
+    this.#base = text;
   }
 
-  /** With those that other tabs have blocked, and without those that they let speak again. */
+  /** Merges the changes of other tabs. */
   saveblocked = (): void => {
     const { app, sdk } = this.#platform;
     const owner = sdk.address.hvra()?.address;
     if (!owner) return;
-    const before = this.#known;
-    const mine = this.blocked;
+    const base = JSON.parse(this.#base);
+    const ours = this.blocked;
     this.loadblocked();
-    this.blocked = mergeEntries(mine, JSON.parse(before), this.blocked);
-    this.#known = JSON.stringify(this.blocked);
-    app.settings?.set(owner, BLOCKED, this.#known);
+    this.blocked = mergeEntries(ours, base, this.blocked);
+    this.#base = JSON.stringify(this.blocked);
+    app.settings?.set(owner, BLOCKED, this.#base);
   };
 
   loadblocked = (done?: () => void): void => {
     const owner = this.#platform.sdk.address.hvra()?.address;
     try {
-      this.#take((owner && this.#platform.app.settings?.get(owner, BLOCKED)) || "{}");
+      this.#setBlocked((owner && this.#platform.app.settings?.get(owner, BLOCKED)) || "{}");
     } catch (error) {
       console.warn("[corvel] blocked comments not read:", error);
     }

@@ -1,4 +1,4 @@
-/** Offered while somebody types a tag, beside those that the nodes tell. */
+/** Suggestions while the user types a tag, in addition to the popular tags from the nodes. */
 export const commonTags = `
   love followback instagramers socialsteeze tweegram photooftheday 20likes amazing smile follow4follow like4like
   look instalike igers picoftheday food instadaily instafollow followme girl instagood bestoftheday instacool

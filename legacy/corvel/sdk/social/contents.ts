@@ -1,4 +1,4 @@
-/** What an author has published, by kind. */
+/** An author's posts and articles. */
 import { clearStringXss } from "../../../lib/index";
 import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
@@ -14,7 +14,7 @@ interface ContentItem {
   score: number;
 }
 
-const FRESH_MS = 100 * 60_000;
+const CACHE_MS = 100 * 60_000;
 
 function readItem(entry: any): ContentItem[] {
   if (!entry?.content) return [];
@@ -32,7 +32,7 @@ function readItem(entry: any): ContentItem[] {
       },
     ];
   } catch {
-    return []; // what can't be read is left out
+    return []; // damaged entries are left out
   }
 }
 
@@ -53,7 +53,7 @@ export class Contents {
 
   get = (author: string, done?: Done<ContentItem[]>): void => {
     const known = this.storage.get(author);
-    if (known && Date.now() - known.time.getTime() < FRESH_MS) return done?.(known.data);
+    if (known && Date.now() - known.time.getTime() < CACHE_MS) return done?.(known.data);
     let loading = this.#loading.get(author);
     if (!loading) {
       loading = this.#load(author).finally(() => this.#loading.delete(author));

@@ -1,4 +1,4 @@
-/** The keys of the account's chat, which its profile tells to others. */
+/** The encryption keys for the chat, which an account publishes in its profile. */
 import { dialog } from "../../../toolkit/index";
 import { markup } from "../../../toolkit/markup";
 import type { hUserInfo } from "../../../display/index";
@@ -14,13 +14,13 @@ export class AccountKeys {
 
   init = async (): Promise<void> => {};
 
-  /** Gives the profile when it lacks keys, else fails with what stands in the way. */
+  /** Resolves with the profile if it lacks keys. Otherwise rejects with the reason why none can be added. */
   need = async (): Promise<hUserInfo> => {
     const { Actions, hsdk, user } = this.#platform.app;
-    if (!(await new Promise<boolean>((answer) => user.isState(answer)))) throw "state";
+    if (!(await new Promise<boolean>((resolve) => user.isState(resolve)))) throw "state";
     const profile = hsdk.userInfo.getmy();
     if (!profile) throw "me";
-    // a profile on its way to the chain may bring them
+    // a pending change of the profile may contain the keys
     if (profile.temp || Actions.getCurrentAccount()?.getTempActions("userInfo").length) throw "temprelaystorage";
     if (profile.keys.length) throw "exist";
     return profile;

@@ -12,16 +12,16 @@ export class Likes {
 
   forget = (): void => void (this.who = {});
 
-  /** Of the posts and the last comments on them. The client SDK has them then. */
+  /** Loads the user's ratings of the posts and their last comments into the client SDK. */
   get = (txids: string[], done?: () => void): void => {
     const { hsdk, user } = this.#platform.app;
     const comments = txids.flatMap((txid) => hsdk.share.get(txid)?.lastComment ?? []);
     user.isState((isSignedIn) => {
       if (!isSignedIn) return done?.();
-      const failed = (error: unknown) => console.warn("[corvel] own ratings not loaded:", error);
+      const logError = (error: unknown) => console.warn("[corvel] own ratings not loaded:", error);
       void hsdk.myScore
         .load(txids, comments)
-        .catch(failed)
+        .catch(logError)
         .then(done && (() => done()));
     });
   };

@@ -1,27 +1,27 @@
-/** Tags of the posts that the user has rated: the more and the later they were liked, the likelier they are drawn. */
+/** Tags of posts that the user has rated. Tags with many and recent good ratings are chosen more often for recommendations. */
 import { randomizerarray } from "../../../lib/random";
 import { slowMade } from "../../../lib/index";
 import { AccountRecord } from "../../accountRecord";
 import type { Platform } from "../../platform";
 
 interface RememberedTag {
-  /** Sum of the weights. */
+  /** The sum of the ratings' weights. */
   c: number;
-  /** When it was last liked, in seconds. */
+  /** The time of the last good rating, in seconds. */
   date?: number;
 }
 
-const SAVING_DELAY_MS = 3000;
-/** Authors choose the tags of their posts. */
-const MOST = 1000;
-const LONGEST = 100;
+const SAVE_DELAY_MS = 3000;
+/** Limits for the storage, since other users choose the tags of their posts. */
+const MAX_TAGS = 1000;
+const MAX_TAG_LENGTH = 100;
 
 const page = globalThis as { testhalvora?: boolean };
 
 export class TagMemory {
   readonly #platform: Platform;
   readonly #stored: AccountRecord<{ tags: Record<string, RememberedTag> }>;
-  /** What has been counted since the page was loaded. */
+  /** Ids that were counted since the page was loaded. */
   added: Record<string, true> = Object.create(null);
   #saving?: ReturnType<typeof setTimeout>;
 
@@ -60,29 +60,29 @@ export class TagMemory {
     this.save();
     this.#platform.sdk.recommendations.scheduler();
   };
-  saveandrun = (): void => void (this.#saving = slowMade(this.saveandrunfast, this.#saving, SAVING_DELAY_MS));
+  saveandrun = (): void => void (this.#saving = slowMade(this.saveandrunfast, this.#saving, SAVE_DELAY_MS));
 
-  /** An id counts once. */
+  /** Each id is counted only once. */
   add = (tags: string[], id?: string | null, value?: number): void => {
     if (id && this.added[id]) return;
     const amount = value || 1;
     const remembered = this.storage.tags;
-    for (const tag of tags.filter((name) => !(name in {}) && name.length <= LONGEST)) {
+    for (const tag of tags.filter((name) => !(name in {}) && name.length <= MAX_TAG_LENGTH)) {
       const known = (remembered[tag] ??= { c: 0 });
       known.c += amount;
       if (amount > 0) known.date = this.#platform.currentTime();
     }
     const latest = Object.keys(remembered).toSorted((a, b) => (remembered[b].date ?? 0) - (remembered[a].date ?? 0));
-    for (const tag of latest.slice(MOST)) delete remembered[tag];
+    for (const tag of latest.slice(MAX_TAGS)) delete remembered[tag];
     if (id) this.added[id] = true;
     this.saveandrun();
   };
 
-  /** Rare tags and those liked of late count more. */
+  /** Rare tags and recently liked ones get a higher probability. */
   gettags = (): { tag: string; probability: number }[] => {
     const { tags } = this.#platform.sdk;
-    const most = tags.maxs();
-    if (!most.max) return [];
+    const maxCounts = tags.maxs();
+    if (!maxCounts.max) return [];
     const liked = Object.entries(this.storage.tags).filter(([, { c }]) => c >= 0);
     const dates = Object.values(this.storage.tags).flatMap(({ date }) => date ?? []);
     const first = Math.min(...dates);
@@ -90,8 +90,8 @@ export class TagMemory {
     const sum = liked.reduce((total, [, { c }]) => total + c, 0) || 1;
     return liked.map(([tag, { c, date = first }]) => {
       const { count, loc = "" } = tags.gettag(tag);
-      const top = most[loc] || most.max;
-      return { tag, probability: c / sum + Math.sqrt((top - count) / top) * (0.5 + (date - first) / span) };
+      const maxCount = maxCounts[loc] || maxCounts.max;
+      return { tag, probability: c / sum + Math.sqrt((maxCount - count) / maxCount) * (0.5 + (date - first) / span) };
     });
   };
 

@@ -1,21 +1,21 @@
-/** How much is new, by kind, for the badges of the page. */
+/** Counts new posts by kind, for the badges of the page. */
 import type { Platform } from "../../platform";
 
 type Counts = Record<string, number>;
 
-/** What a node tells of new blocks. */
+/** A node's summary of one or more new blocks. */
 export interface BlockSummary {
   msg?: string;
   block?: number;
   height?: number;
-  /** Of the channels that the user follows. */
+  /** New posts of followed accounts. */
   sharesSubscr?: number;
-  /** By language. */
+  /** New posts by language. */
   sharesLang?: Counts;
-  /** By kind and language. */
+  /** New posts by kind, then by language. */
   contentsLang?: Record<string, Counts | undefined>;
   contentsSubscribes?: object;
-  /** Posts to judge. */
+  /** Open jury cases. */
   jury?: number;
 }
 
@@ -32,7 +32,7 @@ export class NewMaterials {
 
   forget = (): void => void (this.storage = {});
 
-  #tell(): void {
+  #notify(): void {
     for (const listener of Object.values(this.clbks.update)) listener?.(this.storage);
   }
 
@@ -48,17 +48,17 @@ export class NewMaterials {
     const counts = { sub, video, article, common, index_sub: sub, index: common };
     for (const [kind, count] of Object.entries(counts)) this.storage[kind] = (this.storage[kind] ?? 0) + count;
     if ("jury" in summary) this.storage.jury = Number(summary.jury) || 0;
-    this.#tell();
+    this.#notify();
     sdk.sharesObserver.newmaterials(counts);
   };
 
   clear = (): void => {
     this.storage = {};
-    this.#tell();
+    this.#notify();
   };
 
   see = (kind: string): void => {
     this.storage[kind] = 0;
-    this.#tell();
+    this.#notify();
   };
 }

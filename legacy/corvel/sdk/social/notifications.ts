@@ -1,4 +1,4 @@
-/** The notifications that the user was shown. The newest ones outlive the page. */
+/** The list of notifications. The newest ones are stored. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { kits } from "#entities/platform/records/index";
 import { NOTIFICATIONS_SUFFIX, takeWithinQuota } from "#shared/lib/storage/storageQuota";
@@ -6,17 +6,17 @@ import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { writeText, storedKeys, readText } from "../../localStorage";
 
-/** As it came, and what its kind has loaded for it: people, posts and comments. */
+/** A notification as it was received, together with the loaded users, posts and comments. */
 export interface AppNotification {
   txid?: string;
   msg?: string;
-  /** Of a payment: who has sent it, and what arrived. */
+  /** For payments: the sender, and the received output. */
   address?: string;
   tx?: { coinbase?: unknown; amount?: number } | null;
   nblock?: number;
   time?: number | string;
   nTime?: number | string;
-  /** Seconds; absent while the user has not seen it. */
+  /** When the user saw it, in seconds. */
   seen?: number;
   [field: string]: any;
 }
@@ -26,9 +26,9 @@ interface Stored {
   notifications?: object[];
 }
 
-const KEPT = 150;
-/** Of a post. Others write them, and the storage is small. */
-const POST_LENGTH = 1000;
+const MAX_STORED = 150;
+/** Other users' posts could fill the storage. */
+const MAX_POST_LENGTH = 1000;
 const NO_RELATIONS = {
   blocking: [],
   subscribers: [],
@@ -43,14 +43,14 @@ const page = globalThis as { _OpenApi?: boolean };
 
 function exportValue(value: any): unknown {
   if (typeof value.export !== "function") return value;
-  const form = value.export();
-  if (value.type === "userInfo") Object.assign(form, NO_RELATIONS);
-  // the body of an article is no text, and no list shows it
-  if (value.type === "share") form.m = typeof form.m === "string" ? form.m.slice(0, POST_LENGTH) : "";
-  return { exported: form, type: value.type };
+  const exported = value.export();
+  if (value.type === "userInfo") Object.assign(exported, NO_RELATIONS);
+  // the content of an article is not a text, and the list doesn't show it
+  if (value.type === "share") exported.m = typeof exported.m === "string" ? exported.m.slice(0, MAX_POST_LENGTH) : "";
+  return { exported, type: value.type };
 }
 
-const exportNotice = (notification: AppNotification): object =>
+const exportNotification = (notification: AppNotification): object =>
   Object.fromEntries(
     Object.entries(notification)
       .filter(([, value]) => value)
@@ -65,8 +65,8 @@ function importValue(value: any): unknown {
   return shown;
 }
 
-/** Nothing where it can't be read any more. */
-function importNotice(stored: object): AppNotification[] {
+/** Returns an empty list if the stored notification is damaged. */
+function importNotification(stored: object): AppNotification[] {
   try {
     return [Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, importValue(value)]))];
   } catch (error) {
@@ -77,18 +77,18 @@ function importNotice(stored: object): AppNotification[] {
 
 const timeOf = ({ time, nTime }: AppNotification): number => Number(time ?? nTime) || 0;
 
-/** Each transaction once, the newest ones. */
-function worthKeeping(notifications: AppNotification[]): AppNotification[] {
+/** Removes duplicates and old notifications. */
+function selectForStorage(notifications: AppNotification[]): AppNotification[] {
   const known = new Set<string>();
   return notifications
     .filter(({ txid }) => !txid || (!known.has(txid) && known.add(txid)))
     .toSorted((a, b) => timeOf(b) - timeOf(a))
-    .slice(0, KEPT);
+    .slice(0, MAX_STORED);
 }
 
-/** As JSON. Only as many as have room. */
-function listOf(notifications: AppNotification[]): string {
-  const texts = notifications.map((notification) => JSON.stringify(exportNotice(notification)));
+/** As JSON, limited to the available space. */
+function toStoredList(notifications: AppNotification[]): string {
+  const texts = notifications.map((notification) => JSON.stringify(exportNotification(notification)));
   return `[${takeWithinQuota(texts, ({ length }) => length).join()}]`;
 }
 
@@ -99,17 +99,17 @@ const noListeners = () => ({
 
 export class Notifications {
   readonly #platform: Platform;
-  /** `block`: up to which they are known. Without a list until `init`. */
+  /** `block` is the height up to which notifications are loaded. The list is undefined before `init`. */
   storage: { block?: number; notifications?: AppNotification[] } = {};
   inited = false;
   clbks = noListeners();
-  /** From this height on some may be missing: the last attempt to ask for them has failed. */
+  /** Set if loading missed notifications has failed: the height from which they are missing. */
   missingFrom?: number;
-  /** The list as it was last written: most blocks change only the height beside it. */
-  #written?: string;
-  /** What the storage held when this tab last used it. */
-  #known?: string | null;
-  #isCleared = false;
+  /** The list as it was last written. Most blocks change only `block`, so it needn't be serialized again. */
+  #serialized?: string;
+  /** The stored text when this tab last read or wrote it. */
+  #storedText?: string | null;
+  #hasRemovedOldFormats = false;
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -120,8 +120,8 @@ export class Notifications {
     this.clbks = noListeners();
     this.inited = false;
     this.missingFrom = undefined;
-    this.#written = undefined;
-    this.#known = undefined;
+    this.#serialized = undefined;
+    this.#storedText = undefined;
   };
 
   #key(): string | undefined {
@@ -143,11 +143,11 @@ export class Notifications {
     this.import(key ? this.#read(key) : {});
   };
 
-  /** What is damaged or can't be reached counts as nothing. */
+  /** Returns an empty object if the stored text is damaged. */
   #read(key: string): Stored {
-    this.#known = readText(key);
+    this.#storedText = readText(key);
     try {
-      return JSON.parse(this.#known ?? "null") ?? {};
+      return JSON.parse(this.#storedText ?? "null") ?? {};
     } catch (error) {
       console.warn("[corvel] notifications not read:", error);
       return {};
@@ -155,53 +155,53 @@ export class Notifications {
   }
 
   import = ({ block, notifications }: Stored): void => {
-    const restored = Array.isArray(notifications) ? notifications.flatMap(importNotice) : [];
+    const restored = Array.isArray(notifications) ? notifications.flatMap(importNotification) : [];
     if (restored.length) this.storage.notifications = restored;
     if (block) this.storage.block = block;
-    this.#written = undefined;
+    this.#serialized = undefined;
   };
 
   export = (): Stored => ({
     block: this.storage.block,
-    notifications: (this.storage.notifications ?? []).map(exportNotice),
+    notifications: (this.storage.notifications ?? []).map(exportNotification),
   });
 
   save = (): void => {
-    this.#written = undefined;
+    this.#serialized = undefined;
     this.#write();
   };
 
   #write(): void {
-    if (!this.#isCleared) this.clearlocalstorage();
+    if (!this.#hasRemovedOldFormats) this.clearlocalstorage();
     const key = this.#key();
     if (!key || !this.#platform.currentBlock || !this.inited) return;
-    this.#takeOver(key);
-    this.#written ??= listOf(worthKeeping(this.storage.notifications ?? []));
+    this.#mergeOtherTabs(key);
+    this.#serialized ??= toStoredList(selectForStorage(this.storage.notifications ?? []));
     const block = Number(this.missingFrom ?? this.storage.block) || 0;
-    writeText(key, `{"block":${block},"notifications":${this.#written}}`);
-    this.#known = readText(key);
+    writeText(key, `{"block":${block},"notifications":${this.#serialized}}`);
+    this.#storedText = readText(key);
   }
 
-  /** What other tabs have listed, and what was seen there. */
-  #takeOver(key: string): void {
-    if (readText(key) === this.#known) return;
+  /** Merges notifications that other tabs have added or marked as seen. */
+  #mergeOtherTabs(key: string): void {
+    if (readText(key) === this.#storedText) return;
     const { notifications } = this.#read(key);
     const known = new Map(this.storage.notifications?.map((notification) => [notification.txid, notification]));
-    let isSeenThere = false;
+    let hasNewlySeen = false;
     for (const theirs of Array.isArray(notifications) ? (notifications as AppNotification[]) : []) {
       const own = known.get(theirs.txid);
-      if (!own && theirs.txid) this.storage.notifications?.push(...importNotice(theirs));
+      if (!own && theirs.txid) this.storage.notifications?.push(...importNotification(theirs));
       if (!own || own.seen || !theirs.seen) continue;
       own.seen = theirs.seen;
-      isSeenThere = true;
+      hasNewlySeen = true;
     }
-    this.#written = undefined;
-    if (isSeenThere) this.#tellSeen();
+    this.#serialized = undefined;
+    if (hasNewlySeen) this.#notifySeen();
   }
 
-  /** Removes lists of earlier formats, of any account. */
+  /** Removes the lists of earlier versions, for all accounts. */
   clearlocalstorage = (): void => {
-    this.#isCleared = true;
+    this.#hasRemovedOldFormats = true;
     for (const key of storedKeys())
       if (key.includes("notificationsv") && !key.includes(NOTIFICATIONS_SUFFIX)) writeText(key, null);
   };
@@ -209,7 +209,7 @@ export class Notifications {
   addFromWs = (notification: AppNotification): void => {
     notification.nblock ||= this.#platform.currentBlock;
     const isOwn = notification.address === this.#platform.sdk.address.hvra()?.address;
-    // change that comes back is no news, a reward is
+    // the change of the user's own payment is no reason for a notification, but a reward is
     if (notification.msg === "transaction" && isOwn && !notification.tx?.coinbase) return;
     if (!this.storage.notifications) return;
     this.storage.notifications.unshift(notification);
@@ -223,9 +223,9 @@ export class Notifications {
   #see(notifications: (AppNotification | undefined)[]): void {
     for (const notification of notifications) if (notification) notification.seen = this.#platform.currentTime();
     this.save();
-    this.#tellSeen();
+    this.#notifySeen();
   }
-  #tellSeen(): void {
+  #notifySeen(): void {
     for (const listener of Object.values(this.clbks.seen)) listener?.();
   }
   seen = (txids: string[]): void => this.#see(txids.map(this.find));

@@ -1,22 +1,22 @@
-/** Whether the signed-in user has paid what an author asks of readers, and until when that lasts. */
+/** Checks whether the signed-in user has paid for an author's posts, and until when. */
 import type { ErrorFirst } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { changeSettings } from "./user/settings";
 
 interface PaidAmount {
-  /** Unix seconds. */
+  /** In Unix seconds. */
   time: number;
-  /** Units. */
+  /** In units. */
   amount: number;
 }
 
 interface Period {
-  /** Months, and their price in months. */
+  /** The length of the period and its price, both in months. */
   m: number;
   c: number;
   block: number;
   time: number;
-  /** Coins. */
+  /** In coins. */
   value: number;
   balance: number;
   tx: PaidAmount[];
@@ -26,7 +26,7 @@ interface PaidCheck {
   result: "paid_success" | "paid";
   balance: Record<string, number>;
   data: Record<string, Period>;
-  /** 0 when nothing is paid, or for longer than a year. */
+  /** 0 if nothing is paid, or if it is paid for more than a year. */
   until: Date | 0;
   value: number;
 }
@@ -34,40 +34,40 @@ interface PaidCheck {
 export type VisibilityEntry = PaidCheck | { error: unknown };
 
 const PERIODS = { "1m": { m: 1, c: 1 }, "6m": { m: 6, c: 5.5 }, "1y": { m: 12, c: 10 } };
-const MONTH_BLOCKS = 43_200;
-const MONTH_SECONDS = 2_635_200;
-const DAY = 86_400;
-const UNITS = 100_000_000;
-/** Whose text asks to check what was typed. */
-const WRONG_DATA = "11";
+const BLOCKS_PER_MONTH = 43_200;
+const SECONDS_PER_MONTH = 2_635_200;
+const SECONDS_PER_DAY = 86_400;
+const UNITS_PER_COIN = 100_000_000;
+/** The error code for invalid input. */
+const INVALID_INPUT = "11";
 
 const sum = (payments: readonly PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
 
-/** For how many more days the newest payments that make up the price stay in the period. */
+/** The days until so many payments are older than the period that the rest no longer covers the price. */
 function daysLeft(payments: readonly PaidAmount[], price: number, from: number): number {
   let paid = 0;
   for (const { time, amount } of payments.toSorted((a, b) => b.time - a.time)) {
     paid += amount;
-    if (paid >= price) return Math.ceil((time - from) / DAY);
+    if (paid >= price) return Math.ceil((time - from) / SECONDS_PER_DAY);
   }
   return 0;
 }
 
 function check(payments: readonly PaidAmount[], price: number, height: number): PaidCheck {
   const now = Math.floor(Date.now() / 1000);
-  const monthly = Math.round(price * UNITS);
+  const monthly = Math.round(price * UNITS_PER_COIN);
   const checked = Object.entries(PERIODS).map(([name, { m, c }]) => {
-    const time = now - m * MONTH_SECONDS;
+    const time = now - m * SECONDS_PER_MONTH;
     const tx = payments.filter((payment) => payment.time > time);
-    const cost = Math.floor(monthly * c); // in whole units: who pays exactly the price has paid
+    const cost = Math.floor(monthly * c); // whole units, so that rounding doesn't make an exact payment too small
     const balance = sum(tx) - cost;
     const period: Period = {
       m,
       c,
-      block: height - m * MONTH_BLOCKS,
+      block: height - m * BLOCKS_PER_MONTH,
       time,
-      value: cost / UNITS,
-      balance: balance / UNITS,
+      value: cost / UNITS_PER_COIN,
+      balance: balance / UNITS_PER_COIN,
       tx,
     };
     return { name, period, days: balance >= 0 ? daysLeft(tx, cost, time) : 0, isPaid: balance >= 0 };
@@ -77,15 +77,15 @@ function check(payments: readonly PaidAmount[], price: number, height: number): 
     result: checked.some(({ isPaid }) => isPaid) ? "paid_success" : "paid",
     balance: Object.fromEntries(checked.map(({ name, period }) => [name, period.balance])),
     data: Object.fromEntries(checked.map(({ name, period }) => [name, period])),
-    until: days && days < 365 ? new Date(Date.now() + days * DAY * 1000) : 0,
+    until: days && days < 365 ? new Date(Date.now() + days * SECONDS_PER_DAY * 1000) : 0,
     value: price,
   };
 }
 
 export class PaidSubscriptions {
   readonly #platform: Platform;
-  /** What was on its way to the author when an entry was made. */
-  readonly #counted = new WeakMap<VisibilityEntry, string>();
+  /** The pending payments when an entry was made. */
+  readonly #pendingAt = new WeakMap<VisibilityEntry, string>();
   readonly checking = new Map<string, Promise<VisibilityEntry>>();
   _clbks: {
     setcondition: Record<string, ((price: number) => void) | null | undefined>;
@@ -97,23 +97,23 @@ export class PaidSubscriptions {
   }
 
   #me = (): string => this.#platform.app.user.address.value ?? "";
-  #known = () => (this.#platform.paidsubscriptionCache[this.#me()] ??= {});
+  #cache = () => (this.#platform.paidsubscriptionCache[this.#me()] ??= {});
 
-  /** The payments to the author that no block is known to hold: they may still fail. */
-  #waiting = (author: string): string => {
+  /** The times of the user's payments to the author that are not in a block yet. */
+  #pendingPayments = (author: string): string => {
     const payments = this.#platform.app.hsdk.getfromtotransactions.tempAdd([], this.#me(), author);
     return payments.map(({ time }) => time).join();
   };
 
-  /** What was found holds for as long as the same payments are on their way. */
+  /** A cached result is valid as long as the pending payments are the same. */
   checkvisibilityCache = (author: string): VisibilityEntry | undefined => {
-    const entry = this.#known()[author];
-    return entry && this.#counted.get(entry) === this.#waiting(author) ? entry : undefined;
+    const entry = this.#cache()[author];
+    return entry && this.#pendingAt.get(entry) === this.#pendingPayments(author) ? entry : undefined;
   };
 
-  /** Never fails: a failure is an entry too, and stays until somebody asks anew. */
+  /** Never rejects. An error is cached, too, until `update` or `lightupdate` is set. */
   checkvisibilityStrong = (author: string, update = false, lightupdate = false): Promise<VisibilityEntry> => {
-    const reader = this.#me(); // may change before the end
+    const reader = this.#me(); // another account may sign in before the check ends
     const key = `${reader} ${author}`;
     let checking = this.checking.get(key);
     if (!checking) {
@@ -123,22 +123,22 @@ export class PaidSubscriptions {
     return checking;
   };
 
-  async #check(reader: string, author: string, update: boolean, again: boolean): Promise<VisibilityEntry> {
-    const known = this.#known();
+  async #check(reader: string, author: string, update: boolean, forceCheck: boolean): Promise<VisibilityEntry> {
+    const cache = this.#cache();
     let entry = this.checkvisibilityCache(author);
-    if (!entry || update || again) {
-      const waiting = this.#waiting(author);
-      const isOutdated = !entry && author in known; // a block may have brought what was waited for
-      entry = await this.#ask(reader, author, update || isOutdated).catch((error: unknown) => ({ error }));
-      this.#counted.set(entry, waiting);
-      known[author] = entry;
+    if (!entry || update || forceCheck) {
+      const pending = this.#pendingPayments(author);
+      const isOutdated = !entry && author in cache; // a pending payment may be in a block now
+      entry = await this.#load(reader, author, update || isOutdated).catch((error: unknown) => ({ error }));
+      this.#pendingAt.set(entry, pending);
+      cache[author] = entry;
     }
     if (reader === this.#me())
       for (const listener of Object.values(this._clbks.updatepaiddata)) listener?.(author, entry);
     return entry;
   }
 
-  async #ask(reader: string, author: string, update: boolean): Promise<PaidCheck> {
+  async #load(reader: string, author: string, update: boolean): Promise<PaidCheck> {
     const { transactions } = this.#platform.sdk.node;
     const [price, payments] = await Promise.all([
       this.getcondition(author, update),
@@ -149,7 +149,7 @@ export class PaidSubscriptions {
     return check(payments, price, this.#platform.currentBlock);
   }
 
-  /** Coins a month; 0 where the author asks for nothing. */
+  /** The monthly price in coins, or 0 if the author's posts are free. */
   getcondition = async (author: string, update = false): Promise<number> => {
     const { accSet } = this.#platform.app.hsdk;
     await accSet.load(author, update);
@@ -157,12 +157,12 @@ export class PaidSubscriptions {
     return Number.isFinite(price) && price > 0 ? price : 0;
   };
 
-  /** The user's own price. */
+  /** Sets the user's own price. */
   setcondition = (price?: number | string | null, done?: ErrorFirst<object>): void => {
     const paidsubscription = Number(price ?? 0);
     if (!(paidsubscription >= 0 && paidsubscription < Infinity)) {
-      this.#platform.errorHandler(WRONG_DATA);
-      return done?.(WRONG_DATA);
+      this.#platform.errorHandler(INVALID_INPUT);
+      return done?.(INVALID_INPUT);
     }
     changeSettings(this.#platform, { paidsubscription }, (error, record) => {
       if (!error) for (const listener of Object.values(this._clbks.setcondition)) listener?.(paidsubscription);

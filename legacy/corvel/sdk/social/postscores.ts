@@ -1,6 +1,6 @@
 import type { Platform } from "../../platform";
 
-/** Who has rated a post, and how. */
+/** The ratings of a post. */
 export class PostScores {
   readonly #platform: Platform;
   storage = {};
@@ -9,7 +9,7 @@ export class PostScores {
     this.#platform = platform;
   }
 
-  /** After a failure the error comes first. */
+  /** On errors, the error is the first argument. */
   get = (txid: string, done: (ratings: any, error?: null) => void): void => {
     const { postScores } = this.#platform.app.hsdk;
     void postScores.load(txid).then(

@@ -1,4 +1,4 @@
-/** Finds posts that the user has not been offered yet, by the tags and people that he likes. */
+/** Recommends posts that the user hasn't seen yet, by tags and authors that the user likes. */
 import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import type { hShare } from "../../../display/index";
 import { slowMade } from "../../../lib/index";
@@ -6,12 +6,12 @@ import { randomizer } from "../../../lib/random";
 import { callBack, type Done } from "../../callbacks";
 import { AccountRecord } from "../../accountRecord";
 import type { Platform } from "../../platform";
-import { pointOf, ranked, welcome } from "./recommendations/ranking";
-import { ask, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks";
+import { pointOf, rankPosts, welcome } from "./recommendations/ranking";
+import { fetchPosts, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks";
 
-interface WaitingPost {
+interface StoredPost {
   date: number;
-  /** As exported, with its last comment. */
+  /** The exported post, with its last comment. */
   share: Omit<ReturnType<hShare["export"]>, "lastComment"> & { lastComment?: object | string };
   info: Reason;
 }
@@ -22,35 +22,36 @@ interface Reason {
 }
 
 interface Stored {
-  /** Tasks that are done, newest first. */
+  /** Completed tasks, newest first. */
   status: Task[];
-  /** Posts that have been handed out, newest first. */
+  /** Posts that were already recommended, newest first. */
   shares: { txid: string; date: number }[];
-  /** How many posts of a kind of task the user has liked. */
+  /** The number of recommended posts that the user liked, by the type of their task. */
   keys: Partial<Record<TaskType, number>>;
-  unseen: WaitingPost[];
+  unseen: StoredPost[];
 }
 
-const REMEMBERED = 300;
-const ENOUGH = 6;
-const PAUSE_MS = 1000;
-const UNSEEN_SECONDS = 3600;
+const MAX_STORED = 300;
+/** With this many posts in stock, no further task starts. */
+const MIN_STOCK = 6;
+const DEBOUNCE_MS = 1000;
+const MAX_UNSEEN_AGE_S = 3600;
 
 const page = globalThis as { testhalvora?: boolean };
 
 export class Recommendations {
   readonly #platform: Platform;
   readonly #stored: AccountRecord<Stored>;
-  /** The record whose changes by other tabs come in: by the time it is left, somebody else may be signed in. */
-  #followed = "";
-  /** Another one after each sign-out. */
+  /** The storage key whose changes by other tabs are watched. After a sign-out, `lskey` returns another one. */
+  #watchedKey = "";
+  /** Replaced at each sign-out, so that results of running tasks are dropped. */
   #session = {};
   readonly #timers: { plan?: ReturnType<typeof setTimeout>; make?: ReturnType<typeof setTimeout> } = {};
   enabled = true;
   planned: Task[] = [];
-  /** Posts that wait to be shown, the best first. */
+  /** Posts in stock, the best first. */
   shares: hShare[] = [];
-  /** Why a post is recommended, by its id. */
+  /** The reason for a recommendation, by the post's id. */
   sharesinfo: Record<string, Reason> = Object.create(null);
 
   constructor(platform: Platform) {
@@ -73,12 +74,12 @@ export class Recommendations {
       this.load().then(() => {
         this.scheduler();
         this.destroy();
-        this.#followed = this.lskey();
-        this.#platform.sdk.syncStorage.on("change", this.#followed, () => void this.load());
+        this.#watchedKey = this.lskey();
+        this.#platform.sdk.syncStorage.on("change", this.#watchedKey, () => void this.load());
       }),
       done,
     );
-  destroy = (): void => this.#platform.sdk.syncStorage.off("change", this.#followed);
+  destroy = (): void => this.#platform.sdk.syncStorage.off("change", this.#watchedKey);
 
   forget = (): void => {
     this.destroy();
@@ -93,7 +94,7 @@ export class Recommendations {
   load = async (): Promise<void> => {
     const { share } = this.#platform.app.hsdk;
     this.#stored.forget();
-    const since = this.#platform.currentTime() - UNSEEN_SECONDS;
+    const since = this.#platform.currentTime() - MAX_UNSEEN_AGE_S;
     const unseen = this.storage.unseen.filter(({ share: { txid }, date }) => !share.get(txid) && date > since);
     this.sharesinfo = Object.assign(
       Object.create(null),
@@ -121,7 +122,7 @@ export class Recommendations {
 
   // ---- finding ----
 
-  scheduler = (): void => void (this.#timers.plan = slowMade(this.schedulermake, this.#timers.plan, PAUSE_MS));
+  scheduler = (): void => void (this.#timers.plan = slowMade(this.schedulermake, this.#timers.plan, DEBOUNCE_MS));
   schedulermake = (): void => {
     if (!this.enabled) return;
     this.clearplanned();
@@ -153,18 +154,18 @@ export class Recommendations {
   };
   clearplanned = (): void => void (this.planned = this.planned.filter(({ status }) => status !== "completed"));
 
-  maketasksdebounced = (): void => void (this.#timers.make = slowMade(this.maketasks, this.#timers.make, PAUSE_MS));
+  maketasksdebounced = (): void => void (this.#timers.make = slowMade(this.maketasks, this.#timers.make, DEBOUNCE_MS));
   maketasks = (): void => {
     const isBusy = this.planned.some(({ status }) => status === "processing");
-    if (this.planned.length && this.shares.length < ENOUGH && !isBusy) void this.maketask(this.planned[0]);
+    if (this.planned.length && this.shares.length < MIN_STOCK && !isBusy) void this.maketask(this.planned[0]);
   };
 
   maketask = async (task: Task): Promise<void> => {
     if (task.status !== "created") return;
     task.status = "processing";
     const session = this.#session;
-    const posts = await ask(this.#platform, task);
-    if (session !== this.#session) return; // whoever wanted them has left
+    const posts = await fetchPosts(this.#platform, task);
+    if (session !== this.#session) return; // the user has signed out
     task.status = "completed";
     const known = new Set([...this.storage.shares, ...this.shares].map(({ txid }) => txid));
     for (const post of posts.filter(({ txid }) => !known.has(txid))) {
@@ -177,29 +178,29 @@ export class Recommendations {
   };
 
   add = (task: Task): void => {
-    this.storage.status = [task, ...this.storage.status].slice(0, REMEMBERED);
+    this.storage.status = [task, ...this.storage.status].slice(0, MAX_STORED);
     this.save();
   };
   getcompleted = (type: TaskType): Task[] =>
     this.storage.status.filter((task) => task.type === type && task.status === "completed");
 
-  // ---- handing out ----
+  // ---- recommending ----
 
   point = (post: hShare): number => pointOf(this.#platform, post);
-  prepareshares = (): void => void (this.shares = ranked(this.#platform, welcome(this.#platform, this.shares)));
+  prepareshares = (): void => void (this.shares = rankPosts(this.#platform, welcome(this.#platform, this.shares)));
 
   getshares = (count = 1): hShare[] => {
-    this.shares = welcome(this.#platform, this.shares); // somebody may have been blocked since
+    this.shares = welcome(this.#platform, this.shares); // the user may have blocked an author since
     const taken = this.shares.splice(0, count || 1);
     if (!taken.length) return taken;
     const date = this.#platform.currentTime();
-    const handedOut = taken.map(({ txid }) => ({ txid, date })).toReversed();
-    this.storage.shares = [...handedOut, ...this.storage.shares].slice(0, REMEMBERED);
+    const recommended = taken.map(({ txid }) => ({ txid, date })).toReversed();
+    this.storage.shares = [...recommended, ...this.storage.shares].slice(0, MAX_STORED);
     this.save();
     return taken;
   };
 
-  /** The user likes a post that was recommended. */
+  /** Called when the user likes a recommended post. */
   successRecommendation = ({ txid }: { txid: string }): void => {
     const reason = this.sharesinfo[txid];
     if (!reason) return;

@@ -1,4 +1,4 @@
-/** Popular tags, language by language. */
+/** Popular tags by language. */
 import { clearTagString } from "../../../lib/index";
 import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
@@ -8,16 +8,16 @@ export interface CloudTag {
   tag: string;
   /** How many posts have it. */
   count: number;
-  /** Language in whose cloud it was found. */
+  /** The language of the tag cloud that contains it. */
   loc?: string;
 }
 
-const CLOUD = 100;
-const FAST_SEARCH = 350;
-const FOUND = 7;
-/** Tags are counted over so many blocks, from a height that changes rarely. */
-const PERIOD = 23_700;
-const STEP = 1000;
+const CLOUD_SIZE = 100;
+const FAST_SEARCH_SIZE = 350;
+const MAX_SUGGESTIONS = 7;
+/** Tags are counted over this many blocks. The first block changes only every 1000 blocks, so that answers can be cached. */
+const COUNTED_BLOCKS = 23_700;
+const BLOCK_STEP = 1000;
 
 const listOf = (answer: unknown): CloudTag[] =>
   Array.isArray(answer) ? answer.filter((known) => typeof known?.tag === "string") : [];
@@ -30,7 +30,7 @@ export class Tags {
     all: { default: commonTags },
   };
   readonly additional = [{ tag: "nuvot_commerce", new: true, class: "bright", info: "nuvot_commerce_info" }];
-  /** Too broad to tell what somebody likes. */
+  /** Too general to show what a user likes. */
   readonly ex = ["news", "images", "videos", "politics", "funny", "art", "photo"];
 
   constructor(platform: Platform) {
@@ -45,30 +45,30 @@ export class Tags {
     block: number | string | null | undefined,
     language?: string | null,
     done?: Done<CloudTag[]>,
-  ): void => callBack(this.#ask([address || "", textOf(count), textOf(block), language || this.#language()]), done);
+  ): void => callBack(this.#load([address || "", textOf(count), textOf(block), language || this.#language()]), done);
 
-  /** An answer counts for every height. */
-  #ask([address, count, block, language]: string[], update?: boolean): Promise<CloudTag[]> {
+  /** The cache ignores the height. */
+  #load([address, count, block, language]: string[], update?: boolean): Promise<CloudTag[]> {
     const { api, hsdk } = this.#platform.app;
     const load = async () => listOf(await api.rpcwt("gettags", [address, count, block, language]));
     return hsdk.tag.request(load, [address, count, "", language], { update });
   }
 
-  async #popular(count: number, language: string, update?: boolean): Promise<CloudTag[]> {
+  async #loadPopular(count: number, language: string, update?: boolean): Promise<CloudTag[]> {
     const height = await this.#platform.sdk.node.get.height();
-    const block = height - (height % STEP) - PERIOD;
-    return listOf(await this.#ask(["", String(count), String(block), language], update));
+    const block = height - (height % BLOCK_STEP) - COUNTED_BLOCKS;
+    return listOf(await this.#load(["", String(count), String(block), language], update));
   }
 
   cloud = (done?: (cloud: CloudTag[] | undefined, error?: unknown) => void, update?: boolean): void => {
     const language = this.#language();
     const clouds = (this.storage.cloud ??= {});
     if (clouds[language] && !update) return done?.(clouds[language]);
-    callBack(this.#popular(CLOUD, language, update), (cloud, error) => {
-      const present = (this.storage.cloud ??= {});
-      if (cloud) present[language] = cloud;
+    callBack(this.#loadPopular(CLOUD_SIZE, language, update), (cloud, error) => {
+      const current = (this.storage.cloud ??= {});
+      if (cloud) current[language] = cloud;
       else console.warn("[corvel] tags not loaded:", error);
-      done?.(present[language], error);
+      done?.(current[language], error);
       this.#platform.sdk.recommendations.scheduler();
     });
   };
@@ -76,7 +76,7 @@ export class Tags {
 
   getfastsearch = (done?: () => void): void => {
     const language = this.#language();
-    callBack(this.#popular(FAST_SEARCH, language), (cloud) => {
+    callBack(this.#loadPopular(FAST_SEARCH_SIZE, language), (cloud) => {
       const tags = (cloud ?? []).map(({ tag }) => tag);
       const promoted = this.additional.map(({ tag }) => tag).filter((tag) => !tags.includes(tag));
       this.storage.all[language] = [...promoted, ...tags];
@@ -86,15 +86,15 @@ export class Tags {
 
   search = (text: string, done: (tags: string[]) => void): void => {
     const typed = clearTagString(text);
-    const fitting = Object.values(this.storage.all)
+    const matching = Object.values(this.storage.all)
       .flat()
       .filter((tag) => tag.includes(typed));
-    done([...new Set(fitting)].slice(-FOUND));
+    done([...new Set(matching)].slice(-MAX_SUGGESTIONS));
   };
 
   #clouds = () => Object.entries(this.storage.cloud ?? {});
 
-  /** One that no cloud holds is rarer than all that they do. */
+  /** A tag that no cloud contains is treated as rarer than all others. */
   gettag = (tag: string): CloudTag => {
     let rarest = 2;
     for (const [loc, cloud] of this.#clouds())
@@ -117,16 +117,16 @@ export class Tags {
   totals = (): Record<string, number> => this.#byLanguage(this.total);
   maxs = (): Record<string, number> => this.#byLanguage(this.max);
 
-  /** With the largest of all as `max`. */
+  /** The value of each language, and the highest one as `max`. */
   #byLanguage(measure: (language: string) => number): Record<string, number> {
     const measured = this.#clouds().map(([language]) => [language, measure(language)] as const);
     return { ...Object.fromEntries(measured), max: largest(measured.map(([, value]) => value)) };
   }
 
-  /** Without those of categories. */
+  /** Removes tags that belong to categories. */
   filterCats = <T extends { tag: string }>(list: T[]): T[] => {
-    const taken = this.#platform.sdk.categories.getalltagsmap();
-    return list.filter(({ tag }) => !taken[tag]);
+    const categoryTags = this.#platform.sdk.categories.getalltagsmap();
+    return list.filter(({ tag }) => !categoryTags[tag]);
   };
   filterEx = <T extends { tag: string }>(list: T[]): T[] => list.filter(({ tag }) => !this.ex.includes(tag));
   findadditional = (tag: string) => this.additional.find((promoted) => promoted.tag === tag);

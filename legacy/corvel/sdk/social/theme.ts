@@ -1,11 +1,11 @@
-/** The colours of the page. */
+/** The page's colour theme. */
 import { syncStorage } from "#entities/platform/syncStorage";
 import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
 
 const KEY = "usertheme";
-/** Where browsers and phones read the colour that is to surround the page. */
+/** Meta tags with which browsers and phones colour their own bars. */
 const COLOR_TAGS = ["theme-color", "msapplication-navbutton-color", "apple-mobile-web-app-status-bar-style"];
 
 export interface ThemeRecord {
@@ -13,7 +13,7 @@ export interface ThemeRecord {
   class: string;
   color: string;
   media: string;
-  /** The attribute "theme" of the page's root. */
+  /** The value of the root element's "theme" attribute. */
   rootid: string;
 }
 
@@ -24,7 +24,7 @@ export class Theme {
   readonly #platform: Platform;
   readonly default = "white";
   current?: string;
-  /** Of the page's root. */
+  /** The computed styles of the root element. */
   currentStyles: Partial<CSSStyleDeclaration> = {};
 
   constructor(platform: Platform) {

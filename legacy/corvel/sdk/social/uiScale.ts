@@ -1,11 +1,11 @@
-/** How large the page is in the older client's desktop shell. */
+/** The zoom level of the page in the older client's desktop shell. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import type { Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
 
 const KEY = "uiscale";
-/** In per cent, with the key of the name. */
+/** The zoom in percent, and the key of its name. */
 const SCALES = {
   small: [75, "uiSmallSetting"],
   normal: [100, "uiNormalSetting"],
@@ -13,7 +13,7 @@ const SCALES = {
   extraLarge: [150, "uiXLargeSetting"],
 } as const;
 
-/** By the keyboard's old numbers, which shells still send: minus and plus, also those of the number pad. */
+/** By `keyCode`: minus and plus, also on the number pad. */
 const STEPS: Record<number, 1 | -1> = { 189: -1, 109: -1, 187: 1, 107: 1 };
 
 export class UiScale {
@@ -47,7 +47,7 @@ export class UiScale {
     this.save();
   };
 
-  /** However often the page starts anew, each key press counts once. */
+  /** The handlers are added only once, even if this is called again after a restart. */
   listenScalingEvents = (): void => {
     addEventListener("keydown", this.#onKey);
     addEventListener("wheel", this.#onWheel);

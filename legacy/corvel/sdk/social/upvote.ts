@@ -5,6 +5,6 @@ export class Upvotes {
 
   constructor(_platform: Platform) {}
 
-  /** Every value may be given. */
+  /** Accepts every value. */
   checkvalue = (_value: number, done?: () => void, _refused?: () => void): void => done?.();
 }

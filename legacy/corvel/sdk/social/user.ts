@@ -1,4 +1,4 @@
-/** The signed-in account: what it is, what it may do, and what it has set. */
+/** The signed-in account: its profile, permissions, settings and statistics. */
 import type { ChainRecord } from "#entities/platform/records/index";
 import type { hUserInfo } from "../../../display/index";
 import { formatInternalLink, linkScheme } from "../../../lib/links";
@@ -10,17 +10,17 @@ import { Reputation } from "./user/reputation";
 import { publishSettings, type AccountSettings } from "./user/settings";
 
 type Shown = Record<string, unknown>;
-/** Keys of the texts of the question. */
+/** The keys of a dialog's texts. */
 interface Question {
   text?: string;
   success?: string;
   cancel?: string;
 }
 
-/** With more relations than this the profile comes without their lists. */
+/** Accounts with more relations load the lists separately. */
 const MAX_RELATIONS = 2000;
-const UNITS = 100_000_000;
-/** Since when there are statistics. */
+const UNITS_PER_COIN = 100_000_000;
+/** Statistics exist from these heights on. */
 const FIRST_HEIGHT = 1_420_300;
 const FIRST_TEST_HEIGHT = 302_900;
 
@@ -76,9 +76,9 @@ export class OwnAccount extends Reputation {
   checkMonetizationOpportunity = (address?: string | null): boolean =>
     this.platform.sdk.users.checkMonetizationOpportunity(address);
 
-  // ---- what needs an account ----
+  // ---- actions that need an account ----
 
-  /** Guests register first, and are asked before when there is a question. */
+  /** Guests have to register first. With `question`, they are asked whether they want to. */
   stateAction = (action: () => void, question?: Question): void => {
     const { app } = this.platform;
     const { e } = app.localization;
@@ -99,7 +99,7 @@ export class OwnAccount extends Reputation {
     });
   };
 
-  /** From within a foreign page nobody registers. */
+  /** Registration is not possible within a foreign page, so this opens the platform's own site. */
   #openSite(): void {
     const { ref } = this.platform.app;
     const query = new URLSearchParams({ openapi: "true", ...(ref && { ref }) });
@@ -141,15 +141,15 @@ export class OwnAccount extends Reputation {
     done?.();
   };
 
-  // ---- numbers ----
+  // ---- statistics ----
 
-  /** In coins. */
+  /** Amounts are in coins. */
   getaccountearning = async (address: string): Promise<Record<string, number>> => {
     const { api, hsdk } = this.platform.app;
     const ask = () => api.rpc("getaccountearning", [address, 0, 1_627_534]);
     const [earned = {}] = [await hsdk.monetization.request(ask, address)].flat();
     const amounts = Object.entries(earned ?? {}).filter(([name]) => name !== "address");
-    return Object.fromEntries(amounts.map(([name, units]) => [name, Number(units) / UNITS]));
+    return Object.fromEntries(amounts.map(([name, units]) => [name, Number(units) / UNITS_PER_COIN]));
   };
 
   statistic = async (address: string, depth: number): Promise<object | undefined> => {
@@ -163,7 +163,7 @@ export class OwnAccount extends Reputation {
     return height ? this.statistic(this.#address(), height - first) : undefined;
   };
 
-  // ---- its end ----
+  // ---- deletion ----
 
   deletedaccount = (address: string): "deleted" | undefined =>
     this.platform.app.hsdk.userInfo.get(address)?.deleted ? "deleted" : undefined;
@@ -172,6 +172,6 @@ export class OwnAccount extends Reputation {
     return address ? this.deletedaccount(address) : null;
   };
 
-  /** Told of each stage, and at the end without one. */
+  /** `progress` is called with each stage, and without one at the end. */
   deleteaccount = (progress: Progress = () => {}): Promise<void> => deleteAccount(this.platform, progress);
 }

@@ -1,4 +1,4 @@
-/** Other people: their profiles, names and covers. */
+/** Profiles, names and covers of other users. */
 import type { hUserInfo } from "../../../display/index";
 import { superXSS } from "../../../lib/index";
 import { callBack, type Done, type ErrorFirst } from "../../callbacks";
@@ -7,28 +7,28 @@ import { changeSettings } from "./user/settings";
 import { mayHaveFreeCoins, requestFreeCoins, type ProxyOptions } from "./users/freeCoins";
 import { findAddress, findOwner, replacePattern } from "./users/names";
 
-type People = Record<string, hUserInfo>;
+type Profiles = Record<string, hUserInfo>;
 
 export class Users {
   readonly #platform: Platform;
   storage = {};
   loading = {};
-  /** Of people whom the user has dealt with, by their names in small letters. Those may be anything. */
+  /** Addresses of users with whom the user has interacted, by their names in lower case. */
   readonly nameaddressstorage: Record<string, string> = Object.create(null);
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** The profiles that there are, by address. The SDK keeps them. */
+  /** Loads the profiles and returns them by address. */
   get = async (
     addresses: string | string[],
-    done?: Done<People>,
+    done?: Done<Profiles>,
     isLight?: boolean,
     isReload?: boolean,
   ): Promise<void> => {
     const { userInfo } = this.#platform.app.hsdk;
-    const people: People = Object.create(null);
+    const people: Profiles = Object.create(null);
     try {
       await userInfo.load(addresses, isLight, isReload);
       for (const address of [addresses].flat()) {
@@ -45,11 +45,11 @@ export class Users {
   getone = (address: string, done?: Done<hUserInfo>, isLight?: boolean, isReload?: boolean): Promise<void> =>
     this.get([address], (people, error) => done?.(people?.[address] ?? null, error), isLight, isReload);
 
-  /** Of an address the address itself. */
+  /** An address is returned unchanged. */
   addressByName = (name: string | null | undefined, done: Done<string | null>): void =>
     callBack(findAddress(this.#platform, name), done);
 
-  /** Gives who has it, nothing while it's free, and false where no node tells. */
+  /** Calls back with the owner's address, with undefined if the name is free, or with false on errors. */
   nameExist = (name: string, done: (owner?: string | false) => void, isReload?: boolean): void =>
     void findOwner(this.#platform, name, isReload)
       .catch(() => false as const)
@@ -63,7 +63,7 @@ export class Users {
     return superXSS(accSet.get(address)?.cover ?? "");
   };
 
-  /** Whether the account may earn with its posts. */
+  /** Whether the account is allowed to earn with its posts. */
   checkMonetizationOpportunity = (address?: string | null): boolean => {
     const { app, real } = this.#platform;
     const profile = app.hsdk.userInfo.get(address);
@@ -71,7 +71,7 @@ export class Users {
     return Boolean(real[address] || profile.dev);
   };
 
-  /** Whether it does: unless its owner has said no. */
+  /** Whether the account does earn with its posts. Its owner can switch that off. */
   checkMonetization = async (address?: string | null): Promise<boolean> => {
     if (!address || !this.checkMonetizationOpportunity(address)) return false;
     const { accSet } = this.#platform.app.hsdk;
@@ -84,18 +84,18 @@ export class Users {
   setMonetization = (isOn?: boolean, done?: ErrorFirst<object>): void =>
     changeSettings(this.#platform, { monetization: Boolean(isOn) }, done);
 
-  // ---- a newcomer's coins ----
+  // ---- free coins for new accounts ----
 
   checkFreeMoney = (address: string, done?: Done<boolean>): void =>
     callBack(mayHaveFreeCoins(this.#platform, address), done);
   requestFreeMoney = (done: Done<true | null>, options?: ProxyOptions): void =>
     callBack(requestFreeCoins(this.#platform, options), done);
-  /** Callers expect it. */
+  /** Older pages call this. */
   requestUnspents = (): void => {};
 
-  // ---- whom the user may like ----
+  // ---- recommended accounts ----
 
-  /** Like whom the user has liked most of late. */
+  /** Accounts similar to the one that the user likes most. */
   getRecommendedAccounts = (done: Done<object[]>): void => {
     const { app, sdk } = this.#platform;
     const seed = sdk.activity.getbestaddress();
@@ -109,10 +109,10 @@ export class Users {
     });
   };
 
-  /** No node has such a list. */
+  /** Not supported by the nodes. */
   getTopAccounts = (_query: object, _options: object, done?: Done<object[]>): void => done?.([]);
 
-  /** The higher, the closer somebody is to the user. */
+  /** Scores how close an account is to the user. */
   commonuserpoint = (address: string, own?: hUserInfo | null): number => {
     const { app, sdk } = this.#platform;
     const isFollowed = own?.relation(address, "subscribes");

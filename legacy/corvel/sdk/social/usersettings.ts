@@ -1,4 +1,4 @@
-/** What the user has set, and the form for it. */
+/** The user's settings, and the form for changing them. */
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import { boolnum } from "../../../lib/index";
 import { Parameter } from "../../../toolkit/index";
@@ -15,28 +15,28 @@ const texts = (values: unknown[] = []): string[] => values.map(String);
 export class UserSettings {
   readonly #platform: Platform;
   #meta?: Catalogue;
-  /** As it was last read or written. */
-  #known?: string | null;
-  /** The values then. A setting that has another one was set here, and counts also where nothing can be written. */
-  #settled: Record<string, unknown> = {};
+  /** The stored text when it was last read or written. */
+  #storedText?: string | null;
+  /** The values at that time. A setting with another value was changed in this tab. */
+  #storedValues: Record<string, unknown> = {};
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  /** By setting. Others read the values here. */
+  /** The settings by key. Other modules read the values here. */
   get meta(): Catalogue {
     if (!this.#meta) this.meta = this.#platform.__getSettingsMeta();
     return this.#meta!;
   }
   set meta(meta: Catalogue) {
     this.#meta = meta;
-    this.#settle(undefined);
+    this.#rememberStored(undefined);
   }
 
-  #settle(text?: string | null): void {
-    this.#known = text;
-    this.#settled = Object.fromEntries(Object.entries(this.meta).map(([key, { value }]) => [key, value]));
+  #rememberStored(text?: string | null): void {
+    this.#storedText = text;
+    this.#storedValues = Object.fromEntries(Object.entries(this.meta).map(([key, { value }]) => [key, value]));
   }
 
   forget = (): void => void (this.meta = this.#platform.__getSettingsMeta());
@@ -52,10 +52,10 @@ export class UserSettings {
       this.#manageAutostart();
       this.save();
     }
-    const answer = Promise.resolve(this.#platform.ipcbridge?.request("autoLaunchIsEnabled", {}));
-    void answer
+    const request = Promise.resolve(this.#platform.ipcbridge?.request("autoLaunchIsEnabled", {}));
+    void request
       .then((isEnabled) => void (this.meta.autostart.value = isEnabled))
-      .catch((error: unknown) => console.warn("[corvel] the shell doesn't tell whether it starts by itself:", error))
+      .catch((error: unknown) => console.warn("[corvel] autostart unknown:", error))
       .then(() => done?.(null));
   };
 
@@ -70,16 +70,16 @@ export class UserSettings {
 
   #readStored(): void {
     const text = readText(KEY);
-    if (text === this.#known) return;
-    const isFirst = this.#known === undefined;
-    this.#known = text;
+    if (text === this.#storedText) return;
+    const isFirst = this.#storedText === undefined;
+    this.#storedText = text;
     for (const [key, stored] of Object.entries(this.load())) {
       if (!Object.hasOwn(this.meta, key)) continue;
       const setting = this.meta[key];
       const { value, ...lists } = typeof stored === "object" && stored ? stored : { value: stored };
-      const isNewer = !isFirst && value !== this.#settled[key];
-      if (isNewer || setting.value === this.#settled[key]) setting.value = value;
-      this.#settled[key] = value;
+      const isChangedElsewhere = !isFirst && value !== this.#storedValues[key];
+      if (isChangedElsewhere || setting.value === this.#storedValues[key]) setting.value = value;
+      this.#storedValues[key] = value;
       if (setting.possibleValues?.length || !lists.possibleValues) continue;
       setting.possibleValues = texts(lists.possibleValues);
       setting.possibleValuesLabels = lists.possibleValuesLabels;
@@ -87,7 +87,7 @@ export class UserSettings {
   }
 
   save = (): void => {
-    this.#readStored(); // a guest has the usual ones here, and another tab may have changed some
+    this.#readStored(); // keeps settings that were not loaded yet, or changed by another tab
     const entries = Object.entries(this.meta).map(([key, setting]) => {
       const { type, possibleValues, possibleValuesLabels, value } = setting;
       return [
@@ -98,11 +98,11 @@ export class UserSettings {
     const text = JSON.stringify(Object.fromEntries(entries));
     try {
       localStorage.setItem(KEY, text);
-      this.#settle(text);
+      this.#rememberStored(text);
     } catch (error) {
       console.warn("[corvel] settings not stored:", error);
     }
-    this.#platform.firebase?.settings().catch((error) => console.warn("[corvel] proxies not told of settings:", error));
+    this.#platform.firebase?.settings().catch((error) => console.warn("[corvel] settings not sent to proxies:", error));
   };
 
   #manageAutostart = (): void => desktopIpc?.send("electron-autoLaunchManage", { enable: this.meta.autostart.value });
@@ -123,7 +123,7 @@ export class UserSettings {
   createall = (): Record<string, Parameter> =>
     Object.fromEntries(Object.keys(this.meta).map((key) => [key, this.create(key)]));
 
-  /** The form: groups of fields, and all fields by setting. */
+  /** The form: its groups of fields, and all fields by key. */
   compose = () => {
     const { app } = this.#platform;
     const o = this.createall();

@@ -1,39 +1,39 @@
-/** What the chain still lets an account publish in a period, and what it lacks for more. */
+/** How much an account may still publish within a period, and the requirements for higher limits. */
 import { isInOlderShell } from "#entities/platform/lib/device";
 import type { UserState } from "../../../sdk/index";
 import type { Platform } from "../../platform";
 
 type States = Record<string, UserState>;
-/** How much is left of each kind (`post_unspent`) and how much is used (`post_spent`), with other facts. */
+/** Contains the remaining and the used amount of each kind, as `post_unspent` and `post_spent`, among other fields. */
 type State = Partial<UserState> & Record<string, unknown>;
 
 interface Metric {
   key: string;
   vis: "scale";
   name: string;
-  /** Whether little is left. */
+  /** Whether the remaining amount is low. */
   bad(remaining: number, limit: number): boolean;
 }
 
-interface Wanted {
+interface Requirements {
   template?: "trial" | "video";
   balance?: number;
   reputation?: number;
   trial?: boolean;
 }
-type Lacking = Partial<Record<"balance" | "reputation" | "trial" | "canuseapplacation", boolean>>;
+type MissingRequirement = Partial<Record<"balance" | "reputation" | "trial" | "canuseapplacation", boolean>>;
 
-const atMost = (most: number) => (remaining: number) => remaining <= most;
-const lastOfMany = (remaining: number, limit: number) => limit > 3 && remaining <= 1;
+const isAtMost = (most: number) => (remaining: number) => remaining <= most;
+const isLastOfMany = (remaining: number, limit: number) => limit > 3 && remaining <= 1;
 const METRICS: [key: string, name: string, bad: Metric["bad"]][] = [
-  ["post", "spc", atMost(3)],
-  ["video", "spv", lastOfMany],
-  ["audio", "spa", lastOfMany],
-  ["score", "ssc", atMost(7)],
-  ["comment", "ccc", atMost(7)],
-  ["comment_score", "crc", atMost(10)],
-  ["complain", "ccpl", atMost(3)],
-  ["article", "artc", lastOfMany],
+  ["post", "spc", isAtMost(3)],
+  ["video", "spv", isLastOfMany],
+  ["audio", "spa", isLastOfMany],
+  ["score", "ssc", isAtMost(7)],
+  ["comment", "ccc", isAtMost(7)],
+  ["comment_score", "crc", isAtMost(10)],
+  ["complain", "ccpl", isAtMost(3)],
+  ["article", "artc", isLastOfMany],
 ];
 
 const TEMPLATES = {
@@ -45,7 +45,7 @@ export class UserStates {
   readonly #platform: Platform;
   storage = {};
   loading = {};
-  /** Told of every use that is booked. */
+  /** Called at each change of the amounts. */
   clbks: Record<string, (() => void) | undefined> = {};
 
   constructor(platform: Platform) {
@@ -58,13 +58,13 @@ export class UserStates {
     this.clbks = {};
   };
 
-  /** Of those that a node knows, by address; of nobody after a failure. */
+  /** Calls back with the states by address. On errors, the result is empty. */
   get = async (addresses: string | string[], done?: (states: States) => void, isUpdate?: boolean): Promise<void> => {
-    const failed = (error: unknown): States => {
+    const onError = (error: unknown): States => {
       console.warn("[corvel] states not loaded:", error);
       return {};
     };
-    const states = await this.#platform.app.hsdk.userState.load(addresses, isUpdate).catch(failed);
+    const states = await this.#platform.app.hsdk.userState.load(addresses, isUpdate).catch(onError);
     done?.(states);
   };
 
@@ -79,7 +79,7 @@ export class UserStates {
 
   meUpdate = (done?: (state: State) => void): void => this.me(done, true);
 
-  /** Books a use of the signed-in user until the next answer of a node. */
+  /** Updates the amounts of the signed-in user until a node reports them again. */
   change = (_address: unknown, kind: string, amount = 1): void => {
     const state = this.#platform.app.hsdk.userState.getmy() as State | undefined;
     if (state) {
@@ -87,10 +87,10 @@ export class UserStates {
       state[spent] = (Number(state[spent]) || 0) + amount;
       state[unspent] = (Number(state[unspent]) || 1) - amount;
     }
-    for (const tell of Object.values(this.clbks)) tell?.();
+    for (const listener of Object.values(this.clbks)) listener?.();
   };
 
-  /** False when it may go out, else why not. */
+  /** Returns false if the action is allowed, otherwise the reason. */
   validationcurrent = (address: string | null | undefined, what: string): string | false => {
     const { app, sdk } = this.#platform;
     const state = app.hsdk.userState.get(address ?? sdk.address.hvra()?.address ?? "");
@@ -105,18 +105,21 @@ export class UserStates {
     return Object.fromEntries(METRICS.map(([key, name, bad]) => [key, { key, vis: "scale", name: e(name), bad }]));
   };
 
-  #limits(state: State, isMeant: (metric: Metric, remaining: number, limit: number) => boolean): Metric[] {
+  #limits(state: State, matches: (metric: Metric, remaining: number, limit: number) => boolean): Metric[] {
     return Object.values(this.metrics()).filter((metric) => {
       const remaining = Number(state[`${metric.key}_unspent`]);
-      return isMeant(metric, remaining, remaining + Number(state[`${metric.key}_spent`]));
+      return matches(metric, remaining, remaining + Number(state[`${metric.key}_spent`]));
     });
   }
   haslowlimits = (state: State = {}): Metric[] => this.#limits(state, ({ bad }, ...amounts) => bad(...amounts));
   haszerolimits = (state: State = {}): Metric[] => this.#limits(state, (_metric, remaining) => remaining === 0);
 
-  /** Names the first thing that the user lacks for more, nothing when all is there. */
-  canincrease = (wanted: Wanted, done: (lacking: Lacking) => void): void => {
-    const { balance, reputation, trial } = { ...wanted, ...(wanted.template && TEMPLATES[wanted.template]) };
+  /** Calls back with the first requirement that the user doesn't meet, or with an empty object. */
+  canincrease = (requirements: Requirements, done: (missing: MissingRequirement) => void): void => {
+    const { balance, reputation, trial } = {
+      ...requirements,
+      ...(requirements.template && TEMPLATES[requirements.template]),
+    };
     const canuseapplacation = !isInOlderShell();
     this.me((state) => {
       if (balance && (Number(state.balance) || 0) < balance) done({ balance: true, canuseapplacation });

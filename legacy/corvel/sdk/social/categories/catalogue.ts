@@ -1,6 +1,6 @@
 /**
- * Topics by language: id, name and the tags of posts. Texts are compared as they stand, so blanks at the end, capitals and
- * letters of another alphabet belong to them.
+ * Categories by language: id, name and tags. Tags are compared exactly as they are. So trailing spaces, capitals and letters
+ * from other alphabets must stay.
  */
 export const catalogue: Record<string, [id: string, name: string, ...tags: string[]][]> = {
   en: [

@@ -1,4 +1,4 @@
-/** The topics' pictures, by their names in the icon set. Older clients know some topics more than the catalogue. */
+/** Icons of the categories. Some categories exist only in older clients. */
 export const DEFAULT_ICON = "mouse-pointer";
 
 export const categoryIcons = [

@@ -1,4 +1,4 @@
-/** What is asked of the nodes to find posts that the user may like. */
+/** Tasks that load posts from the nodes for recommendations. */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";
 import type { hShare } from "../../../../display/index";
@@ -10,15 +10,15 @@ export type TaskType = "users" | "tags";
 export interface Task {
   id: string;
   type: TaskType;
-  /** In seconds on the chain's clock. */
+  /** In seconds, by the chain's clock. */
   created: number;
   status: "created" | "processing" | "completed";
   /** The author whose related posts are wanted. */
   address?: string;
   tags?: string[];
-  /** The same for the same tags in any order. */
+  /** Identifies the tags, regardless of their order. */
   hash?: string;
-  /** Ids of the posts that came. */
+  /** The ids of the loaded posts. */
   shares?: string[];
 }
 
@@ -35,17 +35,17 @@ export const newTask = (platform: Platform, type: TaskType, data: Partial<Task>)
 
 export const hashOf = (tags: string[]): string => bytesToHex(bitcoin.crypto.hash256(JSON.stringify(tags.toSorted())));
 
-/** Why a post is recommended. */
+/** The reason for a recommendation. */
 export const infoOf = ({ id, type, address, tags }: Task): object =>
   type === "users" ? { address, lang: "all", task: id } : { lang: "all", tags, task: id };
 
-/** None where the nodes fail. */
-export function ask({ sdk }: Platform, { type, address, tags }: Task): Promise<hShare[]> {
+/** Returns an empty list on errors. */
+export function fetchPosts({ sdk }: Platform, { type, address, tags }: Task): Promise<hShare[]> {
   const { getrecomendedcontents, gettopfeed } = sdk.node.shares;
   const common = { count: COUNT, lang: "all" };
-  return new Promise((answer) => {
-    if (type === "tags") return gettopfeed({ ...common, depth: TAGS_DEPTH, tagsfilter: tags }, answer, "clear");
-    const withoutOwn = (posts: hShare[]) => answer(posts.filter((post) => post.address !== address));
-    getrecomendedcontents({ ...common, depth: AUTHOR_DEPTH, contentAddress: address }, withoutOwn, "clear");
+  return new Promise((resolve) => {
+    if (type === "tags") return gettopfeed({ ...common, depth: TAGS_DEPTH, tagsfilter: tags }, resolve, "clear");
+    const resolveWithOthers = (posts: hShare[]) => resolve(posts.filter((post) => post.address !== address));
+    getrecomendedcontents({ ...common, depth: AUTHOR_DEPTH, contentAddress: address }, resolveWithOthers, "clear");
   });
 }

@@ -1,11 +1,11 @@
-/** Takes an account off the chain, and then from the servers that keep something of it. */
+/** Deletes an account from the chain, and then its data on the video servers and in the chat. */
 import { DeleteAccount } from "#entities/platform/records/smallRecords";
 import type { Platform } from "../../../platform";
 
 type Stage = "prepare" | "removeMC" | "removePeertube" | "removeMatrix";
 export type Progress = (stage?: Stage) => void;
 
-const SETTLE_MS = 1000;
+const SETTLE_DELAY_MS = 1000;
 
 const warn = (error: unknown) => console.warn("[corvel] account deletion:", error);
 
@@ -16,7 +16,7 @@ async function checkBalance({ app, sdk }: Platform): Promise<void> {
   if (!(await account.updateUnspents().catch(warn)) || !account.actualBalance().actual) throw "balance";
 }
 
-/** Fails unless a node has taken the record: one that waits would be forgotten at the sign-out. */
+/** Throws if no node accepts the record. A pending one would be lost at the sign-out. */
 async function removeFromChain({ app }: Platform, address: string): Promise<void> {
   const { Actions } = app;
   const action = await Actions.addActionAndSendIfCan(new DeleteAccount(), null, address, { rejectIfError: true });
@@ -32,7 +32,7 @@ async function removeVideos({ app }: Platform, id: string): Promise<void> {
   await Promise.allSettled(hosts.map((host) => servers!.removeAccount!({ id }, { host })));
 }
 
-/** The chain comes first: what is deleted elsewhere can't be had back when it refuses. */
+/** The chain comes first: if it refuses, nothing else must be deleted. */
 export async function deleteAccount(platform: Platform, progress: Progress): Promise<void> {
   const { app, matrixchat, sdk } = platform;
   const address = app.user.address.value;
@@ -46,14 +46,14 @@ export async function deleteAccount(platform: Platform, progress: Progress): Pro
     progress("removePeertube");
     await removeVideos(platform, address).catch(warn);
     progress("removeMatrix");
-    if (app.user.address.value !== address) return; // the chat is somebody else's by now
+    if (app.user.address.value !== address) return; // another account has signed in, and the chat belongs to it
     await matrixchat.deactivateAccount().catch(warn);
     matrixchat.destroy();
 
     app.hsdk.clear.all("userState", address);
     await new Promise((done) => sdk.ustate.me(done, true));
     await new Promise((done) => sdk.user.get(done, true));
-    await new Promise((done) => setTimeout(done, SETTLE_MS));
+    await new Promise((done) => setTimeout(done, SETTLE_DELAY_MS));
   } finally {
     progress();
   }

@@ -1,4 +1,4 @@
-/** Which names profiles may have, and how the others are shown. */
+/** Rules for names of accounts, and how forbidden names are masked. */
 import type { Platform } from "../../../platform";
 
 interface Named {
@@ -6,7 +6,7 @@ interface Named {
   address?: string;
 }
 
-/** Kept for the platform's own voice. */
+/** Only the platform's own accounts may use these words. */
 const PLATFORM_WORDS = ["halvora", "merelin"];
 
 const lettersOf = (name: string) => name.toLowerCase().replace(/[^a-z]/g, "");

@@ -1,16 +1,16 @@
-/** Offers a newcomer, once, to follow whoever has brought him. */
+/** Asks a new user once whether to follow the account whose invitation link was used. */
 import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "#shared/lib/text/avatarName";
 import { dialog } from "../../../../toolkit/index";
 import { markup } from "../../../../toolkit/markup";
 import type { Platform } from "../../../platform";
 
-/** The name stays a text, whatever stands in it. */
+/** The name is escaped. */
 function question(text: string, name: string, picture: string) {
   const color = AVATAR_COLORS[avatarColorIndex(name)];
-  const shown = /^https?:/i.test(picture)
+  const avatar = /^https?:/i.test(picture)
     ? markup`<img src="${picture}" alt="">`
     : markup`<span class="letter" style="background:${color}">${initialsOf(name)}</span>`;
-  return markup`<div class="question">${text} ${name}?</div><div class="user">${shown} <b>${name}</b></div>`;
+  return markup`<div class="question">${text} ${name}?</div><div class="user">${avatar} <b>${name}</b></div>`;
 }
 
 export async function offerReferral(platform: Platform, me: string): Promise<void> {
@@ -24,8 +24,8 @@ export async function offerReferral(platform: Platform, me: string): Promise<voi
   const account = app.Actions.getCurrentAccount();
   if (!profile || !account) return;
   await account.updateUnspents();
-  const isOpen = app.user.address.value === me && localStorage.getItem(key) === referrer;
-  if (!isOpen || !account.getActualUnspents(true).length) return;
+  const isUnanswered = app.user.address.value === me && localStorage.getItem(key) === referrer;
+  if (!isUnanswered || !account.getActualUnspents(true).length) return;
 
   localStorage.removeItem(key);
   const { e } = app.localization;

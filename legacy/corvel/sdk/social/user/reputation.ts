@@ -1,19 +1,19 @@
-/** Whose profile, posts and comments are hidden, as far as the SDK knows the people already. */
+/** Decides which profiles, posts and comments are hidden. Uses only data that the client SDK has already loaded. */
 import { isInOlderShell } from "#entities/platform/lib/device";
 import { thislink } from "../../../../lib/links";
 import { NameRules } from "./names";
 
-/** What a state and a profile have in common. */
+/** The common fields of account states and profiles. */
 interface Standing {
   reputation?: number;
-  /** Complaints by their reason, all and those against somebody's first posts. */
+  /** Complaints by their reason: all of them, and those about the account's first posts. */
   flags?: object;
   firstFlags?: object;
   postcnt?: number;
   likers_count?: number;
   blockers_count?: number;
   subscribers_count?: number;
-  /** A date, or seconds. */
+  /** As a date, or in seconds. */
   regdate?: Date | number;
   user_reg_date?: number;
 }
@@ -26,8 +26,8 @@ interface Comment {
 }
 
 const DAY_MS = 86_400_000;
-/** Complaints for this reason weigh three times as much. */
-const GRAVE = "2";
+/** Complaints for this reason count three times. */
+const SEVERE_REASON = "2";
 
 const sum = (counts: number[]) => counts.reduce((total, count) => total + count, 0);
 const counts = (table?: object): [reason: string, count: number][] =>
@@ -41,7 +41,7 @@ export class Reputation extends NameRules {
     return address ? (userState.get(address) ?? userInfo.get(address)) : undefined;
   };
 
-  /** Also true for everybody while nobody is signed in. */
+  /** Also true if no user is signed in. */
   itisme = (address?: string | null): boolean => !this.#me() || address === this.#me();
 
   newuser = (address = this.#me()): boolean => {
@@ -69,11 +69,11 @@ export class Reputation extends NameRules {
       return true;
     const isPopular = likers > 100 && blockers < 100;
     if (!isPopular && flags.some(([, count]) => count / (postcnt || 1) > 5)) return true;
-    const weighed = sum(flags.map(([reason, count]) => (reason === GRAVE ? 3 * count : count)));
-    const first = sum(counts(standing.firstFlags).map(([, count]) => count));
-    const isFresh = !regdate || Math.floor((Date.now() - timeOf(regdate)) / DAY_MS) <= 7;
-    if (likers < first && ((isFresh && weighed > 20) || first > 20)) return true;
-    return weighed > 20 && 2 * likers < weighed;
+    const weighted = sum(flags.map(([reason, count]) => (reason === SEVERE_REASON ? 3 * count : count)));
+    const firstComplaints = sum(counts(standing.firstFlags).map(([, count]) => count));
+    const isNewAccount = !regdate || Math.floor((Date.now() - timeOf(regdate)) / DAY_MS) <= 7;
+    if (likers < firstComplaints && ((isNewAccount && weighted > 20) || firstComplaints > 20)) return true;
+    return weighted > 20 && 2 * likers < weighted;
   }
 
   #profile = (address?: string | null) => this.platform.app.hsdk.userInfo.get(address);
@@ -84,7 +84,7 @@ export class Reputation extends NameRules {
   reputationBlockedNotMe = (address = this.#me(), threshold?: number): boolean =>
     address !== this.#me() && this.reputationBlocked(address, threshold);
 
-  /** The key of the text that stands in the comment's place. */
+  /** Returns the key of the text that replaces the comment, or false if the comment is shown. */
   hiddenComment = (comment: Comment): "hiddenCommentLabel" | "hiddenCommentLabelLink" | false => {
     const { address, message = "", scoreDown, blck_cnt_cmt: isBlocked } = comment;
     if (isBlocked) return "hiddenCommentLabel";

@@ -1,4 +1,4 @@
-/** What the account sets for its readers: a record on the chain that always holds all of it. */
+/** The account's public settings. Each change publishes a record that contains all of them. */
 import type { Transaction } from "#entities/platform/chain/index";
 import type { Action } from "#entities/platform/queue/index";
 import { runExclusive } from "#entities/platform/queue/tabLocks";
@@ -13,26 +13,26 @@ import type { Platform } from "../../../platform";
 
 export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monetization" | "cover", unknown>>;
 
-/** The newest ones, also when no block has them yet. */
-async function newest({ app: { Actions } }: Platform, address: string): Promise<AccountSettings> {
+/** The current settings, including a pending change. */
+async function loadSettings({ app: { Actions } }: Platform, address: string): Promise<AccountSettings> {
   Actions.readOtherTabs();
-  const waiting = Actions.addAccount(address)
+  const pending = Actions.addAccount(address)
     .getActions("accSet", ({ isOnItsWay }) => isOnItsWay)
     .at(-1);
-  if (waiting) return JSON.parse(waiting.object.serialize!());
+  if (pending) return JSON.parse(pending.object.serialize!());
   const isSigned = (answer: unknown, own: Transaction[]) => {
     const last = own.find((made) => isOfKind(made, "accSet"));
     return last && carries(last, String(firstRecord(answer).d ?? ""));
   };
-  const question: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
-  return readSettings(firstRecord(await loadVerified(Actions.verifiedTransactions, address, question, isSigned)));
+  const request: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
+  return readSettings(firstRecord(await loadVerified(Actions.verifiedTransactions, address, request, isSigned)));
 }
 
-/** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */
+/** Changes only the given settings. Changes run one after the other, also across tabs, so that none is lost. */
 export const publishSettings = (platform: Platform, address: string, given: AccountSettings): Promise<Action> =>
   runExclusive(`account settings of ${address}`, async () => {
     const { app } = platform;
-    const { paidsubscription, pin, monetization, cover } = await newest(platform, address);
+    const { paidsubscription, pin, monetization, cover } = await loadSettings(platform, address);
     const record = new Settings();
     const changed = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
     record.import({ d: { paidsubscription, pin, monetization, cover, ...changed } });
@@ -40,11 +40,11 @@ export const publishSettings = (platform: Platform, address: string, given: Acco
       if (error) throw "imageerror";
     });
     const sending = app.Actions.addActionAndSendIfCan(record, null, address);
-    app.hsdk.clear.all("accSet", address); // until a node tells them, those on their way count
+    app.hsdk.clear.all("accSet", address); // the SDK then includes the pending change
     return sending;
   });
 
-/** The same for pages: they tell the user why it failed. */
+/** Also shows an error to the user. */
 export const changeSettings = (platform: Platform, given: AccountSettings, done?: ErrorFirst<object>): void =>
   platform.sdk.user.accSetMy(given, (error, record) => {
     if (error) platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true);

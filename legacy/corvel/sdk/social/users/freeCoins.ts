@@ -1,16 +1,16 @@
-/** A newcomer's first coins: a proxy gives them once, for a solved captcha. */
+/** Free coins for new accounts, which a proxy sends once per account after a solved captcha. */
 import type { Platform } from "../../../platform";
 
 export type ProxyOptions = Parameters<Platform["app"]["api"]["fetchauth"]>[2] & { proxy: string };
 
-/** Whoever has a name or a registration has had them. Where no node tells, the proxy decides. */
+/** A name or a registration means that the account has had its coins. On errors, the proxy decides. */
 export async function mayHaveFreeCoins({ app, sdk }: Platform, address: string): Promise<boolean> {
   await sdk.users.get(address);
   if (app.hsdk.userInfo.get(address)?.name) return false;
-  return new Promise((answer) => sdk.address.registration(address, (isRegistered) => answer(!isRegistered)));
+  return new Promise((resolve) => sdk.address.registration(address, (isRegistered) => resolve(!isRegistered)));
 }
 
-/** Gives nothing where they can't be asked for. */
+/** Returns null if the account can't get free coins. */
 export async function requestFreeCoins(platform: Platform, options?: ProxyOptions): Promise<true | null> {
   const { app, sdk } = platform;
   const account = app.Actions.getCurrentAccount();

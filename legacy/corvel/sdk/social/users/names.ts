@@ -1,4 +1,4 @@
-/** Finds people by their names, in texts too. */
+/** Finds accounts by name, and mentions in texts. */
 import { bitcoin } from "#entities/platform/chain/index";
 import type { Platform } from "../../../platform";
 
@@ -16,28 +16,28 @@ export async function findAddress({ app, sdk }: Platform, text?: string | null):
   if (!text || isAddress(text)) return text || null;
   const { nameAddress, userInfo } = app.hsdk;
   const name = text.toLowerCase();
-  const isMeant = (profile?: { name: string }) => profile?.name.toLowerCase() === name;
+  const hasName = (profile?: { name: string }) => profile?.name.toLowerCase() === name;
   const own = userInfo.getmyoriginal();
-  const known = isMeant(own) ? own : userInfo.findlocal(isMeant);
+  const known = hasName(own) ? own : userInfo.findlocal(hasName);
   return known?.address || sdk.users.nameaddressstorage[name] || (await nameAddress.load(name)) || null;
 }
 
-/** The address that has the name, or "hvrasystem" where the site itself needs it. */
+/** Returns the owner's address, or "hvrasystem" if a page of the site has the name. */
 export async function findOwner({ app }: Platform, name: string, isReload?: boolean): Promise<string | undefined> {
   const pages = app.map ?? {};
   const isPage = Object.hasOwn(pages, name) || Object.values(pages).some(({ uri, href }) => [uri, href].includes(name));
   return isPage ? "hvrasystem" : app.hsdk.nameAddress.load(name, isReload);
 }
 
-/** What `build` makes of all mentions takes the place of the first one. */
+/** Replaces the first mention by what `build` returns for all mentions, and removes the others. */
 export function replacePattern<T>(text: string, build: (mentions: string[], extra?: T) => string, extra?: T): string {
   const mentions = text.match(MENTION);
   if (!mentions) return text;
-  const built = build(mentions, extra);
+  const replacement = build(mentions, extra);
   let isFirst = true;
   return text.replace(MENTION, () => {
-    const place = isFirst ? built : " ";
+    const text = isFirst ? replacement : " ";
     isFirst = false;
-    return place;
+    return text;
   });
 }
