@@ -1,7 +1,7 @@
 /** Functions that the messenger doesn't call. The start of the page doesn't wait for this script. */
 import { replaceArchiveInImage } from "./article/images";
 import { edjsHTMLCnt } from "./article/index";
-import type { LinkJudge } from "./article/types";
+import type { LinkChecker } from "./article/types";
 import { AJAX } from "./http/index";
 import * as dates from "./lib/dates";
 import * as device from "./lib/device";
@@ -21,7 +21,7 @@ import * as toolkit from "./toolkit/index";
 import { startPage } from "./toolkit/page";
 
 /** The older client also calls this with `new`. */
-function edjsHTML(parsers: null, app?: LinkJudge) {
+function edjsHTML(parsers: null, app?: LinkChecker) {
   return edjsHTMLCnt(null, app)(parsers);
 }
 

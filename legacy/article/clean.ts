@@ -12,7 +12,7 @@ const ALLOWED = {
   source: ["srcset", "type"],
 };
 
-/** An author's markup with what may be in an article. Its links are marked: the client warns before it opens them. */
+/** Keeps only the tags and attributes that articles may have. Links get attributes that make the client warn before it opens them. */
 export const cleanMarkup = (html: unknown): string =>
   typeof html === "string"
     ? superXSS(html, { whiteList: ALLOWED, stripIgnoreTag: true }).replace(
@@ -21,7 +21,7 @@ export const cleanMarkup = (html: unknown): string =>
       )
     : "";
 
-/** A text without any markup but pictures without an address. */
+/** Removes all tags except pictures, which lose their address. */
 export const cleanText = (html: string): string => superXSS(html, { whiteList: { img: [] }, stripIgnoreTag: true });
 
 const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };

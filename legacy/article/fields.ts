@@ -1,59 +1,59 @@
-/** Passes every text of a block through a function, which is told by its second argument that a text is no running one. */
+/** Applies a function to every text of an article's block. `isSingle` is true for texts that are not running text. */
 import type { BlockData } from "./types";
 
-export type ChangeField = (text: any, isSingle: boolean) => any;
-type Walker = (data: BlockData, change: ChangeField) => BlockData;
+export type MapText = (text: any, isSingle: boolean) => any;
+type Mapper = (data: BlockData, map: MapText) => BlockData;
 
-/** The fields of `data` that are filled, changed. */
-const changed = (data: BlockData | undefined, names: string[], change: ChangeField): BlockData =>
-  Object.fromEntries(names.flatMap((name) => (data?.[name] ? [[name, change(data[name], true)]] : [])));
+/** Returns only the given fields, if they are not empty. */
+const mapFields = (data: BlockData | undefined, names: string[], map: MapText): BlockData =>
+  Object.fromEntries(names.flatMap((name) => (data?.[name] ? [[name, map(data[name], true)]] : [])));
 
-const items = (list: unknown[], change: ChangeField): unknown[] =>
+const mapItems = (list: unknown[], map: MapText): unknown[] =>
   list.map((item) => {
-    if (typeof item === "string") return change(item, false);
+    if (typeof item === "string") return map(item, false);
     const { content, items: inner } = item as BlockData;
     return {
       ...(item as BlockData),
-      ...(content && { content: change(content, false) }),
-      ...(inner && { items: items(inner, change) }),
+      ...(content && { content: map(content, false) }),
+      ...(inner && { items: mapItems(inner, map) }),
     };
   });
 
-const changedUrl = (data: BlockData, change: ChangeField) => ({ ...data, url: change(data.url, true) });
+const mapUrl = (data: BlockData, map: MapText) => ({ ...data, url: map(data.url, true) });
 
-export const walkers: Record<string, Walker> = {
-  header: ({ level, text }, change) => ({ level, text: change(text, true) }),
-  paragraph: ({ text }, change) => ({ text: change(text, false) }),
-  list: (data, change) => ({ ...data, items: items(data.items ?? [], change) }),
-  carousel: (images, change) =>
+export const fieldMappers: Record<string, Mapper> = {
+  header: ({ level, text }, map) => ({ level, text: map(text, true) }),
+  paragraph: ({ text }, map) => ({ text: map(text, false) }),
+  list: (data, map) => ({ ...data, items: mapItems(data.items ?? [], map) }),
+  carousel: (images, map) =>
     (images as BlockData[]).map((image) => ({
-      ...changedUrl(image, change),
-      ...changed(image, ["caption"], change),
+      ...mapUrl(image, map),
+      ...mapFields(image, ["caption"], map),
     })),
-  image: (data, change) => ({
+  image: (data, map) => ({
     ...data,
-    ...changed(data, ["caption"], change),
-    ...(data.file && { file: typeof data.file === "string" ? change(data.file, true) : changedUrl(data.file, change) }),
+    ...mapFields(data, ["caption"], map),
+    ...(data.file && { file: typeof data.file === "string" ? map(data.file, true) : mapUrl(data.file, map) }),
   }),
-  quote: ({ caption, text }, change) => ({ caption: change(caption, false), text: change(text, true) }),
-  code: ({ code }, change) => ({ code: change(code, true) }),
-  warning: ({ title, message }, change) => ({ title: change(title, true), message: change(message, true) }),
-  linkTool: (data, change) => {
+  quote: ({ caption, text }, map) => ({ caption: map(caption, false), text: map(text, true) }),
+  code: ({ code }, map) => ({ code: map(code, true) }),
+  warning: ({ title, message }, map) => ({ title: map(title, true), message: map(message, true) }),
+  linkTool: (data, map) => {
     const { link, meta } = data;
-    const image = meta?.image && { image: changedUrl(meta.image, change) };
+    const image = meta?.image && { image: mapUrl(meta.image, map) };
     const { title, description } = meta ?? {};
     return {
       ...data,
-      link: change(link, true),
+      link: map(link, true),
       ...(meta && {
-        meta: { ...meta, title: change(title, true), description: change(description, true), ...image },
+        meta: { ...meta, title: map(title, true), description: map(description, true), ...image },
       }),
     };
   },
-  embed: (data, change) => ({
+  embed: (data, map) => ({
     ...data,
-    embed: change(data.embed, true),
-    source: change(data.source, true),
-    ...changed(data, ["caption"], change),
+    embed: map(data.embed, true),
+    source: map(data.source, true),
+    ...mapFields(data, ["caption"], map),
   }),
 };

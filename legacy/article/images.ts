@@ -8,14 +8,14 @@ const page = globalThis as { project_config?: { archivedPeertubeServers?: string
 export const replaceArchiveInImage = (address?: string | null): string =>
   address ? currentImageUrl(address, page.project_config?.archivedPeertubeServers ?? []) : "";
 
-export type ImageLister = (block: Block) => string[];
+export type ImageExtractor = (block: Block) => string[];
 
-/** Ready to stand in HTML; empty when the picture may not be shown. */
-export const imageAddress = ({ file }: BlockData): string =>
+/** The picture's URL, escaped for HTML. Empty if its host is not allowed. */
+export const safeImageUrl = ({ file }: BlockData): string =>
   escapeHtml(checkIfAllowedImageApply(replaceArchiveInImage(file?.url ?? file)));
 
-/** Some clients have stored addresses in a URL's encoding. */
-function trydecode(text = ""): string {
+/** Some clients have stored percent-encoded URLs. */
+function tryDecode(text = ""): string {
   try {
     return decodeURIComponent(text);
   } catch {
@@ -23,10 +23,10 @@ function trydecode(text = ""): string {
   }
 }
 
-export const imageListers: Record<string, ImageLister> = {
+export const imageExtractors: Record<string, ImageExtractor> = {
   image: ({ data }) => {
-    const address = imageAddress({ file: trydecode(data.file?.url ?? data.file) });
-    return address ? [address] : [];
+    const url = safeImageUrl({ file: tryDecode(data.file?.url ?? data.file) });
+    return url ? [url] : [];
   },
-  carousel: ({ data }) => (data as unknown as { url: string }[]).map(({ url }) => escapeHtml(trydecode(url))),
+  carousel: ({ data }) => (data as unknown as { url: string }[]).map(({ url }) => escapeHtml(tryDecode(url))),
 };

@@ -1,11 +1,11 @@
-/** Articles of the older client: as HTML, as plain text, and with every text of theirs changed. */
+/** Renders articles of the older client as HTML or plain text, and applies functions to their texts. */
 import { clearScripts } from "#entities/platform/lib/cleaning";
 import { findAndReplaceLink } from "../lib/findLinks";
 import { cleanText, escapeHtml } from "./clean";
-import { walkers, type ChangeField } from "./fields";
-import { imageListers, type ImageLister } from "./images";
+import { fieldMappers, type MapText } from "./fields";
+import { imageExtractors, type ImageExtractor } from "./images";
 import { blockParsers, errorBlock } from "./parsers";
-import type { Article, Block, LinkJudge, Parser } from "./types";
+import type { Article, Block, LinkChecker, Parser } from "./types";
 
 const DOCUMENTATION = "https://editorjs.io/saving-data/";
 
@@ -14,42 +14,42 @@ function missingParser(type: string): Error {
   return new Error(`${text}  Define your custom parser functions as: ${DOCUMENTATION}`);
 }
 
-/** The member of its own that a table has for a block's type. */
-const own = <T>(table: Record<string, T>, type: string): T | undefined =>
+/** Ignores inherited properties, since a block's type may be any text. */
+const entryOf = <T>(table: Record<string, T>, type: string): T | undefined =>
   Object.hasOwn(table, type) ? table[type] : undefined;
 
 const plainText = ({ type, data }: Block): string =>
   (type === "paragraph" ? "\n\n" : "") + (data?.text ? `${data.text} ` : "");
 
-/** A block that holds something else than its type says doesn't spoil the others. */
-function attempt<T>(read: () => T, instead: T): T {
+/** A damaged block must not prevent the others from being read. */
+function tryRead<T>(read: () => T, fallback: T): T {
   try {
     return read();
   } catch (error) {
     console.warn("[article] a block can't be read:", error);
-    return instead;
+    return fallback;
   }
 }
 
-/** Gives a factory of renderers. Parsers given to that are used in place of the built-in ones, or beside them. */
+/** Returns a factory for renderers. It accepts additional parsers, which may replace the built-in ones. */
 export const edjsHTMLCnt =
-  (_: unknown, app: LinkJudge = {}) =>
-  (more: Record<string, Parser & ImageLister> | null = {}) => {
-    const parsers: Record<string, Parser> = { ...blockParsers(app), ...more };
-    const listers: Record<string, ImageLister> = { ...imageListers, ...more };
+  (_: unknown, app: LinkChecker = {}) =>
+  (customParsers: Record<string, Parser & ImageExtractor> | null = {}) => {
+    const parsers: Record<string, Parser> = { ...blockParsers(app), ...customParsers };
+    const extractors: Record<string, ImageExtractor> = { ...imageExtractors, ...customParsers };
 
     const parseBlock = (block: Block): string | Error =>
-      attempt(() => own(parsers, block.type)?.(block), errorBlock(block.type)) ?? missingParser(block.type);
+      tryRead(() => entryOf(parsers, block.type)?.(block), errorBlock(block.type)) ?? missingParser(block.type);
 
     const validate = ({ blocks }: Article): string[] =>
-      [...new Set(blocks.map(({ type }) => type))].filter((type) => !own(parsers, type));
+      [...new Set(blocks.map(({ type }) => type))].filter((type) => !entryOf(parsers, type));
 
-    const apply = (article: Article, change: ChangeField = (text) => text): Article => ({
+    const apply = (article: Article, mapText: MapText = (text) => text): Article => ({
       ...article,
       blocks: article.blocks.map(({ type, id, data }) => ({
         type,
         id,
-        data: attempt(() => own(walkers, type)?.(data, change), data) ?? { ...data },
+        data: tryRead(() => entryOf(fieldMappers, type)?.(data, mapText), data) ?? { ...data },
       })),
     });
 
@@ -74,6 +74,6 @@ export const edjsHTMLCnt =
         return count;
       },
       getallimages: ({ blocks }: Article): string[] =>
-        blocks.flatMap((block) => attempt(() => own(listers, block.type)?.(block), []) ?? []),
+        blocks.flatMap((block) => tryRead(() => entryOf(extractors, block.type)?.(block), []) ?? []),
     };
   };

@@ -1,8 +1,8 @@
-/** Each kind of block as HTML. */
+/** Renders each type of block as HTML. */
 import { isScript, thislink } from "../lib/links";
 import { cleanMarkup, escapeHtml } from "./clean";
-import { imageAddress } from "./images";
-import type { BlockData, LinkJudge, Parser } from "./types";
+import { safeImageUrl } from "./images";
+import type { BlockData, LinkChecker, Parser } from "./types";
 
 const box = (name: string, content: string) => `<div class="${name}">${content}</div>`;
 const icon = (name: string) => `<i class="fas fa-${name}"></i>`;
@@ -21,11 +21,11 @@ function list(items: unknown, tag: "ul" | "ol"): string {
 function image(data: BlockData): string {
   const caption = cleanMarkup(data.caption);
   const flags = ["withBackground", "withBorder", "stretched"].filter((flag) => data[flag]);
-  const picture = `<img src="${imageAddress(data)}" alt="${escapeHtml(caption)}" />`;
+  const picture = `<img src="${safeImageUrl(data)}" alt="${escapeHtml(caption)}" />`;
   return box(`article_image ${flags.join(" ")}`, picture + (caption && box("article_image_caption", caption)));
 }
 
-function linkTool({ link, meta }: BlockData, app: LinkJudge): string {
+function linkTool({ link, meta }: BlockData, app: LinkChecker): string {
   if (!link || typeof link !== "string") return errorBlock("link");
   const href = escapeHtml(link);
   if (app.thislink?.(link) ?? thislink(link)) return `<div class="article_this_embed" href="${href}"></div>`;
@@ -44,13 +44,13 @@ function linkTool({ link, meta }: BlockData, app: LinkJudge): string {
 
 function carousel(images: BlockData): string {
   const pictures = (Array.isArray(images) ? images : []).map(({ url }) => {
-    const address = escapeHtml(url);
-    return `<div class="img" image="${address}" i="${address}" save="${address}"></div>`;
+    const escaped = escapeHtml(url);
+    return `<div class="img" image="${escaped}" i="${escaped}" save="${escaped}"></div>`;
   });
   return box("article_carousel", box("article_carousel_container carousel noswipepnt", pictures.join("")));
 }
 
-export const blockParsers = (app: LinkJudge): Record<string, Parser> => ({
+export const blockParsers = (app: LinkChecker): Record<string, Parser> => ({
   delimiter: () => box("article_delimiter", icon("asterisk").repeat(3)),
   header: ({ data }) =>
     /^[1-6]$/.test(String(data.level))

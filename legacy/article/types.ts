@@ -1,5 +1,5 @@
-/** An article as the older client's editor stores it. */
-// What a block holds depends on its type, and may be of any kind.
+/** The format of the older client's article editor. */
+// The fields of a block depend on its type.
 export type BlockData = Record<string, any>;
 
 export interface Block {
@@ -13,8 +13,8 @@ export interface Article {
   [more: string]: unknown;
 }
 
-/** The object that is asked whether a link leads into the platform's site. */
-export interface LinkJudge {
+/** Can tell whether a link leads to the platform's site. */
+export interface LinkChecker {
   thislink?(link: string): boolean;
 }
 

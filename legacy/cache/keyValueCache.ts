@@ -1,4 +1,4 @@
-/** The same cache as one text in the browser's key-value storage, for hosts without an object database. */
+/** A cache in local storage, for browsers without IndexedDB. It has the same methods as the one in IndexedDB. */
 import { takeWithinQuota } from "#shared/lib/storage/storageQuota";
 import { unixTime } from "#entities/platform/sdk/shell";
 
@@ -10,15 +10,15 @@ interface CacheRecord {
   cachedTo: number;
 }
 
-interface CacheImage {
+interface CacheSnapshot {
   name: string;
   version: number;
   data: Record<string, Record<string, CacheRecord>>;
 }
 
-const SAVE_AFTER_MS = 5000;
+const SAVE_DELAY_MS = 5000;
 
-/** The lasting storage where it can be written, else that of the session. */
+/** Session storage is the fallback if local storage is blocked. */
 function usableStorage(): Storage {
   try {
     localStorage.setItem("t", "1");
@@ -30,33 +30,33 @@ function usableStorage(): Storage {
 
 export class ResoursesDB {
   readonly #storage = usableStorage();
-  #image: CacheImage;
+  #snapshot: CacheSnapshot;
   #saving?: ReturnType<typeof setTimeout>;
 
   constructor(name: string, version: number) {
-    this.#image = { name, version, data: {} };
+    this.#snapshot = { name, version, data: {} };
   }
 
   async getdb(): Promise<void> {
-    const { name, version } = this.#image;
+    const { name, version } = this.#snapshot;
     try {
-      const stored: CacheImage | null = JSON.parse(this.#storage.getItem(name) ?? "null");
-      if (stored?.version === version) this.#image = { name, version, data: stored.data ?? {} };
+      const stored: CacheSnapshot | null = JSON.parse(this.#storage.getItem(name) ?? "null");
+      if (stored?.version === version) this.#snapshot = { name, version, data: stored.data ?? {} };
     } catch (error) {
       console.warn(`[cache] ${name} not read:`, error);
     }
-    for (const store of Object.values(this.#image.data))
+    for (const store of Object.values(this.#snapshot.data))
       for (const { id, cachedTo } of Object.values(store)) if (cachedTo <= unixTime()) delete store[id];
   }
 
   async set(store: string, lifetime: number, id: string, value: unknown): Promise<void> {
     const record = { id, message: JSON.stringify(value), cachedTo: unixTime() + lifetime };
-    (this.#image.data[store] ??= {})[id] = record;
+    (this.#snapshot.data[store] ??= {})[id] = record;
     this.#save();
   }
 
   async get(store: string, id: string): Promise<any> {
-    const record = this.#image.data[store]?.[id];
+    const record = this.#snapshot.data[store]?.[id];
     if (!record) throw "empty3";
     try {
       return readValue(record);
@@ -71,27 +71,27 @@ export class ResoursesDB {
   }
 
   async clearMany(store: string, ids: string[]): Promise<void> {
-    for (const id of ids) delete this.#image.data[store]?.[id];
+    for (const id of ids) delete this.#snapshot.data[store]?.[id];
     this.#save();
   }
 
   async clearAll(store: string): Promise<void> {
-    this.#image.data[store] = {};
+    this.#snapshot.data[store] = {};
     this.#save();
   }
 
-  /** Changes of the next seconds go out with the first. */
+  /** Combines all changes within a few seconds. */
   #save(): void {
     if (this.#saving) return;
     this.#saving = setTimeout(() => {
       this.#saving = undefined;
       this.#write();
-    }, SAVE_AFTER_MS);
+    }, SAVE_DELAY_MS);
   }
 
-  /** What stays fresh for longest is kept, as far as there is room. */
-  #forgetOldest(): void {
-    const entries = Object.values(this.#image.data).flatMap((store) =>
+  /** Frees space by removing the entries that expire first. */
+  #removeOldest(): void {
+    const entries = Object.values(this.#snapshot.data).flatMap((store) =>
       Object.values(store).map((record) => ({ store, record })),
     );
     const latest = entries.toSorted((a, b) => b.record.cachedTo - a.record.cachedTo);
@@ -100,11 +100,11 @@ export class ResoursesDB {
   }
 
   #write(): void {
-    this.#forgetOldest();
+    this.#removeOldest();
     try {
-      this.#storage.setItem(this.#image.name, JSON.stringify(this.#image));
+      this.#storage.setItem(this.#snapshot.name, JSON.stringify(this.#snapshot));
     } catch (error) {
-      console.warn(`[cache] ${this.#image.name} not saved:`, error);
+      console.warn(`[cache] ${this.#snapshot.name} not saved:`, error);
     }
   }
 }

@@ -21,12 +21,12 @@ interface ExportedCollection {
 const META = ["name", "description", "author"] as const;
 type MetaName = (typeof META)[number];
 
-/** Whoever holds the secret of the collection can open every item. */
+/** A collection of encrypted items. Its secret decrypts the secrets of all items. */
 export class Collection {
   readonly #author: Author;
   #meta: Record<MetaName, string>;
   #items: CollectionItem[] = [];
-  /** Of the texts and the number of items, not of what is in them. */
+  /** The hash of the meta data and the number of items. It doesn't depend on their content. */
   #hash = "";
 
   constructor(author: Author) {
@@ -103,16 +103,16 @@ export class Collection {
 
   async decrypt(key?: string): Promise<void> {
     const isOwn = this.#meta.author === this.#author.address();
-    const open = async ({ content, encryptedSecret }: CollectionItem) => {
+    const decryptItem = async ({ content, encryptedSecret }: CollectionItem) => {
       if (!content.encrypted()) return;
       const secret = await this.decryptsecret(encryptedSecret, isOwn ? undefined : key);
       if (!secret) throw "encryptedSecret";
       await content.decrypt(secret);
     };
-    await Promise.all(this.#items.map(open));
+    await Promise.all(this.#items.map(decryptItem));
   }
 
-  /** The first thing that is wrong, or false. */
+  /** Returns the first error, or false. */
   validation(): string | false {
     const missing = META.find((name) => !this.#meta[name]);
     if (missing) return `meta.${missing}`;

@@ -18,11 +18,11 @@ export interface ExportedItem {
 type Listener = (item: ContentItem) => unknown;
 const noMeta = (): ItemMeta => ({ type: "", size: 0, name: "" });
 
-/** One piece of data, as it is or enciphered under a secret of its own. */
+/** A text that may be encrypted with its own secret. */
 export class ContentItem {
   readonly #secretFor: (hash: string) => string | null;
   #meta = noMeta();
-  /** What is stored: the text itself, or what it was enciphered to. */
+  /** The stored text, encrypted or not. */
   #data: string | null = null;
   #plain: string | null = null;
   #isEncrypted = false;
@@ -52,7 +52,7 @@ export class ContentItem {
     return this.#isEncrypted;
   }
 
-  /** A wrong secret sometimes gives garbage in place of an error, which the item's hash tells. */
+  /** A wrong secret sometimes returns garbage instead of failing, so the hash is checked. */
   async decrypt(secret: string): Promise<string | undefined> {
     if (this.#plain) return undefined;
     const plain = await decrypt(this.#data ?? "", secret);

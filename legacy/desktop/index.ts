@@ -1,4 +1,4 @@
-/** The page's side of the older client's desktop shell. */
+/** The page's interface to the older client's desktop shell. */
 export { IpcBridge } from "./ipcBridge";
 export { System16 } from "#entities/platform/node/desktop/system16";
 export { WssDummy } from "#entities/platform/node/desktop/wssDummy";

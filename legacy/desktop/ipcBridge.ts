@@ -1,10 +1,10 @@
 import { desktopIpc, IpcRequests } from "#entities/platform/node/desktop/ipc";
 
-/** Asks the older client's desktop shell about itself. */
+/** Sends requests to the older client's desktop shell. */
 export class IpcBridge {
   readonly #requests = new IpcRequests("ipc-bridge");
 
-  /** Gives nothing outside of that shell. What may take its time has no limit but `Infinity`. */
+  /** Returns undefined outside of that shell. Use `Infinity` as the limit for requests that may take long. */
   request(action: string, data: object = {}, limitMs?: number): Promise<any> | undefined {
     return desktopIpc && this.#requests.send({ action, data }, undefined, limitMs);
   }

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 
-/** The shell as the page sees it. Replies are given by path or action; the others never get one. */
+/** A fake desktop shell for tests. `replies` are found by path or action; other requests get no answer. */
 export class Shell extends EventEmitter {
   replies: Record<string, object> = {};
   sent: any[] = [];
@@ -8,7 +8,7 @@ export class Shell extends EventEmitter {
   send(channel: string, message: any): void {
     this.sent.push(message);
     const reply = this.replies[message.path ?? message.action ?? "socket"];
-    this.emit(channel, {}, { id: "of somebody else", data: "wrong" });
+    this.emit(channel, {}, { id: "of another request", data: "wrong" });
     if (reply) queueMicrotask(() => this.emit(channel, {}, { id: message.id, ...reply }));
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Replaces emoji by pictures of them, which the system's own font draws. The pattern stands inside: older web views don't
- * know its flag, and would drop the whole script. They show the emoji themselves.
+ * Replaces emoji by pictures that are drawn with the system's font. The regular expression is created only here, since older
+ * web views don't support its flag and would fail to load the script. They show the emoji as text.
  */
 export function emojiPictures(html: string): string {
   if (!("unicodeSets" in RegExp.prototype)) return html;

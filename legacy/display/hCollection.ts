@@ -5,7 +5,7 @@ import { readPublished, type Published } from "./published";
 import { nameOf, type ShareCard, type SocialApp } from "./shareCard";
 import { cleanLine } from "./texts";
 
-/** A titled list of posts. */
+/** A collection of posts as pages display it. */
 export class hCollection extends Followed implements Published {
   readonly type = "collection";
   override on = {};
@@ -17,7 +17,7 @@ export class hCollection extends Followed implements Published {
   contentIds: string[] = [];
   time = new Date();
   _time?: unknown;
-  /** Set by the older client on collections from its own storage. */
+  /** Set by the older client for collections from its own storage. */
   ___temp: unknown = false;
   address = "";
   deleted = false;
@@ -25,7 +25,7 @@ export class hCollection extends Followed implements Published {
   txidEdit?: string;
   temp: unknown = null;
 
-  /** Reads a node's answer, the stored form of a record, and an export. */
+  /** Accepts a node's answer, a stored record or an export. */
   _import(form: any): void {
     this.message = form.message || "";
     this.caption = form.c || form.caption || "";
@@ -54,7 +54,7 @@ export class hCollection extends Followed implements Published {
     return copy;
   }
 
-  /** A record that edits this collection. */
+  /** Creates a record that edits this collection. */
   alias(): Collection {
     const record = new Collection();
     record.import(this);

@@ -10,50 +10,50 @@ import { clean, cleanLine, preview } from "./texts";
 
 const PREVIEW_LENGTH = 90;
 
-const mark = (value: unknown): 0 | 1 => (Number(value) === 1 ? 1 : 0);
+const toFlag = (value: unknown): 0 | 1 => (Number(value) === 1 ? 1 : 0);
 
-/** Whom the comment speaks to: never its own author. */
+/** The address to which the comment replies. Undefined for replies to its own author. */
 function addressee(form: any, author: string): string | null {
   const isOther = (address?: string) => address && address !== author;
   if (isOther(form.addressCommentAnswer)) return form.addressCommentAnswer;
   return form.commentTo || [form.addressCommentParent, form.addressContent].find(isOther) || null;
 }
 
-/** A comment on a post. */
+/** A comment on a post, as pages display it. */
 export class hComment {
   readonly type = "comment";
   url = "";
   message = "";
   images: string[] = [];
   info = "";
-  /** The post. */
+  /** The id of the post. */
   postid = "";
   id = "";
-  /** The comment under which this one stands, and the one that it answers. */
+  /** The top-level comment, and the comment to which this one replies. */
   parentid = "";
   answerid = "";
   time = new Date();
-  /** Of the last edit. */
+  /** The time of the last edit. */
   timeUpd = new Date();
-  /** How many answers there are. */
+  /** The number of replies. */
   children = 0;
-  /** What came with the comment, in units of 10^-8 coin. */
+  /** The donation that came with the comment, in units of 10^-8 coin. */
   amount = 0;
   address = "";
   commentTo: string | null = null;
   scoreDown = 0;
   scoreUp = 0;
-  /** The user's own rating; `myVal` is the one that the nodes know. */
+  /** The user's own rating, and the one that the nodes have. */
   myScore = 0;
   myVal?: number;
   rating?: unknown;
   deleted = false;
-  /** Marks of the node. */
+  /** Set by the nodes if the comment is blocked. */
   blck_cmt_cnt: 0 | 1 = 0;
   blck_cnt_cmt: 0 | 1 = 0;
   reputation = 0;
 
-  /** Reads a node's answer, the stored form of a record, and an export. */
+  /** Accepts a node's answer, a stored record or an export. */
   _import(form: any): void {
     if (form.msgparsed) {
       const { url, message, images, info } = form.msgparsed;
@@ -65,8 +65,8 @@ export class hComment {
       });
     }
     for (const name of ["postid", "answerid", "parentid", "address"] as const) this[name] = form[name] ?? "";
-    this.blck_cmt_cnt = mark(form.blck_cmt_cnt);
-    this.blck_cnt_cmt = mark(form.blck_cnt_cmt);
+    this.blck_cmt_cnt = toFlag(form.blck_cmt_cnt);
+    this.blck_cnt_cmt = toFlag(form.blck_cnt_cmt);
     for (const name of ["scoreDown", "scoreUp", "amount", "children"] as const) this[name] = Number(form[name] || 0);
     if (form.donate) this.amount = sumUnits(form.donate);
     this.commentTo = addressee(form, this.address);
@@ -104,7 +104,7 @@ export class hComment {
     return copy;
   }
 
-  /** Both in unix seconds; what is missing stays. */
+  /** Both times are in Unix seconds. A missing one stays unchanged. */
   setTime(time?: number, edited?: number): void {
     if (time) this.time = new Date(time * 1000);
     if (edited) this.timeUpd = new Date(edited * 1000);
@@ -113,7 +113,7 @@ export class hComment {
   my = (app: { user: { address: { value: string | null } } }): boolean =>
     Boolean(this.address) && this.address === app.user.address.value;
 
-  /** Nothing when the user has rated the comment already. */
+  /** Returns null if the user has already rated the comment. */
   upvote(value: number): CommentScore | null {
     if (this.myVal) return null;
     this.myScore = Number(value);
@@ -122,7 +122,7 @@ export class hComment {
 
   modFlag = (reason: number): ModFlag => flag(this.id, this.address, reason);
 
-  /** A record that deletes this comment. */
+  /** Creates a record that deletes this comment. */
   delete(): Comment {
     const { id, parentid, answerid } = this;
     return Object.assign(new Comment(this.postid), { id, parentid, answerid, delete: true });
@@ -133,7 +133,7 @@ export class hComment {
   readonly renders = {
     text: (): string => cleanLine(this.message),
     preview: (): string => nl2br(trimrn(emojiPictures(this.#preview()))),
-    /** Emoji stay characters, as notifications need them. */
+    /** Without pictures of emoji, for notifications. */
     previewEmojidis: (): string => nl2br(trimrn(this.#preview())),
   };
 

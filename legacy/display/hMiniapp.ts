@@ -1,13 +1,13 @@
 import type { ModFlag, UpvoteShare } from "#entities/platform/records/smallRecords";
 import { flag, rating } from "./reactions";
 
-/** A mini-app of the platform. */
+/** A mini-app, as pages display it. */
 export class hMiniapp {
   readonly type = "miniapp";
   id: string | null = null;
-  /** The transaction of its registration. */
+  /** The id of the transaction that registered it. */
   hash = "";
-  /** The owner. */
+  /** The owner's address. */
   address = "";
   name = "";
   scope = "";
@@ -17,7 +17,7 @@ export class hMiniapp {
   /** The user's own rating. */
   myVal?: number;
 
-  /** Reads a record, its stored form and its node form. */
+  /** Accepts a record, its stored form or a node's answer. */
   _import(form: any): void {
     for (const name of ["name", "scope", "tscope", "hash", "address", "description"] as const)
       this[name] = form[name] || "";
@@ -43,6 +43,6 @@ export class hMiniapp {
 
   modFlag = (reason: number): ModFlag => flag(this.hash, this.address, reason);
 
-  /** Nothing when the user has rated it already. */
+  /** Returns null if the user has already rated it. */
   upvote = (value: number): UpvoteShare | null => (this.myVal ? null : rating(this.hash, this.address, value));
 }

@@ -1,11 +1,11 @@
 import { Followed } from "#entities/platform/records/followed";
 import { Remove } from "#entities/platform/records/remove";
 
-/** The deletion of some content. */
+/** The deletion of a post or collection, as pages display it. */
 export class hRemove extends Followed {
   readonly type = "contentDelete";
   override on = {};
-  /** The content. */
+  /** The id of the deleted content. */
   txidEdit = "";
   s = "";
 

@@ -1,6 +1,6 @@
 import { readSettings, readSwitch, Settings, type Switch } from "#entities/platform/records/settings";
 
-/** The settings of an account that others see. */
+/** An account's public settings, as pages display them. */
 export class hSettings {
   readonly type = "accSet";
   pin = "";

@@ -8,11 +8,11 @@ import { complaint, flag, rating } from "./reactions";
 import { nameOf, type ShareCard, type SocialApp } from "./shareCard";
 import { clean, cleanLine, preview } from "./texts";
 
-/** A message of fewer characters serves as the title of a post without one. */
-const TITLE_LENGTH = 100;
+/** A shorter message is used as the title if the post has none. */
+const MAX_TITLE_LENGTH = 100;
 const VISIBILITY = ["sub", "reg", "paid"] as const;
 
-/** What the older client and the phone shell add to the page. */
+/** Published by the older client and the phone shell. */
 const shell = globalThis as {
   edjsHTML?: new (parsers: null, app: SocialApp) => { text(article: Article): string };
   cordova?: unknown;
@@ -21,7 +21,7 @@ const shell = globalThis as {
 
 const isArticleBody = (message: string | Article): message is Article => typeof message !== "string";
 
-/** A post of the social network. */
+/** A post, as pages display it. */
 export class hShare extends Post implements Published {
   readonly type = "share";
   override on = {};
@@ -33,17 +33,17 @@ export class hShare extends Post implements Published {
   images: string[] = [];
   txid = "";
   id?: string;
-  /** The reposted post. */
+  /** The id of the reposted post. */
   repost = "";
   language = "";
   poll: object = {};
   time = new Date();
   _time?: unknown;
-  /** Set by the older client on posts from its own storage. */
+  /** Set by the older client for posts from its own storage. */
   ___temp: unknown = false;
   /** When it was saved on this device. */
   downloadedDate?: Date;
-  /** How many there are, or the comments themselves. */
+  /** The number of comments, or the comments themselves. */
   comments: number | { txid: string }[] = 0;
   lastComment: string | null = null;
   reposted = 0;
@@ -55,7 +55,7 @@ export class hShare extends Post implements Published {
   deleted = false;
   edit?: boolean;
   txidEdit?: string;
-  /** Marks of the action queue: sent but not confirmed, and not sent yet. */
+  /** Set by the action queue: `temp` for sent but unconfirmed posts, `relay` for posts that are not sent yet. */
   temp: unknown = null;
   relay?: boolean;
   readonly default = { a: ["cm", "i", "u", "p"], v: "p", videos: [], image: "a", f: "0", c: "" };
@@ -63,7 +63,7 @@ export class hShare extends Post implements Published {
 
   protected parts = () => this;
 
-  /** Reads a node's answer, the stored form of a record, and an export. A single picture or tag becomes a list. */
+  /** Accepts a node's answer, a stored record or an export. A single picture or tag may come without a list. */
   _import(form: any): void {
     for (const name of ["i", "t"]) if (form[name] && !Array.isArray(form[name])) form[name] = [form[name]];
     this.settings = form.s || form.settings || {};
@@ -113,25 +113,25 @@ export class hShare extends Post implements Published {
     return copy;
   }
 
-  /** A record that edits this post. */
+  /** Creates a record that edits this post. */
   alias(): Share {
     const record = new Share();
     record.import(this);
     return Object.assign(record, { aliasid: this.txid, time: this.time });
   }
 
-  /** Nothing when the user has rated the post already. */
+  /** Returns null if the user has already rated the post. */
   upvote = (value: number): UpvoteShare | null => (this.myVal ? null : rating(this.txid, this.address, value));
   complain = (reason: string | number): ComplainShare => complaint(this.txid, reason);
   modFlag = (reason: number): ModFlag => flag(this.txid, this.address, reason);
 
-  /** Who may see it; nothing for a post for everybody. */
+  /** The group that may see the post, or null if everybody may. */
   visibility(): (typeof VISIBILITY)[number] | "any" | null {
     const { f } = this.settings;
     return f && f !== "0" ? (VISIBILITY[Number(f) - 1] ?? "any") : null;
   }
 
-  /** When a post of the user's own is to appear. */
+  /** The time for which the user's own post is scheduled. */
   delayed = (): Date | null => (this.temp || this.relay ? plannedTime(this.settings) : null);
 
   isEmpty = (): boolean => !this.message && !this.caption && !this.tags.length && !this.images.length && !this.url;
@@ -140,7 +140,7 @@ export class hShare extends Post implements Published {
     Array.isArray(this.comments) ? this.comments.find(({ txid }) => txid === id) : undefined;
 
   #text = () => (isArticleBody(this.message) ? "" : this.message);
-  #isTitle = (caption?: string) => !caption && !this.caption && this.#text().length < TITLE_LENGTH;
+  #isTitle = (caption?: string) => !caption && !this.caption && this.#text().length < MAX_TITLE_LENGTH;
 
   readonly renders = {
     captionclear: (caption?: string): string => caption || this.caption,
@@ -154,7 +154,7 @@ export class hShare extends Post implements Published {
     text: (text?: string): string => cleanLine(text || this.renders.messagec()),
   };
 
-  /** Phones share the whole of an article. */
+  /** On phones, the whole article is shared. */
   #articleText(app: SocialApp): string | undefined {
     const Renderer = shell.cordova && shell.plugins?.socialsharing ? shell.edjsHTML : undefined;
     if (!Renderer || !isArticleBody(this.message)) return undefined;

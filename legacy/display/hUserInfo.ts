@@ -4,8 +4,8 @@ import { Relations } from "./relations";
 import type { ShareCard } from "./shareCard";
 import { clean } from "./texts";
 
-/** A form in which one of these is missing or empty says nothing about it. */
-const KEPT = [
+/** Fields that keep their value if the new data lacks them. */
+const OPTIONAL_FIELDS = [
   "subscribes",
   "subscribers",
   "blocking",
@@ -22,7 +22,7 @@ const KEPT = [
   "txid",
 ];
 
-/** Payment addresses. Lists may lie in lists, as texts. */
+/** Parses the payment addresses. Lists may contain further lists as JSON. */
 function readAddresses(text: string): object[] {
   const decoded: unknown = JSON.parse(text);
   if (decoded && typeof decoded === "string") throw new Error("a text in place of a list");
@@ -33,10 +33,10 @@ function readAddresses(text: string): object[] {
   });
 }
 
-/** A profile. */
+/** A profile, as pages display it. */
 export class hUserInfo extends Relations {
   readonly type = "userInfo";
-  /** The `objectid` of the profile that this one is a clone of. */
+  /** The `objectid` of the original, if this is a clone. */
   cloned?: string;
 
   id: number | string = 0;
@@ -45,11 +45,11 @@ export class hUserInfo extends Relations {
   about = "";
   language = "";
   site = "";
-  /** The address of the user who brought this one. */
+  /** The address of the user whose invitation link was used. */
   ref = "";
-  /** For messages. */
+  /** Public keys for encrypted messages. */
   keys: string[] = [];
-  /** For payments. */
+  /** Addresses for payments. */
   addresses: object[] = [];
   txid = "";
   hash = "";
@@ -62,7 +62,7 @@ export class hUserInfo extends Relations {
   reputation = 0;
   rc = 0;
   bans: object = {};
-  /** Complaints, by reason. */
+  /** Complaints by their reason. */
   flags: object = {};
   firstFlags: object = {};
   content: object = {};
@@ -70,7 +70,7 @@ export class hUserInfo extends Relations {
   likers_count = 0;
   blockers_count = 0;
 
-  /** Reads a node's answer, the stored form of a record, and an export. */
+  /** Accepts a node's answer, a stored record or an export. */
   _import(form: any): void {
     this.name = form.n || form.name || "";
     this.image = form.i || form.image || "";
@@ -96,7 +96,7 @@ export class hUserInfo extends Relations {
     this.temp = form.temp || null;
     if ("trial" in form) this.trial = form.trial;
     if (form.regdate) this.regdate = new Date(form.regdate * 1000);
-    for (const name of KEPT) if (form[name]) Object.assign(this, { [name]: form[name] });
+    for (const name of OPTIONAL_FIELDS) if (form[name]) Object.assign(this, { [name]: form[name] });
     this.subscribes_loaded ||= Boolean(form.subscribes_loaded);
     this.subscribers_loaded ||= Boolean(form.subscribers_loaded);
     this.blocking_loaded ||= Boolean(form.blocking_loaded);

@@ -1,4 +1,4 @@
-/** What views of the older client show of the chain's records. */
+/** Classes for displaying records of the chain on pages of the older client. */
 import { displays } from "#entities/platform/records/displays";
 import { hCollection } from "./hCollection";
 import { hComment } from "./hComment";
@@ -10,7 +10,7 @@ import { hUserInfo } from "./hUserInfo";
 
 export { hCollection, hComment, hMiniapp, hRemove, hSettings, hShare, hUserInfo };
 
-/** Lets records find their display forms; `kits.alias` lists them then. */
+/** Registers the classes, so that records can be converted to them. `kits.alias` lists them then. */
 export function addDisplays(): void {
   Object.assign(displays, {
     userInfo: hUserInfo,

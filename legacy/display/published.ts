@@ -1,18 +1,18 @@
-/** What the nodes and the queue add to the content that somebody has published. */
+/** The common fields of posts, comments and collections, which the nodes and the queue add. */
 export interface Published {
   time: Date;
   deleted: boolean;
   edit?: boolean;
-  /** The queue's mark: sent, but not confirmed. */
+  /** Set by the queue if the content is sent but not confirmed. */
   temp: unknown;
 }
 
-/** Of the values that are taken by name, those that the form lacks stay as they are. */
-export function readPublished(shown: Published, form: any, others: string[] = []): void {
-  for (const name of ["txid", "id", "___temp", "_time", "address", "txidEdit", ...others])
-    if (form[name]) Object.assign(shown, { [name]: form[name] });
-  if (form.edit || form.txidEdit) shown.edit = true;
-  if (form.deleted) shown.deleted = true;
-  if (form.time) shown.time = new Date(form.time * 1000);
-  shown.temp = form.temp || null;
+/** Fields that are missing in `form` stay unchanged. */
+export function readPublished(display: Published, form: any, moreFields: string[] = []): void {
+  for (const name of ["txid", "id", "___temp", "_time", "address", "txidEdit", ...moreFields])
+    if (form[name]) Object.assign(display, { [name]: form[name] });
+  if (form.edit || form.txidEdit) display.edit = true;
+  if (form.deleted) display.deleted = true;
+  if (form.time) display.time = new Date(form.time * 1000);
+  display.temp = form.temp || null;
 }

@@ -1,10 +1,10 @@
 import { makeid } from "#entities/platform/lib/random";
 import { removeEqual } from "#entities/platform/lib/matching";
 
-/** An account that somebody follows, is followed by, or blocks. The nodes write "adddress". */
+/** A follower, or a followed or blocked account. The nodes spell the field "adddress". */
 export type Related = string | { adddress?: string; address?: string };
 
-/** Gives the accounts of a relation, or nothing. */
+/** Loads the accounts of a relation. */
 export type Load = (address: string, relation: string) => Promise<Related[] | null | undefined>;
 
 type Listener = (relation: string, list: Related[]) => void;
@@ -17,16 +17,16 @@ const COUNTERS: Record<string, "subscribes_count" | "subscribers_count" | "block
 
 const addressOf = (entry: Related) => (typeof entry === "string" ? entry : entry.adddress || entry.address);
 
-/** Whom somebody follows and blocks, and who follows: counted by the nodes, listed on demand. */
+/** An account's relations to others. Nodes always send their numbers; the lists are loaded on demand. */
 export class Relations {
-  /** Tells clones apart. */
+  /** Identifies this object among its clones. */
   readonly objectid = makeid();
   address = "";
 
   subscribes: Related[] = [];
   subscribers: Related[] = [];
   blocking: Related[] = [];
-  /** True once the list of that name is complete. */
+  /** Whether the list of that name is complete. */
   subscribes_loaded = false;
   subscribers_loaded = false;
   blocking_loaded = false;
@@ -34,20 +34,20 @@ export class Relations {
   subscribers_count = 0;
   blockings_count = 0;
 
-  /** Told of every list that is loaded. */
+  /** Called for each list that is loaded. */
   relclbks: Record<string, Listener> = {};
   readonly #loading = new Map<string, Promise<Related[] | null>>();
 
-  #member = (name: string): any => (this as unknown as Record<string, unknown>)[name]; // named by callers
+  #property = (name: string): any => (this as unknown as Record<string, unknown>)[name];
 
   relation(address: string, relation = "subscribes"): Related | undefined {
-    return this.#member(relation)?.find((entry: Related) => addressOf(entry) === address);
+    return this.#property(relation)?.find((entry: Related) => addressOf(entry) === address);
   }
 
   addRelation(entry: Related, relation = "subscribes"): void {
     const counter = COUNTERS[relation];
     if (counter) this[counter]++;
-    const list = this.#member(relation);
+    const list = this.#property(relation);
     if (!list) return;
     removeEqual(list, entry);
     list.push(entry);
@@ -56,21 +56,21 @@ export class Relations {
   removeRelation(entry: Related, relation = "subscribes"): void {
     const counter = COUNTERS[relation];
     if (counter && this[counter]) this[counter]--;
-    removeEqual(this.#member(relation) ?? [], entry);
+    removeEqual(this.#property(relation) ?? [], entry);
   }
 
-  /** Gives the list, null when there is none to be had, and nothing when it is here already. */
+  /** Returns null on errors, and undefined if the list was loaded before. */
   async loadRelation(relation: string, load: Load): Promise<Related[] | null | undefined> {
-    if (this.#member(`${relation}_loaded`)) return undefined;
+    if (this.#property(`${relation}_loaded`)) return undefined;
     const running = this.#loading.get(relation);
     if (running) return running;
-    const answer = async () => (await load(this.address, relation)) || null;
-    const pending = answer().catch((error) => {
+    const request = async () => (await load(this.address, relation)) || null;
+    const pending = request().catch((error) => {
       console.error(`[profile] ${relation} not loaded:`, error);
       return null;
     });
-    const list = await this.#follow(pending, relation);
-    if (list) this.#tell(relation, list);
+    const list = await this.#storeWhenLoaded(pending, relation);
+    if (list) this.#notify(relation, list);
     return list;
   }
 
@@ -78,33 +78,33 @@ export class Relations {
     await Promise.all(relations.map((relation) => this.loadRelation(relation, load)));
   }
 
-  /** Takes over a load that runs already. */
+  /** Uses a request that is already running. */
   setLoadingRelations(pending: Promise<Related[] | null>, relation: string): void {
-    void this.#follow(pending, relation);
+    void this.#storeWhenLoaded(pending, relation);
   }
 
-  async #follow(pending: Promise<Related[] | null>, relation: string): Promise<Related[] | null> {
+  async #storeWhenLoaded(pending: Promise<Related[] | null>, relation: string): Promise<Related[] | null> {
     this.#loading.set(relation, pending);
     const list = await pending;
     this.#loading.delete(relation);
-    if (list) this.#keep(relation, list);
+    if (list) this.#store(relation, list);
     return list;
   }
 
-  #keep(relation: string, list: Related[]): void {
+  #store(relation: string, list: Related[]): void {
     Object.assign(this, { [relation]: list, [`${relation}_loaded`]: true });
   }
 
-  #tell(relation: string, list: Related[]): void {
+  #notify(relation: string, list: Related[]): void {
     for (const listener of Object.values(this.relclbks)) listener(relation, list);
   }
 
-  /** The copy gets what is being loaded, and hands on what it loads itself. */
+  /** The copy shares running requests, and passes on the lists that it loads. */
   protected share(copy: Relations): void {
     for (const [relation, pending] of this.#loading) copy.setLoadingRelations(pending, relation);
     copy.relclbks[this.objectid] = (relation, list) => {
-      this.#keep(relation, list);
-      this.#tell(relation, list);
+      this.#store(relation, list);
+      this.#notify(relation, list);
     };
   }
 }

@@ -1,4 +1,4 @@
-/** What the older client hands to sharing services, and what that takes from its application object. */
+/** The data that the older client passes to sharing services. */
 export interface ShareCard {
   image?: string;
   images?: string[];
@@ -11,7 +11,7 @@ export interface ShareCard {
 export interface SocialApp {
   platform?: { api?: { name(address: string): string | undefined } };
   hsdk?: { userInfo: { getShortForm(address: string): { image?: string } | undefined } };
-  /** The older client's dictionary. */
+  /** The older client's translations. */
   localization?: { e(key: string): string };
 }
 

@@ -1,9 +1,9 @@
-/** Foreign texts as views may show them. */
+/** Cleans texts of other users before pages show them. */
 import { trimHtml } from "../lib/format";
 import { trimrn } from "#entities/platform/lib/text";
 import { clearStringXss } from "../lib/index";
 
-/** Without any markup, and safe to stand inside of some. An article's body is no text. */
+/** Removes tags and escapes special characters. Returns an empty text for an article's content, which is an object. */
 export const clean = (text: unknown): string => (typeof text === "string" ? clearStringXss(text) : "");
 
 export const cleanLine = (text: unknown): string => trimrn(clean(text));

@@ -1,25 +1,25 @@
 /**
- * The older client's way to its services: forms out, JSON in, and callbacks for the outcome. Its host constructs `AJAX`;
- * the messenger has clients of its own.
+ * The older client's HTTP client. It sends forms, expects JSON and reports the result by callbacks. Only the older client uses
+ * it; the messenger has its own clients.
  */
 import { sleep } from "#shared/lib/async/timeout";
 import { hexEncode } from "#entities/platform/lib/digest";
 import { toDeepKey } from "../lib/lookup";
 import { rand } from "#entities/platform/lib/random";
-import { exchange } from "./exchange";
-import { pictureUpload } from "./pictures";
+import { sendRequest } from "./sendRequest";
+import { createUpload } from "./pictureUpload";
 import type { AjaxPlatform, AjaxRequest, AjaxSettings, AjaxUser, Code, Data } from "./types";
 
-/** The host's sign that something is going on. */
+/** The page's loading indicator. */
 const page = globalThis as { preloader?(isShown: boolean): void };
 
-const TRIES = 5;
-const PAUSE_MS = 1000;
-const NODE_TROUBLE = [500, 521];
+const MAX_TRIES = 5;
+const RETRY_MS = 1000;
+const NODE_ERRORS = [500, 521];
 
 const isEmpty = (value?: object) => !value || !Object.keys(value).length;
 
-function parsed(text: string): any {
+function parseJson(text: string): any {
   try {
     return JSON.parse(text);
   } catch {
@@ -43,7 +43,7 @@ export class AJAX {
   }
 
   readonly set = {
-    /** What was kept for the former user is nothing for the next one. */
+    /** Cached answers belong to the previous user. */
     user: (user?: AjaxUser): void => {
       this.#settings.user = user;
       this.clearCashe();
@@ -51,10 +51,10 @@ export class AJAX {
   };
 
   clearCashe(): void {
-    this.#answers = new Map(); // a request that runs still has the former one
+    this.#answers = new Map(); // a running request must not write into the new cache
   }
 
-  /** To the platform's API proxy. */
+  /** Sends a request to the platform's API proxy. */
   async api(request: AjaxRequest): Promise<void> {
     if (request.main) return this.apim(request);
     request.errorHandler ??= true;
@@ -69,16 +69,16 @@ export class AJAX {
     return this.#send("apim", request, `${this.#settings.apimproxy}/${request.action}`);
   }
 
-  /** To the push service. */
+  /** Sends a request to the push service. */
   fb = (request: AjaxRequest): Promise<void> =>
     this.#send("fb", request, `${this.#settings.firebase}/${request.action?.replaceAll(".", "/")}`);
 
-  /** To the real-time service. */
+  /** Sends a request to the real-time service. */
   rtchttp = (request: AjaxRequest): Promise<void> =>
     this.#send("rtchttp", request, `${this.#settings.rtchttp}/${request.action?.replaceAll(".", "/")}`);
 
-  #send(way: "api" | "apim" | "fb" | "rtchttp" | "nodedirect", request: AjaxRequest, url: string): Promise<void> {
-    return this.run(Object.assign(request, { [way]: true, url }));
+  #send(service: "api" | "apim" | "fb" | "rtchttp" | "nodedirect", request: AjaxRequest, url: string): Promise<void> {
+    return this.run(Object.assign(request, { [service]: true, url }));
   }
 
   // ---- node calls ----
@@ -86,21 +86,21 @@ export class AJAX {
   rpc(request: AjaxRequest): Promise<void> {
     const { platform = {} } = this.#settings;
     request.rpc = true;
-    if (!request.nodeFix && platform.nodeid) this.#changeNodes(request, platform);
+    if (!request.nodeFix && platform.nodeid) this.#retryWithOtherNodes(request, platform);
     return this.#callNode(request, platform);
   }
 
-  /** Goes on with another node when one is in trouble, as long as there is another. */
-  #changeNodes(request: AjaxRequest, platform: AjaxPlatform): void {
+  /** If a node has an error, the request is repeated with the next one. */
+  #retryWithOtherNodes(request: AjaxRequest, platform: AjaxPlatform): void {
     const { fail } = request;
     let tries = 1;
     request.nodeFix = platform.nodeid;
     request.fail = async (answer, code) => {
       const { nodeid } = platform;
-      const isInTrouble = NODE_TROUBLE.includes(answer?.statusCode) && isEmpty(answer?.data);
-      if (isInTrouble && tries++ < TRIES) platform.autochange?.();
+      const hasNodeError = NODE_ERRORS.includes(answer?.statusCode) && isEmpty(answer?.data);
+      if (hasNodeError && tries++ < MAX_TRIES) platform.autochange?.();
       if (platform.nodeid === nodeid) return fail?.(answer, code);
-      await sleep(PAUSE_MS);
+      await sleep(RETRY_MS);
       return this.#callNode(request, platform);
     };
   }
@@ -137,15 +137,15 @@ export class AJAX {
       if (request.signature)
         data.signature = typeof user?.signature === "function" ? user.signature() : user?.signature;
     }
-    const kept = request.dataCashe && answers.get(key);
-    if (kept) return request.success?.({ ...kept });
+    const cachedAnswer = request.dataCashe && answers.get(key);
+    if (cachedAnswer) return request.success?.({ ...cachedAnswer });
 
     const start = performance.now();
     request.before?.();
-    const { isSuccess, text, body } = await this.#exchange(request, url);
+    const { isSuccess, text, body } = await this.#sendRequest(request, url);
     if (!isSuccess) return request.fail?.(body ?? null, this.#codeOf(request, body?.status, body?.data));
-    const rest = (request.timeout ?? 0) - (performance.now() - start);
-    if (rest > 0) await sleep(rest);
+    const remainingMs = (request.timeout ?? 0) - (performance.now() - start);
+    if (remainingMs > 0) await sleep(remainingMs);
     if (request.dataType === "html") return request.success?.(text);
 
     const answer: Data = body?.root ?? body ?? {};
@@ -161,23 +161,23 @@ export class AJAX {
     request.success?.(answer);
   }
 
-  async #exchange(request: AjaxRequest, url: string) {
+  async #sendRequest(request: AjaxRequest, url: string) {
     if (request.preloader) page.preloader?.(true);
     let [isSuccess, text] = [false, ""];
     try {
-      const upload = await pictureUpload(request, this.#settings);
-      [isSuccess, text] = await exchange(request, upload ?? { url, data: request.data! });
+      const upload = await createUpload(request, this.#settings);
+      [isSuccess, text] = await sendRequest(request, upload ?? { url, data: request.data! });
     } catch (error) {
       console.warn("[ajax] no answer:", error);
       if (request.peertubeImage) text = "{}";
     } finally {
       if (request.preloader) page.preloader?.(false);
     }
-    const body = parsed(text);
+    const body = parseJson(text);
     return { isSuccess: isSuccess && (request.dataType === "html" || body !== undefined), text, body };
   }
 
-  /** What the service says itself, else what the host calls it. */
+  /** The service's own error code, or the one that the host assigns. */
   #codeOf(request: AjaxRequest, status?: Code, data?: { code?: Code }): Code {
     if (request.errors === false) return status || "network";
     const hook = request.errorHandler === true ? this.#settings.errorHandler : undefined;

@@ -1,19 +1,19 @@
 export type Code = string | number;
-export type Data = Record<string, any>; // the host's own fields, and whatever its services answer
+export type Data = Record<string, any>; // fields of the host, and answers of its services
 
 export interface AjaxUser {
-  /** Adds what every request says of the user. */
+  /** Adds the user's data to a request. */
   extendAjaxData?(data: Data, url: string): void;
   signature?: unknown;
-  /** Takes what it needs from an answer. */
+  /** Reads the user's data from an answer. */
   extendFromAjaxData?(answer: Data): void;
   imgur?: { token?: string; clientId?: string };
 }
 
 export interface AjaxPlatform {
-  /** The node that serves this client. */
+  /** The node that is used at the moment. */
   nodeid?: object;
-  /** Chooses another node. */
+  /** Switches to another node. */
   autochange?(): void;
   apiproxy?: { host: string; port: number | string; secure?: boolean };
   dontuseapiproxy?: boolean;
@@ -23,20 +23,20 @@ export interface AjaxPlatform {
 export interface AjaxSettings {
   user?: AjaxUser;
   platform?: AjaxPlatform;
-  /** For requests that name no address. */
+  /** The default URL. */
   server?: string;
-  /** Names a failure for the user. */
+  /** Assigns an error code. */
   errorHandler?(status: Code | undefined, request: AjaxRequest): Code | undefined;
-  /** Takes over an answer when it gives true. */
+  /** If it returns true, `success` is not called. */
   successHandler?(request: AjaxRequest): unknown;
-  /** Told when the user's token is refused. */
+  /** Called when a service rejects the user's token. */
   unathorizated?(): void;
   apimproxy?: string;
   firebase?: string;
   rtchttp?: string;
   imageServer?: string;
   imageServerup1?: string;
-  /** What a video server wants to see before it takes a picture. */
+  /** The login for the video server. */
   peertubeCreds?: Record<string, string>;
 }
 
@@ -44,40 +44,40 @@ export interface AjaxRequest {
   url?: string;
   type?: string;
   dataType?: "json" | "html";
-  /** The fields of the form, or a text that is sent as it is. */
+  /** The fields of a form, or a text that is sent unchanged. */
   data?: Data | string;
-  /** The operation: a part of the address. */
+  /** The name of the operation, which becomes part of the URL. */
   action?: string;
   success?(answer: any): void;
   fail?(answer: Data | null, code?: Code): void;
   before?(): void;
-  /** Shows the page's preloader meanwhile. */
+  /** Shows the page's loading indicator until the request ends. */
   preloader?: boolean;
-  /** Least time in ms from the start to the success. */
+  /** The minimum time until `success` is called, in ms. */
   timeout?: number;
-  /** Keeps the answer, and serves it from then on. */
+  /** Caches the answer. */
   dataCashe?: boolean;
   signature?: boolean;
-  /** Says nothing of the user. */
+  /** Sends no data about the user. */
   anon?: boolean;
-  /** The user object does not read the answer. */
+  /** Doesn't pass the answer to the user object. */
   noExtend?: boolean;
-  /** False leaves failures as the service names them. */
+  /** False keeps the error codes of the service. */
   errors?: boolean;
-  /** Whether the hooks of the settings take part. */
+  /** Whether the handlers in the settings are called. */
   errorHandler?: boolean;
   headers?: Record<string, string>;
   beforeSend?(request: { setRequestHeader(name: string, value: string): void }): void;
-  /** Uploads of pictures, each to a service of its own. */
+  /** Picture uploads, each to a different service. */
   imgur?: boolean;
   up1?: boolean;
   peertubeImage?: boolean;
-  /** To the main API proxy. */
+  /** Uses the main API proxy. */
   main?: boolean;
   method?: string;
   parameters?: unknown;
   nodeFix?: object;
-  /** The way that the request took. */
+  /** Set to the service that the request uses. */
   api?: true;
   apim?: true;
   fb?: true;

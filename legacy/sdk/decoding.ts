@@ -1,6 +1,6 @@
-/** Reads records as nodes send them into the forms that the display classes take. */
+/** Decodes records as nodes send them, for the display classes. */
 
-function decoded(text: unknown): unknown {
+function decodeText(text: unknown): unknown {
   if (typeof text !== "string") return text;
   try {
     return decodeURIComponent(text);
@@ -9,14 +9,14 @@ function decoded(text: unknown): unknown {
   }
 }
 
-/** Texts of posts and collections travel percent-encoded, articles as JSON inside of that. */
+/** Texts of posts and collections are percent-encoded. The content of an article is JSON within that. */
 export function decodePost(form: any): object {
-  const [c, m, u] = [form.c, form.m, form.u].map(decoded);
+  const [c, m, u] = [form.c, form.m, form.u].map(decodeText);
   const isArticle = form.s?.v === "a" && typeof m === "string" && m.startsWith("{");
-  return { ...form, c, u, m: isArticle ? parsed(m) : m };
+  return { ...form, c, u, m: isArticle ? parseJson(m) : m };
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
@@ -26,5 +26,5 @@ function parsed(text: string): unknown {
 
 export const decodeComment = (form: any) => ({
   ...form,
-  msgparsed: form.msgparsed ?? (typeof form.msg === "string" ? parsed(form.msg) : form.msg),
+  msgparsed: form.msgparsed ?? (typeof form.msg === "string" ? parseJson(form.msg) : form.msg),
 });

@@ -1,6 +1,6 @@
 /**
- * The older client's SDK: what the nodes know, by kind, kept for its pages, with what the signed-in user has on its way to the
- * chain. The messenger has a smaller one of its own.
+ * The older client's SDK. It loads records from the nodes, caches them, and adds the signed-in user's pending changes. The
+ * messenger has its own, smaller SDK.
  */
 import { toUnits } from "#entities/platform/queue/coins";
 import type { Action } from "#entities/platform/queue/index";
@@ -15,7 +15,7 @@ import { decodeComment, decodePost } from "./decoding";
 import { nodeMethods } from "./nodeMethods";
 import { Records, Requests } from "./records";
 
-/** The user's reputation, and what may still be published today. */
+/** The user's reputation, and how much the user may still publish today. */
 export interface UserState {
   address: string;
   reputation?: number;
@@ -28,21 +28,21 @@ export interface UserState {
   score_spent?: number;
 }
 
-/** Seconds, and units of 10^-8 coin. */
+/** `time` is in seconds, `amount` in units of 10^-8 coin. */
 export interface PaidAmount {
   time: number;
   amount: number;
-  /** Of one that the user has on its way, once it has left. */
+  /** Set for the user's own pending payments once they are sent. */
   txid?: string;
 }
 
-/** People of a relation, by address. */
+/** The relations between accounts. */
 type RelationName = "subscribes" | "subscribers" | "blocking";
 
 export class hSDK {
   readonly #host: Host;
   readonly #profiles: Profiles;
-  readonly #people = new Map<string, { raw: RawProfile; shown: hUserInfo }>();
+  readonly #displayedProfiles = new Map<string, { raw: RawProfile; display: hUserInfo }>();
   readonly #states = new Map<string, UserState>();
   readonly #settings = new Map<string, hSettings>();
   readonly #names = new Map<string, string>();
@@ -64,8 +64,8 @@ export class hSDK {
       make: () => new hShare(),
       idOf: ({ txid }) => txid,
       clean: decodePost,
-      ask: (ids) => this.#rpc(nodeMethods.posts, [ids]),
-      cached: (posts) => {
+      fetch: (ids) => this.#rpc(nodeMethods.posts, [ids]),
+      onCached: (posts) => {
         this.comment.insertFromResponse(posts.flatMap(({ lastComment }) => (lastComment?.id ? lastComment : [])));
         this.showEdits();
       },
@@ -78,7 +78,7 @@ export class hSDK {
       make: () => new hComment(),
       idOf: ({ id }) => id,
       clean: decodeComment,
-      ask: (ids) => this.#rpc(nodeMethods.comments, ["", "", this.#me(), ids]),
+      fetch: (ids) => this.#rpc(nodeMethods.comments, ["", "", this.#me(), ids]),
     },
     this.#app,
   );
@@ -88,7 +88,7 @@ export class hSDK {
       make: () => new hCollection(),
       idOf: ({ txid }) => txid,
       clean: decodePost,
-      ask: (ids) => this.#rpc(nodeMethods.collections, [ids]),
+      fetch: (ids) => this.#rpc(nodeMethods.collections, [ids]),
     },
     this.#app,
   );
@@ -99,44 +99,44 @@ export class hSDK {
   readonly monetization = new Requests();
 
   readonly userInfo = {
-    /** All at once, whoever asks. `light` makes no difference: readers need the keys. */
+    /** Combines all calls into one request. `light` has no effect, since the keys are always needed. */
     load: (addresses: string | string[], light = false, reload = false): Promise<void> =>
       this.#profiles.load([addresses].flat(), light, reload),
-    /** The same object for as long as the profile is the same. */
+    /** Returns the same object until the profile changes. */
     get: (address?: string | null): hUserInfo | undefined => {
       if (!address) return undefined;
       const raw = this.#profiles.getRawProfile(address);
-      const known = this.#people.get(address);
-      if (!raw || known?.raw === raw) return known?.shown;
-      const shown = new hUserInfo();
-      shown._import(raw);
-      shown.address = address;
-      this.#people.set(address, { raw, shown });
-      return shown;
+      const known = this.#displayedProfiles.get(address);
+      if (!raw || known?.raw === raw) return known?.display;
+      const display = new hUserInfo();
+      display._import(raw);
+      display.address = address;
+      this.#displayedProfiles.set(address, { raw, display });
+      return display;
     },
     getRawProfile: (address: string): RawProfile | undefined => this.#profiles.getRawProfile(address),
     getmyoriginal: (): hUserInfo | undefined => this.userInfo.get(this.#me()),
     getmy: (): hUserInfo | undefined => this.userInfo.getmyoriginal()?.clone(),
-    /** `clname` names them in links. */
+    /** `clname` is the name for links. */
     getShortForm: (address: string): { address: string; name: string; clname: string; image: string } => {
       const { name = "", image = "" } = this.userInfo.get(address) ?? {};
       return { address, name, clname: name, image };
     },
     findlocal: (test: (profile: hUserInfo) => boolean): hUserInfo | undefined =>
-      [...this.#people.values()].map(({ shown }) => shown).find(test),
+      [...this.#displayedProfiles.values()].map(({ display }) => display).find(test),
     cleanData: (forms: readonly object[]): hUserInfo[] =>
       forms.map((form) => {
-        const shown = new hUserInfo();
-        shown._import(form);
-        return shown;
+        const display = new hUserInfo();
+        display._import(form);
+        return display;
       }),
-    /** Profiles that came with another answer: they count until the full ones are loaded. */
+    /** Adds profiles that were part of another answer. They are used until the full ones are loaded. */
     insertFromResponseSmall: (forms: readonly RawProfile[]): void => {
       for (const raw of forms) {
         if (!raw.address || this.#profiles.getRawProfile(raw.address)) continue;
-        const [shown] = this.userInfo.cleanData([raw]);
-        shown.address = raw.address;
-        this.#people.set(raw.address, { raw, shown });
+        const [display] = this.userInfo.cleanData([raw]);
+        display.address = raw.address;
+        this.#displayedProfiles.set(raw.address, { raw, display });
       }
     },
   };
@@ -162,25 +162,25 @@ export class hSDK {
 
   readonly accSet = {
     load: async (address: string, reload = false): Promise<void> => {
-      if (!reload && (this.#settings.has(address) || this.#newSettings(address))) return;
+      if (!reload && (this.#settings.has(address) || this.#pendingSettings(address))) return;
       const answer = await askTrusted(this.#host.api, nodeMethods.accountSettings, [address]);
-      const [found] = [answer].flat();
-      const shown = new hSettings();
-      shown._import(found);
-      shown.address = address;
-      if (!this.#newSettings(address)) this.#settings.set(address, shown);
+      const [settings] = [answer].flat();
+      const display = new hSettings();
+      display._import(settings);
+      display.address = address;
+      if (!this.#pendingSettings(address)) this.#settings.set(address, display);
     },
-    get: (address: string): hSettings | undefined => this.#newSettings(address) ?? this.#settings.get(address),
+    get: (address: string): hSettings | undefined => this.#pendingSettings(address) ?? this.#settings.get(address),
   };
 
-  /** Those that the signed-in user has on the way to the chain. */
-  #newSettings(address: string): hSettings | undefined {
-    const waiting = address === this.#me() ? this.#waiting("accSet") : [];
-    return waiting.findLast(({ rejected, __action }) => !rejected || __action.rejectWait);
+  /** The signed-in user's settings that are not on the chain yet. */
+  #pendingSettings(address: string): hSettings | undefined {
+    const pending = address === this.#me() ? this.#pendingActions("accSet") : [];
+    return pending.findLast(({ rejected, __action }) => !rejected || __action.rejectWait);
   }
 
   readonly nameAddress = {
-    /** Nothing when the name is free. */
+    /** Returns undefined if the name is free. */
     load: async (name: string, reload = false): Promise<string | undefined> => {
       const key = name.toLowerCase();
       const known = this.#names.get(key);
@@ -193,10 +193,10 @@ export class hSDK {
   };
 
   readonly transaction = {
-    /** Fails for an unknown one with the node's code. */
+    /** Rejects with the node's error code if the transaction is unknown. */
     load: async (id: string, update = false, options?: object): Promise<Record<string, any>> => {
       const known = this.#transactions.get(id);
-      if (known?.height && !update) return known; // until it is in a block it changes
+      if (known?.height && !update) return known; // without a height, it is not in a block and may change
       const found = asRecord(await this.#host.api.rpc(nodeMethods.transaction, [id, 1], options && { rpc: options }));
       this.#transactions.set(id, found);
       return found;
@@ -213,11 +213,11 @@ export class hSDK {
       return ratings;
     },
     get: (postId: string): object[] | undefined => this.#postRatings.get(postId),
-    /** With the user's own on its way. */
+    /** Adds the user's own pending rating. */
     tempAdd: (ratings: readonly object[], postId: string): object[] => {
-      const waiting = this.#waiting("upvoteShare").filter(({ share }) => share.v === postId);
-      const isOther = ({ address }: { address?: string }) => !waiting.length || address !== this.#me();
-      const own = waiting.map(({ value, actor: address, temp, relay }) => ({
+      const pending = this.#pendingActions("upvoteShare").filter(({ share }) => share.v === postId);
+      const isOther = ({ address }: { address?: string }) => !pending.length || address !== this.#me();
+      const own = pending.map(({ value, actor: address, temp, relay }) => ({
         posttxid: postId,
         address,
         value: value.v,
@@ -229,7 +229,7 @@ export class hSDK {
   };
 
   readonly myScore = {
-    /** Also notes them on the posts and comments. */
+    /** Also sets `myVal` of the posts and comments. */
     load: async (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> => {
       const me = this.#me();
       const own = await ownRatings(this.#host.api, this.#me(), postIds, commentIds);
@@ -242,22 +242,22 @@ export class hSDK {
     },
   };
 
-  #waiting = (type: string): any[] => this.#host.Actions.getAccounts()[this.#me()]?.getTempActions(type) ?? [];
+  #pendingActions = (type: string): any[] => this.#host.Actions.getAccounts()[this.#me()]?.getTempActions(type) ?? [];
 
-  /** The user's posts are as their edits on the way make them: whoever edits one again goes on from there. */
+  /** Applies pending edits to the user's posts, so that another edit starts from them. */
   showEdits = (): void => {
-    for (const edit of this.#waiting("share").filter(({ __action }) => __action.isOnItsWay)) {
+    for (const edit of this.#pendingActions("share").filter(({ __action }) => __action.isOnItsWay)) {
       const { txid, caption, message, url, tags, images, settings, language, poll } = edit;
       Object.assign(this.share.get(txid) ?? {}, { caption, message, url, tags, images, settings, language, poll });
     }
   };
 
   readonly getfromtotransactions = Object.assign(new Requests(), {
-    /** Payments on their way count too, with a note only those that carry it. Times in seconds, amounts in units. */
+    /** Adds pending payments. With `note`, only those that have this note. */
     tempAdd: (list: PaidAmount[], from: string, to: string, note?: string): PaidAmount[] => {
       if (from !== this.#me()) return list;
-      const waiting = this.#waiting("transaction") as (Transaction & { time: Date; __action: Action })[];
-      const paid = waiting
+      const pending = this.#pendingActions("transaction") as (Transaction & { time: Date; __action: Action })[];
+      const paid = pending
         .filter(({ message }) => !note || message.v === note)
         .flatMap(({ reciever, time, __action }) =>
           reciever.v
@@ -274,7 +274,7 @@ export class hSDK {
 
   readonly subscribe = {
     tempAdd: <T>(list: readonly T[], test: (record: any) => boolean = () => true): T[] => [
-      ...this.#waiting("subscribe").filter(test),
+      ...this.#pendingActions("subscribe").filter(test),
       ...list,
     ],
   };
@@ -282,9 +282,9 @@ export class hSDK {
   readonly jury = {
     getjuryassigned: async (address: string): Promise<any[]> =>
       asRecords(await this.#rpc(nodeMethods.juryCases, [address])),
-    /** Without those on which a verdict is on its way. */
+    /** Removes cases for which the user's verdict is pending. */
     tempRemove: <T extends { id?: string }>(cases: readonly T[]): T[] => {
-      const judged = this.#waiting("modVote").map(({ s2 }) => s2.v);
+      const judged = this.#pendingActions("modVote").map(({ s2 }) => s2.v);
       return cases.filter(({ id }) => !judged.includes(id));
     },
     clear: (): void => {},
@@ -294,7 +294,7 @@ export class hSDK {
     const lists = new Map<string, unknown[]>();
     return {
       lists,
-      /** From the full profile. */
+      /** Loads the list from the full profile. */
       load: async (address: string, reload = false): Promise<unknown[]> => {
         const known = lists.get(address);
         if (known && !reload) return known;
@@ -313,7 +313,7 @@ export class hSDK {
   readonly blocking = this.#relation("blocking");
 
   readonly clear = {
-    /** What is known of the kind; of one record where an id or address is given. */
+    /** Clears the cache of a kind, or only one record of it. */
     all: (kind: string, id?: string): void => {
       const tables: Record<string, Map<string, unknown>> = {
         userState: this.#states,
@@ -333,15 +333,15 @@ export class hSDK {
     },
   };
 
-  /** A new block may have more than they tell. */
+  /** Called for each new block, which may change the answers. */
   forgetAnswers = (): void => {
     for (const kind of Object.values(this)) if ("forgetAnswers" in kind) kind.forgetAnswers();
     this.#postRatings.clear();
   };
 
-  /** Another user must not find what this one has looked at. */
+  /** Called at a sign-out. */
   clearStorageAndObjects = (): void => {
-    this.#people.clear();
+    this.#displayedProfiles.clear();
     for (const kind of [this.share, this.comment, this.collection]) kind.forget();
     this.forgetAnswers();
     for (const kind of ["userState", "accSet", "transaction", "subscribes", "subscribers", "blocking"])

@@ -1,6 +1,6 @@
-/** The nodes' names for what the SDK loads, with their parameters. */
+/** Names and parameters of the nodes' methods. */
 export const nodeMethods = {
-  /** [addresses]; a second one, "1", leaves out what only a profile's own page shows. */
+  /** [addresses]; with a second parameter "1", only the main fields are returned. */
   profiles: "getuserprofile",
   /** address */
   userState: "getuserstate",

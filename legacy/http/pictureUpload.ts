@@ -1,4 +1,4 @@
-/** Where pictures are sent, and in what form: three services take them. */
+/** Prepares picture uploads. Three services are supported, each with its own format. */
 import { settings as site } from "#shared/config/settings";
 import { convertStringToArrayBuffer } from "../lib/base64";
 import type { AjaxRequest, AjaxSettings, Data } from "./types";
@@ -16,14 +16,14 @@ async function videoServerToken(server: string, credentials?: Record<string, str
   return access_token;
 }
 
-/** As a block of the picture's own type. */
-function blobOf(dataUrl: string): Blob {
+/** Decodes a data URL. */
+function toBlob(dataUrl: string): Blob {
   const [, type, base64] = /^data:([^;,]*)[^,]*,(.*)$/s.exec(dataUrl)!;
   return new Blob([convertStringToArrayBuffer(base64)], { type });
 }
 
-/** Nothing for a request that carries no picture. Fails when a video server does not let the user in. */
-export async function pictureUpload(request: AjaxRequest, settings: AjaxSettings): Promise<Upload | undefined> {
+/** Returns undefined if the request has no picture. Rejects if the video server refuses the login. */
+export async function createUpload(request: AjaxRequest, settings: AjaxSettings): Promise<Upload | undefined> {
   if (!request.imgur && !request.up1 && !request.peertubeImage) return undefined;
   const { user, imageServer, imageServerup1 = "", peertubeCreds } = settings;
   const { Action = "", ...data } = request.data as Data;
@@ -37,7 +37,7 @@ export async function pictureUpload(request: AjaxRequest, settings: AjaxSettings
   const server = request.url ?? "";
   const Authorization = `Bearer ${await videoServerToken(server, peertubeCreds)}`;
   const form = new FormData();
-  form.append("imagefile", blobOf(data.base64));
+  form.append("imagefile", toBlob(data.base64));
   return {
     url: `${server}images/${Action}${data.type ? `?type=${data.type}` : ""}`,
     data: form,

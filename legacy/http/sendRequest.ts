@@ -1,15 +1,15 @@
 import { sleep } from "#shared/lib/async/timeout";
-import type { Upload } from "./pictures";
+import type { Upload } from "./pictureUpload";
 import type { AjaxRequest, Data } from "./types";
 
-/** True while pages are made for search engines: there, nobody tries again later. */
+/** Set while pages are rendered for search engines. Only then are failed requests repeated. */
 const page = globalThis as { _SEO?: boolean };
 
-const TRIES = 5;
-const PAUSE_MS = 1000;
-const FORM = "application/x-www-form-urlencoded;charset=UTF-8";
+const MAX_TRIES = 5;
+const RETRY_MS = 1000;
+const FORM_TYPE = "application/x-www-form-urlencoded;charset=UTF-8";
 
-/** The fields of a form. Those inside of others are named outer[inner]. */
+/** Flattens the data to form fields. Nested ones are named outer[inner]. */
 function formFields(data: Data, outer?: string): [string, string][] {
   return Object.entries(data).flatMap(([name, value]): [string, string][] => {
     const full = outer ? `${outer}[${name}]` : name;
@@ -17,11 +17,11 @@ function formFields(data: Data, outer?: string): [string, string][] {
   });
 }
 
-/** Sends a request as its data want it. Fails when no answer comes. */
-export async function exchange(request: AjaxRequest, { url, data, headers }: Upload): Promise<[boolean, string]> {
+/** Returns whether the request succeeded, and the text of the response. Rejects if there is no response. */
+export async function sendRequest(request: AjaxRequest, { url, data, headers }: Upload): Promise<[boolean, string]> {
   const method = request.type?.toUpperCase() ?? "POST";
   const allHeaders = new Headers({ ...request.headers, ...headers });
-  if (typeof data === "string" && !allHeaders.has("content-type")) allHeaders.set("content-type", FORM);
+  if (typeof data === "string" && !allHeaders.has("content-type")) allHeaders.set("content-type", FORM_TYPE);
   request.beforeSend?.({ setRequestHeader: (name, value) => allHeaders.set(name, value) });
 
   const isPlain = typeof data === "string" || data instanceof FormData;
@@ -34,8 +34,8 @@ export async function exchange(request: AjaxRequest, { url, data, headers }: Upl
       const response = await send();
       return [response.ok, await response.text()];
     } catch (error) {
-      if (!page._SEO || tries === TRIES) throw error;
-      await sleep(PAUSE_MS);
+      if (!page._SEO || tries === MAX_TRIES) throw error;
+      await sleep(RETRY_MS);
     }
   }
 }
