@@ -1,6 +1,6 @@
 const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
 
-/** The decoded text, and in it the percent escapes of UTF-8. */
+/** For texts that were percent-encoded before they were encoded in Base64. */
 export const b64_to_utf8 = (base64: string): string => decodeURIComponent(atob(base64));
 
 export const convertStringToArrayBuffer = (base64: string): ArrayBuffer => bytesOf(base64).buffer;

@@ -1,4 +1,4 @@
-/** Files, texts and forms in the encodings that older pages use. */
+/** Converts files, texts and forms between the encodings that older pages use. */
 import { convertStringToArrayBuffer } from "./base64";
 import { deep } from "./lookup";
 
@@ -13,18 +13,18 @@ function readFile(operation: "readAsDataURL" | "readAsBinaryString", file: Blob)
   });
 }
 
-/** As a data URL. */
+/** Returns a data URL. */
 export const getBase64 = (file: Blob): Promise<string> => readFile("readAsDataURL", file);
 
 export function dataURLtoFile(dataUrl: string, name: string): File {
-  const [head, base64] = dataUrl.split(",");
-  const type = /:(.*?);/.exec(head)![1];
+  const [header, base64] = dataUrl.split(",");
+  const type = /:(.*?);/.exec(header)![1];
   return new (page.wFile ?? File)([convertStringToArrayBuffer(base64)], name, { type });
 }
 
 const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
 
-/** UTF-8 of each 16-bit unit by itself, which is not the standard's for emoji. Line ends become those of Unix. */
+/** Encodes each UTF-16 unit separately, unlike standard UTF-8 for emoji. Line ends become "\n". */
 const toUtf8 = (text: string): string =>
   text.replaceAll("\r\n", "\n").replace(/[^\0-\x7f]/g, (unit) => {
     const code = unit.charCodeAt(0);
@@ -32,7 +32,7 @@ const toUtf8 = (text: string): string =>
     return String.fromCharCode(...bytes, 128 + (code & 63));
   });
 
-/** What is missing at the end counts as 0. */
+/** Missing bytes at the end count as 0. */
 const fromUtf8 = (bytes: string): string =>
   bytes.replace(/[\xc0-\xdf][^]?|[\x80-\xbf\xe0-\xff][^]?[^]?/g, (group) => {
     const [first, second, third] = [0, 1, 2].map((i) => group.charCodeAt(i) || 0);
@@ -65,7 +65,7 @@ export const Base64Helper = {
   _utf8_encode: toUtf8,
   _utf8_decode: fromUtf8,
   fromFile: getBase64,
-  /** One character for each byte. */
+  /** Returns one character per byte. */
   fromFileToBase64: (file: Blob): Promise<string> => readFile("readAsBinaryString", file),
   toFileFetch: async (dataUrl: string): Promise<File> =>
     new (page.wFile ?? File)([await (await fetch(dataUrl)).blob()], "File name", { type: "image/png" }),
@@ -99,7 +99,7 @@ export const toUrlEncoded = (fields: object): string =>
     .join("&");
 export const serialize = toUrlEncoded;
 
-/** What a server has answered instead of a result. */
+/** Finds the error message in a server's response. */
 export function findResponseError(failure: unknown): string | undefined {
   const error = deep(failure, "response.data.errors") || deep(failure, "response.data.error") || {};
   return typeof error === "object" ? (Object.values(error)[0] as { msg?: string } | undefined)?.msg : error;
@@ -108,10 +108,10 @@ export function findResponseError(failure: unknown): string | undefined {
 export const bufferToHex = (buffer: ArrayBuffer | ArrayLike<number>): string =>
   Array.from(new Uint8Array(buffer), (byte) => byte.toString(16).padStart(2, "0")).join("");
 
-/** Whether the file begins with these bytes. */
+/** Whether the file starts with these bytes. */
 export async function checkMagicBytes(file: Blob, magic: number[]): Promise<boolean> {
   return bufferToHex(await file.slice(0, magic.length).arrayBuffer()) === bufferToHex(magic);
 }
 
-/** Also those of WebM. */
+/** Also true for WebM files. */
 export const isVideoFormatMatroska = (file: Blob): Promise<boolean> => checkMagicBytes(file, [0x1a, 0x45, 0xdf, 0xa3]);

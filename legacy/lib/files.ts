@@ -1,4 +1,4 @@
-/** Files that the user keeps: by the browser's download, or in the phone's own folder for them. */
+/** Saves files for the user: as a download of the browser, or in a folder of the phone. */
 import { sanitizeFileName } from "#shared/lib/text/fileName";
 import { convertStringToArrayBuffer } from "./base64";
 import { fkit, getBase64 } from "./encodings";
@@ -9,32 +9,32 @@ interface Saved {
   url?: string;
 }
 interface Download {
-  /** An address, or the content in one of the formats below. */
+  /** A URL, or the content in one of the formats below. */
   file: string;
   format?: string;
   name?: string;
-  /** The whole name. */
+  /** The name including the extension. */
   download?: string;
-  /** `file` is an address in every case. */
+  /** Treats `file` as a URL, regardless of the format. */
   noA?: boolean;
 }
 
 const page = globalThis as {
   cordova?: { file?: { cacheDirectory: string } };
   device?: { platform?: string };
-  /** Shows new pictures in the phone's gallery. */
+  /** Makes a new picture appear in the phone's gallery. */
   refreshMedia?: { refresh(address: string): void };
   saveAs?(download: Download): void;
 };
 
-const HEADS = new Map([
+const DATA_URL_HEADERS = new Map([
   ["xlsx", "data:application/vnd.openxmlformats-officedocument.spreadsheetml.sheet;base64,"],
   ["csv", "data:text/csv;charset=utf-8,"],
   ["pdf", "data:application/pdf;base64,"],
   ["txt", "data:text;charset=utf-8,"],
 ]);
 
-/** Names and values stand as they are. */
+/** Doesn't escape names and values. */
 export function collectParameters(parameters: Record<string, unknown>, omitted: string[] = []): string {
   const pairs = Object.entries(parameters).filter(([name, value]) => value && !omitted.includes(name));
   return pairs.length ? `?${pairs.map((pair) => pair.join("=")).join("&")}` : "";
@@ -44,18 +44,18 @@ export const b64toBlob = (base64: string, type = ""): Blob => new Blob([convertS
 
 export function p_saveAs({ file, format = "", name = "unknown", download, noA }: Download): true {
   const kind = format.toLowerCase();
-  const head = noA ? undefined : HEADS.get(kind);
-  // an address ends at the first "#", and drops line breaks
-  const content = head && !head.endsWith("base64,") ? file.replace(/[#\r\n\t]/g, encodeURIComponent) : file;
+  const header = noA ? undefined : DATA_URL_HEADERS.get(kind);
+  // in a URL, "#" would end the content, and line breaks would be removed
+  const content = header && !header.endsWith("base64,") ? file.replace(/[#\r\n\t]/g, encodeURIComponent) : file;
   const link = document.createElement("a");
-  Object.assign(link, { href: (head ?? "") + content, download: download || `${name}.${kind}`, target: "_blank" });
+  Object.assign(link, { href: (header ?? "") + content, download: download || `${name}.${kind}`, target: "_blank" });
   document.body.append(link);
   link.click();
   link.remove();
   return true;
 }
 
-/** By the page's own function, if it has one. */
+/** Uses the page's own function if there is one. */
 export function _saveAs(download: Download): void {
   if (page.saveAs) page.saveAs(download);
   else p_saveAs(download);
@@ -71,7 +71,7 @@ const downloadsFolder = (): Promise<DirectoryEntry> =>
     ),
   );
 
-/** Where the system has no such folder, or refuses it. */
+/** For systems without a downloads folder. */
 function sharedFolder(): Promise<DirectoryEntry> {
   const { device, cordova } = page;
   return folderAt(device?.platform === "iOS" ? cordova!.file!.cacheDirectory : "file:///storage/emulated/0/");
@@ -104,14 +104,14 @@ export async function saveBase64File(name: string, dataUrl: string, type: string
   return { name };
 }
 
-export async function downloadFileByUrl(address: string): Promise<{ base64: string; type: string }> {
+export async function downloadFileByUrl(url: string): Promise<{ base64: string; type: string }> {
   try {
-    const answer = await fetch(address);
-    if (!answer.ok) throw new Error(`Status ${answer.status}`);
-    const type = answer.headers.get("content-type") ?? "";
-    return { base64: await getBase64(new Blob([await answer.arrayBuffer()], { type })), type };
+    const response = await fetch(url);
+    if (!response.ok) throw new Error(`Status ${response.status}`);
+    const type = response.headers.get("content-type") ?? "";
+    return { base64: await getBase64(new Blob([await response.arrayBuffer()], { type })), type };
   } catch (error) {
-    console.error("[files]", address, error);
+    console.error("[files]", url, error);
     throw new TypeError("Request failed", { cause: error });
   }
 }

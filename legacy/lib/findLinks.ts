@@ -1,14 +1,14 @@
-/** Finds web and e-mail addresses in texts, and links with the platform's own scheme. */
+/** Turns web addresses, e-mail addresses and links with the platform's scheme into HTML links. */
 import linkifyHtml from "linkify-html";
 import { registerCustomProtocol, tokenize } from "linkifyjs";
 import { formatInternalLink, formatInternalLinkHref, formatInternalLinkReverse, linkScheme } from "./links";
 
 registerCustomProtocol(linkScheme());
 
-const MAX_SHOWN = 50;
-const shorten = (text: string) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text);
+const MAX_LENGTH = 50;
+const shorten = (text: string) => (text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text);
 
-/** Makes links of them. Of untrusted texts they are marked, so that the client warns before it opens them. */
+/** Links in untrusted texts get an attribute that makes the client warn before it opens them. */
 export function findAndReplaceLink(html = "", isUntrusted = false): string {
   try {
     return linkifyHtml(html, {
@@ -22,7 +22,7 @@ export function findAndReplaceLink(html = "", isUntrusted = false): string {
   }
 }
 
-/** Leaves in place of each the address that it leads to. */
+/** Replaces each link by the address to which it leads, as plain text. */
 export const findAndReplaceLinkClear = (text = "", format = formatInternalLinkHref): string =>
   tokenize(text)
     .map((token) => {

@@ -1,14 +1,14 @@
-/** Texts shortened for display. */
+/** Shortens texts. */
 
 const VOID_TAGS = ["br", "img"];
 const TAG = /<(\/?)([a-z!?][^\s/<>]*)[^<>]*>?/iy;
 
 /**
- * Cuts an HTML text after so many visible characters (16-bit units), and after so many lines when `rows` is given. Tags
- * that are open there are closed, the first opened first.
+ * Cuts an HTML text after `length` visible characters, or after `rows` lines. Open tags are closed in the order in which they
+ * were opened.
  */
 export function trimHtml(html: string, length: number, rows = 0): string {
-  const open: string[] = [];
+  const openTags: string[] = [];
   let [position, visible, lines] = [0, 0, 0];
   while (position < html.length && visible < length && (!rows || lines < rows)) {
     TAG.lastIndex = position;
@@ -19,25 +19,25 @@ export function trimHtml(html: string, length: number, rows = 0): string {
       if (character === "\n") lines++;
       if (character !== ">") visible++;
     } else if (!slash) {
-      if (name) open.push(name);
-    } else if (open.includes(name)) {
-      open.splice(open.indexOf(name), 1);
+      if (name) openTags.push(name);
+    } else if (openTags.includes(name)) {
+      openTags.splice(openTags.indexOf(name), 1);
     }
   }
   if (position >= html.length) return html;
-  const start = html.slice(0, position).replace(/[\uD800-\uDBFF]$/, ""); // half of an emoji
-  const ends = open.filter((name) => !VOID_TAGS.includes(name)).map((name) => `</${name}>`);
-  return `${start}...${ends.join("")}`;
+  const start = html.slice(0, position).replace(/[\uD800-\uDBFF]$/, ""); // removes half of a surrogate pair
+  const endTags = openTags.filter((name) => !VOID_TAGS.includes(name)).map((name) => `</${name}>`);
+  return `${start}...${endTags.join("")}`;
 }
 
-/** The text of markup, which is read without loading or running anything. */
+/** Returns the text of an HTML fragment. Nothing in it is loaded or executed. */
 export function decodeEntities(html: string): string {
   const template = document.createElement("template");
   template.innerHTML = html;
   return template.content.textContent;
 }
 
-/** Cuts a text at a blank, or with `atWord` false anywhere. */
+/** Cuts a text between words. With `atWord` false, it may cut within a word. */
 export function truncateString(text: string, length: number, atWord = true): string {
   if (!text || text.length <= length) return text;
   const start = text.slice(0, length - 1);
@@ -45,6 +45,6 @@ export function truncateString(text: string, length: number, atWord = true): str
   return `${decodeEntities(piece).replace(/[,.\s]$/, "")}...`;
 }
 
-/** Leaves the last third to be read. */
+/** Only the last third stays readable. */
 export const hideString = (text: string): string =>
   text.replace(/[^]/g, (character, i: number) => (i < 0.666 * text.length ? "*" : character));

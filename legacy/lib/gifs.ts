@@ -1,4 +1,4 @@
-/** Makes animated GIFs smaller, with the page's own reader and encoder. */
+/** Resizes animated GIFs with the page's libraries for decoding and encoding. */
 import { loadScript } from "#shared/lib/loading/loadScript";
 import { getBase64 } from "./encodings";
 
@@ -25,10 +25,10 @@ const page = globalThis as {
 
 const SCRIPTS = ["js/vendor/gif.js", "js/vendor/gif-frames.min.js"];
 const WORKER = "js/vendor/gif.worker.js";
-/** From here on a pixel is seen: the format knows no half-transparent ones. */
-const SEEN = 128;
+/** Pixels in GIFs are either opaque or transparent. This alpha value is the limit. */
+const MIN_OPAQUE_ALPHA = 128;
 
-/** The middle of the frame. */
+/** Draws the largest square in the middle of the frame. */
 function drawFrame(source: HTMLCanvasElement, { width, height }: Size): HTMLCanvasElement {
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   const context = canvas.getContext("2d")!;
@@ -38,25 +38,25 @@ function drawFrame(source: HTMLCanvasElement, { width, height }: Size): HTMLCanv
   const pixels = context.getImageData(0, 0, width, height);
   const { data } = pixels;
   for (let i = 0; i < data.length; i += 4)
-    if (data[i] || data[i + 1] || data[i + 2]) data[i + 3] = data[i + 3] < SEEN ? 0 : 255;
+    if (data[i] || data[i + 1] || data[i + 2]) data[i + 3] = data[i + 3] < MIN_OPAQUE_ALPHA ? 0 : 255;
   context.putImageData(pixels, 0, 0);
   return canvas;
 }
 
-/** Older pages make it with `new`. */
+/** Older pages call this with `new`. */
 export function resizeGif() {
   const path = page.halvorapublicpath || "/";
   let loading: Promise<string> | undefined;
 
-  /** Gives the address of the worker's code, which may lie on another host. */
+  /** Returns the URL of the worker's code. It is fetched first, since a worker can't be started from another host. */
   async function load(): Promise<string> {
-    const worker = async () => {
-      const answer = await fetch(path + WORKER);
-      if (!answer.ok) throw new Error(`Status ${answer.status}: ${WORKER}`);
-      return URL.createObjectURL(new Blob([await answer.text()], { type: "application/javascript" }));
+    const loadWorker = async () => {
+      const response = await fetch(path + WORKER);
+      if (!response.ok) throw new Error(`Status ${response.status}: ${WORKER}`);
+      return URL.createObjectURL(new Blob([await response.text()], { type: "application/javascript" }));
     };
-    const [address] = await Promise.all([worker(), ...SCRIPTS.map((script) => loadScript(path + script))]);
-    return address;
+    const [workerUrl] = await Promise.all([loadWorker(), ...SCRIPTS.map((script) => loadScript(path + script))]);
+    return workerUrl;
   }
 
   async function prepare(): Promise<void> {

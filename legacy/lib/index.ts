@@ -1,4 +1,4 @@
-/** General functions of the older scripts. `functionsfirst.ts` publishes them as globals. */
+/** General functions, which `functionsfirst.ts` publishes as globals. */
 export { b64_to_utf8, convertArrayBufferToString, convertStringToArrayBuffer } from "./base64";
 export { clearScripts, clearStringXss, clearTagString, superXSS, withoutTags } from "#entities/platform/lib/cleaning";
 export { getbaseorientation, isInStandaloneMode, isios, istelevision } from "#entities/platform/lib/device";

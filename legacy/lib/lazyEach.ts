@@ -1,4 +1,4 @@
-/** Asynchronous work over a list, reported by callbacks. */
+/** Runs asynchronous tasks for the items of a list, and reports their results by callbacks. */
 
 type Callback = (...args: any[]) => void;
 
@@ -11,17 +11,17 @@ interface ElementHandlers {
 
 export interface LazyEachOptions<T> {
   array?: T[];
-  /** Starts the work for one element; it must call one of the element's completion functions, once. */
+  /** Starts the task for one item. It must call one of the given callbacks once. */
   action: (each: { item: T; success: Callback; fail: Callback } & Record<string, any>, position: number) => void;
   each?: ElementHandlers;
   all?: { before?: Callback; success?: Callback; fail?: Callback; after?: Callback };
-  /** One element after the other. */
+  /** Runs the tasks one after the other. */
   sync?: boolean;
-  /** All at once, but completions are handled in the order of the elements. */
+  /** Runs all tasks at once, but calls the callbacks in the order of the items. */
   syncCallbacks?: boolean;
 }
 
-const ORDER_CHECK = 10;
+const ORDER_CHECK_MS = 10;
 
 export function lazyEach<T>(options: LazyEachOptions<T>): void {
   const { array = [], action, each = {}, all = {}, sync, syncCallbacks } = options;
@@ -44,9 +44,9 @@ export function lazyEach<T>(options: LazyEachOptions<T>): void {
 
   function start(position: number) {
     const completion = (kind: "success" | "fail" | "after") =>
-      function whenItsTurn(...args: unknown[]) {
+      function completeInOrder(...args: unknown[]) {
         if (sync || !syncCallbacks || completed >= position) complete(kind, position, args);
-        else setTimeout(whenItsTurn, ORDER_CHECK, ...args);
+        else setTimeout(completeInOrder, ORDER_CHECK_MS, ...args);
       };
     const element = { ...each, item: array[position], success: completion("success"), fail: completion("fail") };
     action(each.after ? { ...element, after: completion("after") } : element, position);
@@ -57,7 +57,7 @@ export function lazyEach<T>(options: LazyEachOptions<T>): void {
   else for (let position = 0; position < array.length; position++) start(position);
 }
 
-/** Calls every function with a callback of its own, and `done` when all have called back. */
+/** Calls all functions, and then `done` once each has called back. */
 export function lazyActions(actions: ((back: Callback) => void)[], done: Callback): void {
   lazyEach({ array: actions, action: ({ item, success }) => item(success), all: { success: done } });
 }

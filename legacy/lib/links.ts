@@ -1,12 +1,12 @@
 /**
- * Links into the platform's own site: with its scheme, or as web addresses of its host or of the page's. Only a link's real
- * host counts, and its letter case is kept: profiles are named by addresses with capitals. And which pictures may be shown.
+ * Recognizes links to the platform's own site, and converts them between its scheme and web addresses. Also decides which
+ * pictures may be shown. The letter case of links is kept, since profiles are identified by case-sensitive addresses.
  */
 import { settings } from "#shared/config/settings";
 import { isKnownPicture } from "#shared/lib/media/imageUrl";
 import { isInOlderShell } from "#entities/platform/lib/device";
 
-/** What a site of the platform may set. */
+/** Configuration of the platform's site. */
 const page = globalThis as {
   project_config?: { protocol?: string; url?: string; turl?: string };
   halvorapublicpath?: string;
@@ -21,11 +21,11 @@ function siteHost(): string {
   return (page.testhalvora ? turl : url) || settings.postLinkHosts[0];
 }
 
-/** These pages stand beside the site. */
+/** Pages on the same host that don't belong to the site. */
 const OUTSIDE = /\/(?:embedvideo\.php|docs|blockexplorer)/i;
 
-/** What follows the site's address in a link; nothing for links that lead elsewhere. */
-function placeInSite(link: string): string | undefined {
+/** Returns the path within the site, or undefined for other links. */
+function pathInSite(link: string): string | undefined {
   if (OUTSIDE.test(link)) return undefined;
   if (link.toLowerCase().startsWith(scheme())) return link.slice(scheme().length);
   const url = URL.parse(link);
@@ -37,50 +37,53 @@ function placeInSite(link: string): string | undefined {
   return path.slice(isBelowPage ? publicPath().length : 1);
 }
 
-/** Shells have schemes of their own for the page. */
+/** Native shells load the page with their own schemes, where links need "https:". */
 export const getcommonlinkProtocol = (): string =>
   globalThis.location?.protocol === "http:" && !isInOlderShell() ? "http:" : "https:";
 
-export const thislink = (link = ""): boolean => placeInSite(link) !== undefined;
+export const thislink = (link = ""): boolean => pathInSite(link) !== undefined;
 
-/** As people read it. */
+/** As a web address, for display. */
 export function formatInternalLink(link = ""): string {
-  const place = link.toLowerCase().startsWith(scheme()) ? placeInSite(link) : undefined;
-  return place === undefined ? link : `https://${siteHost()}/${place}`;
+  const path = link.toLowerCase().startsWith(scheme()) ? pathInSite(link) : undefined;
+  return path === undefined ? link : `https://${siteHost()}/${path}`;
 }
 
-/** Leads to the same place of the site that this page belongs to. */
+/** As a link within the site to which this page belongs. */
 export function formatInternalLinkHref(link = ""): string {
-  const place = isInOlderShell() ? undefined : placeInSite(link);
+  const path = isInOlderShell() ? undefined : pathInSite(link);
   const host = globalThis.location?.host || siteHost();
-  return place === undefined ? link : `${getcommonlinkProtocol()}//${host}${publicPath()}${place}`;
+  return path === undefined ? link : `${getcommonlinkProtocol()}//${host}${publicPath()}${path}`;
 }
 
-/** With the platform's scheme, as posts keep it. */
+/** With the platform's scheme, as links are stored in posts. */
 export function formatInternalLinkReverse(link = ""): string {
-  const place = placeInSite(link);
-  return place ? scheme() + place : link;
+  const path = pathInSite(link);
+  return path ? scheme() + path : link;
 }
 
-/** Whether an address runs something, or shows a page of its own making, where it is opened. */
-export const isScript = (address: unknown): boolean =>
-  /^(?:javascript|data|vbscript):/i.test(String(address).replace(/[\0-\x20]/g, ""));
+/** Whether opening the address would run a script or show content that the address itself contains. */
+export const isScript = (url: unknown): boolean =>
+  /^(?:javascript|data|vbscript):/i.test(String(url).replace(/[\0-\x20]/g, ""));
 
-/** A picture as video servers of the platform keep it. */
-const SERVER_PICTURE = /images\/[\da-f]{32}\/[\da-f]{32}-original\.jpg/;
+/** The path of a picture on a video server of the platform. */
+const VIDEO_SERVER_PICTURE = /images\/[\da-f]{32}\/[\da-f]{32}-original\.jpg/;
 
-/** Whether a picture that a post names may be shown: one of the page itself, of a known host or of a video server. */
+/** Allows pictures from this page's host, from known image hosts and from video servers. */
 export function checkIfAllowedImage(address: unknown): address is string {
   if (typeof address !== "string" || !address) return false;
   if (address.startsWith("data:")) return true;
   const url = URL.parse(address, globalThis.location?.href);
   return (
-    !url || url.host === globalThis.location?.host || SERVER_PICTURE.test(url.pathname) || isKnownPicture(url.href)
+    !url ||
+    url.host === globalThis.location?.host ||
+    VIDEO_SERVER_PICTURE.test(url.pathname) ||
+    isKnownPicture(url.href)
   );
 }
 
 export const checkIfAllowedImageApply = (address?: string | null): string =>
   checkIfAllowedImage(address) ? address : "";
 
-/** By its name. */
+/** Checks only the file extension. */
 export const checkUrlForImage = (address: string): boolean => /\.(?:jpe?g|gif|png)/i.test(address.split("?")[0]);

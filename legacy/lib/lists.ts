@@ -4,7 +4,7 @@ export const findIndex = <T>(list: T[], test: (element: T) => boolean): number =
 
 export const indexArray = (length?: number): number[] => Array.from({ length: length || 0 }, (_, i) => i);
 
-/** Calls the function on the value, or on everything inside nested lists. */
+/** Calls the function for the value, or for all values in nested lists. */
 export function apply(value: unknown, action: (value: any) => void): void {
   if (Array.isArray(value)) for (const element of value) apply(element, action);
   else action(value);
@@ -19,7 +19,7 @@ export function isVal(value: any): boolean {
   return true;
 }
 
-/** Lists by the key that the function gives for an element. Elements without a key are left out. */
+/** Groups the elements by the key that `keyOf` returns. Elements without a key are left out. */
 export function group<T>(
   elements: T[] | Record<string, T>,
   keyOf: (element: T, index: string | number) => string | number | false | null | undefined,
@@ -38,7 +38,7 @@ export const lastEl = <T>(list?: T[] | null): T | null => (list?.length ? list[l
 export const firstEls = <T>(list: T[], count = 0): T[] => list.slice(0, count);
 export const lastEls = <T>(list: T[], count = 0): T[] => (count ? list.slice(-count) : []);
 
-/** The last elements, once there are more than the margin allows. */
+/** Returns the last elements, but only if the list is longer than `length` plus `margin`. */
 export const lastelements = <T>(list: T[], length = 100, margin = 0): T[] =>
   list.length > length + margin ? lastEls(list, length) : list;
 

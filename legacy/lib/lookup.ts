@@ -1,6 +1,6 @@
-/** Values inside trees of maps and lists, named by paths such as "vin.0.coinbase". */
+/** Reads and sets values in nested objects and lists, by paths such as "vin.0.coinbase". */
 
-/** The first component of a path and the rest. A first component in single quotes may hold points. */
+/** Splits off the first key. It may contain dots if it is in single quotes. */
 function splitPath(path: string): [first: string, rest: string] {
   const quoted = /^'([^']*)'?\.?(.*)$/s.exec(path);
   if (quoted) return [quoted[1], quoted[2]];
@@ -8,31 +8,31 @@ function splitPath(path: string): [first: string, rest: string] {
   return point < 0 ? [path, ""] : [path.slice(0, point), path.slice(point + 1)];
 }
 
-/** The value at the path, or nothing. */
+/** The value at the path, or undefined. */
 export function deep(tree: any, path: string): any {
-  const [first, rest] = splitPath(path);
-  const value = tree ? tree[first] : undefined;
+  const [key, rest] = splitPath(path);
+  const value = tree ? tree[key] : undefined;
   return rest && value !== undefined ? deep(value, rest) : value;
 }
 
-/** Stores a value at a dotted path and makes the maps that are missing on the way. */
+/** Sets the value at the path, and creates missing objects. */
 export function deepInsert(map: Record<string, any>, path: string, value: unknown): void {
   if (!path) return;
   const names = path.split(".");
   const last = names.pop()!;
-  let place = map;
+  let target = map;
   for (const name of names) {
-    // only own members: a path must not lead into what all objects share
-    if (!Object.hasOwn(place, name) || !place[name]) define(place, name, {});
-    place = place[name];
+    // only own properties, so that a path like "constructor" doesn't change shared objects
+    if (!Object.hasOwn(target, name) || !target[name]) define(target, name, {});
+    target = target[name];
   }
-  define(place, last, value);
+  define(target, last, value);
 }
 
 const define = (map: object, name: string, value: unknown) =>
   Object.defineProperty(map, name, { value, writable: true, enumerable: true, configurable: true });
 
-/** The values, in the order of their texts, joined by points. */
+/** Joins the sorted values with dots. */
 export const toDeepKey = (map: object): string => Object.values(map).sort().join(".");
 
 export const getVars = (map: object): Record<string, unknown> => ({ ...map });

@@ -1,5 +1,5 @@
 interface Mask {
-  /** Written with exactly `precision` decimals. */
+  /** Must have exactly `precision` decimals. */
   value?: string | number;
   precision?: number;
   decimal?: string;
@@ -9,7 +9,7 @@ interface Mask {
   allowNegative?: boolean;
 }
 
-/** "-1234.50" gives "-1,234.50" with a precision of 2; what stands before the number comes after its sign. */
+/** Formats a number: "-1234.50" gives "-1,234.50" with a precision of 2. A prefix is placed after the sign. */
 export function maskValue({
   value,
   precision,

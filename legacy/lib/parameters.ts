@@ -1,11 +1,11 @@
 const pageMode = globalThis as { _SEO?: unknown; _SEOuri?: string };
 
-/** The part between the first question mark and a second one. */
+/** The text between the first question mark and the next one. */
 const queryOf = (address: string): string => address.split("?")[1] ?? "";
 
 /**
- * The parameters of an address or query as a map. "!!" in a value stands for "&". A source of letters and digits only is
- * returned as it is.
+ * Parses the parameters of a URL or a query. "!!" in a value stands for "&". A source that consists only of letters and digits
+ * is returned unchanged.
  */
 export function parameters(address?: string, split = false): Record<string, string> | string {
   const query = address ? (split ? queryOf(address) : address) : pageQuery();
@@ -13,7 +13,7 @@ export function parameters(address?: string, split = false): Record<string, stri
   if (/^[a-z\d]+$/i.test(query)) return query;
   const pairs = query.split("&").map((piece) => {
     const end = piece.indexOf("=");
-    return end < 0 ? [piece, ""] : [piece.slice(0, end), decoded(piece.slice(end + 1).replaceAll("!!", "&"))];
+    return end < 0 ? [piece, ""] : [piece.slice(0, end), tryDecode(piece.slice(end + 1).replaceAll("!!", "&"))];
   });
   return Object.fromEntries(pairs);
 }
@@ -22,7 +22,7 @@ function pageQuery(): string {
   return pageMode._SEO ? queryOf(pageMode._SEOuri ?? "") : location.search.slice(1);
 }
 
-function decoded(value: string): string {
+function tryDecode(value: string): string {
   try {
     return decodeURI(value);
   } catch {

@@ -1,6 +1,6 @@
 /// <reference types="cordova-plugin-file" />
 /// <reference types="cordova-plugin-file-transfer" />
-/** The phone shell's plugins for files and downloads, with promises. */
+/** Promise-based functions for the phone shell's file and download plugins. */
 import { isios } from "./index";
 
 const page = globalThis as {
@@ -9,9 +9,9 @@ const page = globalThis as {
 };
 
 export async function rootFolder(): Promise<DirectoryEntry> {
-  const places = page.cordova?.file;
-  if (!places) throw "storage";
-  const path = places.externalDataDirectory || places.dataDirectory;
+  const directories = page.cordova?.file;
+  if (!directories) throw "storage";
+  const path = directories.externalDataDirectory || directories.dataDirectory;
   return folderAt(path);
 }
 
@@ -47,18 +47,18 @@ export async function readJson(folder: DirectoryEntry, name: string): Promise<an
   return JSON.parse(text);
 }
 
-/** The file then holds nothing else. */
+/** Replaces the content of the file. */
 export async function writeFile(folder: DirectoryEntry, name: string, content: Blob): Promise<FileEntry> {
   const file = await fileIn(folder, name, true);
   const writer = await new Promise<FileWriter>((done, fail) => file.createWriter(done, fail));
-  const step = (act: () => void) =>
+  const runWriter = (act: () => void) =>
     new Promise<void>((done, fail) => {
       writer.onwriteend = () => done();
       writer.onerror = () => fail(writer.error);
       act();
     });
-  await step(() => writer.truncate(0)); // the end of a longer old text would stay
-  await step(() => writer.write(content));
+  await runWriter(() => writer.truncate(0)); // otherwise the rest of a longer old content would stay
+  await runWriter(() => writer.write(content));
   return file;
 }
 
@@ -67,7 +67,7 @@ export async function writeJson(folder: DirectoryEntry, name: string, value: obj
 }
 
 export async function download(
-  address: string,
+  url: string,
   folder: DirectoryEntry,
   name: string,
   onProgress?: (event: ProgressEvent) => void,
@@ -75,12 +75,11 @@ export async function download(
   const file = await fileIn(folder, name, true);
   const transfer = new FileTransfer();
   if (onProgress) transfer.onprogress = onProgress;
-  return new Promise((done, fail) => transfer.download(address, file.toURL(), done, fail));
+  return new Promise((done, fail) => transfer.download(url, file.toURL(), done, fail));
 }
 
 export const removeFolder = (folder: DirectoryEntry): Promise<void> =>
   new Promise((done, fail) => folder.removeRecursively(done, fail));
 
-/** The web view of an iPhone shows files under addresses of its own. */
-export const shownAt = (address: string): string =>
-  isios() && page.WkWebView ? page.WkWebView.convertFilePath(address) : address;
+/** The web view on iPhones needs a special URL to display a file. */
+export const shownAt = (url: string): string => (isios() && page.WkWebView ? page.WkWebView.convertFilePath(url) : url);

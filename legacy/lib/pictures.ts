@@ -1,12 +1,12 @@
-/** Pictures drawn anew: scaled, in another format or in grey, or with round corners. */
+/** Resizes and converts pictures: to other formats, to greyscale, or with rounded corners. */
 import { isCanvasHidden } from "#shared/lib/media/hiddenCanvas";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { getBase64 } from "./encodings";
 import { makeid } from "./index";
 
-const LOAD_PATIENCE_MS = 10_000;
+const LOAD_TIMEOUT_MS = 10_000;
 
-/** Without credentials a picture of another host may be read once it is drawn. */
+/** The canvas can be read later only if pictures from other hosts are loaded without credentials. */
 async function load(source: string, isAnonymous: boolean): Promise<HTMLImageElement> {
   const picture = new Image();
   if (isAnonymous) picture.crossOrigin = "anonymous";
@@ -15,15 +15,15 @@ async function load(source: string, isAnonymous: boolean): Promise<HTMLImageElem
   return picture;
 }
 
-function surface(width: number, height: number): [HTMLCanvasElement, CanvasRenderingContext2D] {
-  if (isCanvasHidden()) throw new Error("the browser hides what is drawn");
+function createCanvas(width: number, height: number): [HTMLCanvasElement, CanvasRenderingContext2D] {
+  if (isCanvasHidden()) throw new Error("the browser blocks reading from a canvas");
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   return [canvas, canvas.getContext("2d")!];
 }
 
-/** In the format and quality that are asked for. JPEG has no transparency, and would make it black. */
+/** JPEG has no transparency, so it gets a white background instead of a black one. */
 function encode(picture: HTMLImageElement, width: number, height: number, format: string, quality: number): string {
-  const [canvas, context] = surface(width, height);
+  const [canvas, context] = createCanvas(width, height);
   if (format === "jpeg") {
     context.fillStyle = "#fff";
     context.fillRect(0, 0, width, height);
@@ -34,9 +34,9 @@ function encode(picture: HTMLImageElement, width: number, height: number, format
 
 type Done = (result: string | null) => void;
 
-/** Callers wait for their callback, whatever happens. */
-function tell(work: Promise<string>, done?: Done): void {
-  void work
+/** Calls back with null on errors. */
+function callBack(promise: Promise<string>, done?: Done): void {
+  void promise
     .catch((error: unknown) => {
       console.warn("[pictures]", error);
       return null;
@@ -44,37 +44,37 @@ function tell(work: Promise<string>, done?: Done): void {
     .then(done);
 }
 
-const QUALITY = 0.85;
-/** What a division has lost. */
-const LOST = 1e-6;
+const DEFAULT_QUALITY = 0.85;
+/** Compensates rounding errors before `Math.floor`. */
+const ROUNDING_TOLERANCE = 1e-6;
 
 interface Scaling {
   quality?: number;
-  /** Fills the box, and reaches over it on one side. */
+  /** Fills the whole box. One side may become larger than the box. */
   covers?: boolean;
-  /** Also what fits already. */
-  isAnew?: boolean;
+  /** Encodes the picture again even if it already fits. */
+  forceEncode?: boolean;
 }
 
-async function scaled(
+async function scale(
   source: string,
   boxWidth: number,
   boxHeight: number,
   format = "jpeg",
-  { quality, covers, isAnew = Boolean(quality) }: Scaling = {},
+  { quality, covers, forceEncode = Boolean(quality) }: Scaling = {},
 ): Promise<string> {
   const picture = await load(source, true);
   const sides = [picture.naturalWidth, picture.naturalHeight];
   const scales = [boxWidth / sides[0], boxHeight / sides[1]];
-  if (!isAnew && Math.min(...scales) >= 1) return source;
-  const scale = covers ? Math.max(...scales) : Math.min(1, ...scales);
-  const [width, height] = sides.map((side) => Math.max(1, Math.floor(side * scale + LOST)));
-  return encode(picture, width, height, format, quality || QUALITY);
+  if (!forceEncode && Math.min(...scales) >= 1) return source;
+  const factor = covers ? Math.max(...scales) : Math.min(1, ...scales);
+  const [width, height] = sides.map((side) => Math.max(1, Math.floor(side * factor + ROUNDING_TOLERANCE)));
+  return encode(picture, width, height, format, quality || DEFAULT_QUALITY);
 }
 
 /**
- * Scaled to fit into the box, as a data URL; the source itself where it fits and no quality is asked for. Nothing for what is
- * no picture.
+ * Calls back with a data URL of the picture, scaled to fit into the box. If it already fits and no quality is given, the source
+ * is returned. The result is null if the source is no picture.
  */
 export const resize = (
   source: string,
@@ -83,16 +83,16 @@ export const resize = (
   done: Done,
   format?: string,
   quality?: number,
-): void => tell(scaled(source, boxWidth, boxHeight, format, { quality }), done);
+): void => callBack(scale(source, boxWidth, boxHeight, format, { quality }), done);
 
-/** As above, but fails for what is no picture. */
+/** The same, but rejects if the source is no picture. */
 export const resizePromise = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
-  scaled(source, boxWidth, boxHeight, format);
+  scale(source, boxWidth, boxHeight, format);
 
 export const resizeNew = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
-  scaled(source, boxWidth, boxHeight, format, { isAnew: true });
+  scale(source, boxWidth, boxHeight, format, { forceEncode: true });
 
-/** Covers the box. */
+/** Scales the picture so that it covers the box. */
 export const resizeFit = (
   source: string,
   boxWidth: number,
@@ -100,20 +100,20 @@ export const resizeFit = (
   done: Done,
   format?: string,
   quality?: number,
-): void => tell(scaled(source, boxWidth, boxHeight, format, { quality, covers: true }), done);
+): void => callBack(scale(source, boxWidth, boxHeight, format, { quality, covers: true }), done);
 
 export const nameFromScr = (address: string): string => address.slice(address.lastIndexOf("/") + 1);
 
-async function fetchPicture(address: string): Promise<string> {
-  const answer = await fetch(address);
-  if (!answer.ok) throw new Error(`Status ${answer.status}: ${address}`);
-  return getBase64(await answer.blob());
+async function fetchPicture(url: string): Promise<string> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`Status ${response.status}: ${url}`);
+  return getBase64(await response.blob());
 }
 
-/** As a data URL; nothing when it can't be had. */
+/** Calls back with a data URL, or with null on errors. */
 export function srcToData(address: string, done: Done): void {
   if (address.startsWith("data:")) done(address);
-  else tell(fetchPicture(address), done);
+  else callBack(fetchPicture(address), done);
 }
 
 interface NamedPicture {
@@ -121,7 +121,7 @@ interface NamedPicture {
   name?: string;
 }
 
-/** Other formats than PNG and JPEG, by the name, become JPEG. */
+/** Converts pictures to JPEG unless their name says that they are PNG or JPEG. */
 export async function imagetojpegifneed(picture: NamedPicture): Promise<NamedPicture> {
   const [name, extension] = picture.name?.split(".") ?? [];
   if (["png", "jpg", "jpeg"].includes(extension)) return picture;
@@ -130,7 +130,7 @@ export async function imagetojpegifneed(picture: NamedPicture): Promise<NamedPic
   return { base64, name: `${name || makeid()}.jpg` };
 }
 
-/** The first picture of each, as JPEG. */
+/** Converts pictures to JPEG data URLs. Only the first frame of an animation is kept. */
 export const convertimages = (addresses: string[]): Promise<string[]> =>
   Promise.all(
     addresses.map(async (address) => {
@@ -139,9 +139,9 @@ export const convertimages = (addresses: string[]): Promise<string[]> =>
     }),
   );
 
-async function grey(source: string): Promise<string> {
+async function toGreyscale(source: string): Promise<string> {
   const picture = await load(source, false);
-  const [canvas, context] = surface(picture.naturalWidth, picture.naturalHeight);
+  const [canvas, context] = createCanvas(picture.naturalWidth, picture.naturalHeight);
   context.drawImage(picture, 0, 0);
   const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
   const { data } = pixels;
@@ -149,11 +149,11 @@ async function grey(source: string): Promise<string> {
   context.putImageData(pixels, 0, 0);
   return canvas.toDataURL();
 }
-export const grayscaleImage = (source: string, done?: Done): void => tell(grey(source), done);
+export const grayscaleImage = (source: string, done?: Done): void => callBack(toGreyscale(source), done);
 
 /**
- * The middle of a picture as a PNG data URL; the empty text when that fails. The radii are those of the corners from the top
- * left one on, clockwise.
+ * Returns the middle of a picture as a PNG data URL, or an empty text on errors. `radii` are the radii of the corners, clockwise
+ * from the top left one.
  */
 export async function drawRoundedImage(
   address: string | null | undefined,
@@ -163,10 +163,10 @@ export async function drawRoundedImage(
 ): Promise<string> {
   if (!address) return "";
   try {
-    const isForeign = address.startsWith("http") && !address.includes(location.hostname);
-    const picture = await withTimeout(load(address, isForeign), LOAD_PATIENCE_MS, "picture");
+    const isOtherHost = address.startsWith("http") && !address.includes(location.hostname);
+    const picture = await withTimeout(load(address, isOtherHost), LOAD_TIMEOUT_MS, "picture");
     const { naturalWidth, naturalHeight } = picture;
-    const [canvas, context] = surface(width || naturalWidth, height || naturalHeight);
+    const [canvas, context] = createCanvas(width || naturalWidth, height || naturalHeight);
     const [topLeft = 0, topRight = topLeft, bottomRight = topLeft, bottomLeft = topRight] = [radii].flat();
     const corners = [topLeft, topRight, bottomRight, bottomLeft].map((radius) => radius ?? 0);
     context.beginPath();

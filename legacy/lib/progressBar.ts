@@ -1,14 +1,14 @@
 import { rifticker } from "./ticker";
 
-const HIDE_AFTER_MS = 500;
+const HIDE_DELAY_MS = 500;
 const FADE_MS = 300;
 
-/** A new progress takes the place of one that is going. */
-let going: ReturnType<typeof setTimeout> | undefined;
+/** The timer for hiding the bar. A new progress cancels it. */
+let hiding: ReturnType<typeof setTimeout> | undefined;
 
 export function topPreloader(_percent?: number): void {}
 
-/** Shows how far something has come in the page's element `_topPreloader`, if there is one. At 0 and 100 it goes. */
+/** Shows the progress in the page's element `_topPreloader`, if there is one. At 0 and 100 percent it is hidden. */
 export function topPreloader2(percent: number, text?: string): void {
   const element = globalThis.document?.getElementById("_topPreloader");
   if (!element) return;
@@ -16,7 +16,7 @@ export function topPreloader2(percent: number, text?: string): void {
     element.querySelector<HTMLElement>(`:scope > ${tag}`) ?? element.appendChild(document.createElement(tag));
   const bar = child("div");
   if (text) child("span").textContent = text;
-  clearTimeout(going);
+  clearTimeout(hiding);
   element.hidden = false;
   rifticker.add(() => {
     element.classList.remove("complete");
@@ -27,12 +27,12 @@ export function topPreloader2(percent: number, text?: string): void {
   rifticker.add(() => {
     element.classList.add("complete");
     element.setAttribute("percent", "0");
-    going = setTimeout(() => {
+    hiding = setTimeout(() => {
       element.animate({ opacity: 0 }, FADE_MS);
-      going = setTimeout(() => {
+      hiding = setTimeout(() => {
         element.hidden = true;
         element.replaceChildren();
       }, FADE_MS);
-    }, HIDE_AFTER_MS);
+    }, HIDE_DELAY_MS);
   });
 }

@@ -8,7 +8,7 @@ export const randone = (): boolean => Math.random() >= 0.5;
 export const getRandomFloat = (min: number, max: number, decimals: number): number =>
   Number(randNum(min, max).toFixed(decimals));
 
-/** One element, the likelier the greater the number in its field `key`. All have the same chance where none has any. */
+/** Picks a random element, weighted by its field `key`. Without any weights, all elements are equally likely. */
 export function randomizer<T extends object>(list?: readonly T[] | null, key = "probability"): T | null | undefined {
   if (!list?.length) return null;
   const weightOf = (element: T) => Number((element as Record<string, unknown>)[key]) || 0;
@@ -24,7 +24,7 @@ export function randomizer<T extends object>(list?: readonly T[] | null, key = "
   });
 }
 
-/** At most so many, none twice. */
+/** Picks up to `count` different elements. */
 export function randomizerarray<T extends object>(list: readonly T[], count: number, key?: string): T[] {
   let left = [...list];
   const picked: T[] = [];

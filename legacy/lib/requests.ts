@@ -1,4 +1,4 @@
-/** Plain requests, and what the device tells of its connection. */
+/** Simple HTTP requests, and information about the device's connection. */
 import { sleep } from "#shared/lib/async/timeout";
 
 interface Connection {
@@ -11,14 +11,14 @@ const connection = () => {
   return device?.connection ?? device?.mozConnection ?? device?.webkitConnection;
 };
 
-/** The body, also of an answer that is a failure. */
-export const simpleRequest = async (address: string): Promise<string> => (await fetch(address)).text();
+/** Returns the body even if the status is an error. */
+export const simpleRequest = async (url: string): Promise<string> => (await fetch(url)).text();
 
-async function fetchFile(address: string, typeOf: (header: string) => string): Promise<{ data: Blob }> {
+async function fetchFile(url: string, typeOf: (header: string) => string): Promise<{ data: Blob }> {
   try {
-    const answer = await fetch(address);
-    const type = typeOf(answer.headers.get("content-type") ?? "");
-    return { data: new Blob([await answer.arrayBuffer()], { type }) };
+    const response = await fetch(url);
+    const type = typeOf(response.headers.get("content-type") ?? "");
+    return { data: new Blob([await response.arrayBuffer()], { type }) };
   } catch (error) {
     throw new Error("Local request failed", { cause: error });
   }
@@ -26,8 +26,8 @@ async function fetchFile(address: string, typeOf: (header: string) => string): P
 export const fetchLocal = (address: string) => fetchFile(address, (type) => type);
 export const fetchLocalAppCopy = (address: string) => fetchFile(address, (type) => type.replace(" charset=UTF-8", ""));
 
-/** As the phone shell's plugin names them, and as pages do. */
-const STATES = new Map([
+/** Names of connection types in the phone shell's plugin, and the ones that pages expect. */
+const CONNECTION_TYPES = new Map([
   ["unknown", "UNKNOWN"],
   ["ethernet", "ETHERNET"],
   ["wifi", "WIFI"],
@@ -41,10 +41,11 @@ const STATES = new Map([
 export function checkConnection(): string | undefined {
   if (!globalThis.window) return undefined;
   const { type } = connection() ?? {};
-  return type && "cordova" in globalThis ? STATES.get(type) : (type ?? "");
+  return type && "cordova" in globalThis ? CONNECTION_TYPES.get(type) : (type ?? "");
 }
 
-const SPEEDS = new Map([
+/** In megabits per second. */
+const TYPICAL_SPEEDS = new Map([
   ["none", 0],
   ["2g", 0.134],
   ["bluetooth", 2],
@@ -62,7 +63,7 @@ export function connectionSpeed(): number | false {
   const { downlinkMax, bandwidth, type = "" } = known;
   if ("downlinkMax" in known) return (Number.isFinite(downlinkMax) && downlinkMax) || false;
   if ("bandwidth" in known) return bandwidth ? bandwidth * 8 : false;
-  return SPEEDS.get(type) ?? false;
+  return TYPICAL_SPEEDS.get(type) ?? false;
 }
 
 export const waitPromise = (time: number): Promise<void> => sleep(time);

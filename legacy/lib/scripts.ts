@@ -1,9 +1,9 @@
-/** Loads what the older client's pages need later on. A browser takes scripts from this application's own origin only. */
+/** Loads scripts and style sheets on demand. Browsers accept scripts only from this application's own origin. */
 interface App {
   modules: Record<string, { module: { app?: App } }>;
 }
 
-/** The older client also runs on a server and in a desktop shell of its own, where modules are loaded instead. */
+/** On a server and in its desktop shell, the older client loads modules instead of scripts. */
 const page = globalThis as unknown as {
   _Node?: unknown;
   _Desktop?: unknown;
@@ -27,7 +27,7 @@ function requireModule(address: string, app?: App, name?: string, provide?: stri
   }
 }
 
-/** `done` is called once the script has run; never when it can't be loaded. */
+/** `done` is called after the script has run. It is not called on errors. */
 export function importScript(
   address: string,
   done?: () => void,
@@ -52,7 +52,7 @@ interface ScriptItem {
   require?: string | (() => void);
 }
 
-/** One after the other. `loaded` belongs to the caller, and keeps what need not be loaded again. */
+/** Loads the scripts one after the other. `loaded` contains the scripts that are loaded already, and is updated. */
 export function importScripts(
   items: ScriptItem[],
   loaded: Record<string, boolean>,
@@ -64,11 +64,11 @@ export function importScripts(
   const next = items.findIndex(({ src }, i) => i >= index && !loaded[src]);
   if (next < 0) return done?.();
   const { src, module, require } = items[next];
-  const goOn = () => {
+  const loadNext = () => {
     loaded[src] = true;
     importScripts(items, loaded, done, container, next + 1, app);
   };
-  importScript(src, goOn, container, app, module, require);
+  importScript(src, loadNext, container, app, module, require);
 }
 
 export function importCss(address: string, target: Document = document): void {
@@ -76,7 +76,7 @@ export function importCss(address: string, target: Document = document): void {
   target.body.append(link);
 }
 
-/** Runs a task when the page has nothing else to do. */
+/** Runs a task when the browser is idle. */
 export function ricfbl(task: () => void): void {
   if ("requestIdleCallback" in globalThis) requestIdleCallback(() => task());
   else setTimeout(task, 10);

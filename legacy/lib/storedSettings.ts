@@ -1,7 +1,7 @@
-/** Settings of a site's pages in local storage: a table for each page, and one for all. */
+/** Settings of the site's pages in local storage: an object for each page, and one for all pages. */
 interface Site {
   options: { localStoragePrefix: string };
-  /** Its pages. */
+  /** The site's pages. */
   map?: Record<string, { uri?: string }>;
 }
 type Section = string | number | boolean;
@@ -9,7 +9,7 @@ type Table = Record<string, unknown>;
 
 const GENERAL = "general";
 
-/** Older pages make it with `new`. Every change begins with what is stored: other tabs write there too. */
+/** Older pages call this with `new`. Each change reads the stored object first, since other tabs may have changed it. */
 export function settingsLocalstorage({ options: { localStoragePrefix: prefix }, map = {} }: Site) {
   const keyOf = (section?: Section) => prefix + (Number(section || 0) === 0 ? GENERAL : section);
 
@@ -21,7 +21,7 @@ export function settingsLocalstorage({ options: { localStoragePrefix: prefix }, 
       return {};
     }
   }
-  /** Null when the storage is full or forbidden. */
+  /** Returns null if the storage is full or blocked. */
   function write(section: Section, table: unknown): true | null {
     try {
       if (table) localStorage.setItem(keyOf(section), JSON.stringify(table));
@@ -51,7 +51,7 @@ export function settingsLocalstorage({ options: { localStoragePrefix: prefix }, 
       write(section, rest);
       return self;
     },
-    /** Nothing but the pages' own: the messenger's keys begin in the same way. */
+    /** Removes only the keys of pages, since other keys may start with the same prefix. */
     clear(): void {
       for (const section of [GENERAL, ...Object.values(map).map(({ uri }) => uri)])
         localStorage.removeItem(keyOf(section));

@@ -1,10 +1,10 @@
 type Task = () => void;
 
-/** Runs small changes of the page together, in the browser's next frame. */
+/** Collects changes of the page and applies them together in the next animation frame. */
 export class RifTicker {
   #tasks: (Task | undefined)[] = [];
 
-  /** The index holds until the task has run. */
+  /** Returns an index for `cancel`, which is valid until the task has run. */
   add(task: Task): number {
     if (!this.#tasks.length) requestAnimationFrame(() => this.#run());
     return this.#tasks.push(task) - 1;
@@ -14,7 +14,7 @@ export class RifTicker {
     if (index < this.#tasks.length) this.#tasks[index] = undefined;
   }
 
-  /** With what is added meanwhile. */
+  /** Also runs tasks that are added while it runs. */
   #run(): void {
     for (let i = 0; i < this.#tasks.length; i++) {
       try {
@@ -27,5 +27,5 @@ export class RifTicker {
   }
 }
 
-/** One for the whole page. */
+/** Shared by the whole page. */
 export const rifticker = new RifTicker();

@@ -1,10 +1,10 @@
-/** Numbers and other values as the older client shows them. */
+/** Formats numbers and other values for display. */
 import { convertDate } from "./dates";
 import { maskValue } from "./masks";
 
 const SUFFIXES = ["", "K", "M", "B"];
 
-/** 1500 gives "2K", and "1.5K" with one decimal. Numbers up to `max` are written out. */
+/** 1500 gives "2K", or "1.5K" with one decimal. Numbers up to `max` are not shortened. */
 export function compressedNumber(value?: number | string | null, decimals?: number, max?: number): string | 0 {
   if (!value) return 0;
   const places = decimals || 0;
@@ -34,9 +34,9 @@ const RANGES = new Map([
   ["51", "<75%"],
   ["76", ">75%"],
 ]);
-const NO_NUMBERS = ["NaN", "null", "undefined"];
+const INVALID_NUMBERS = ["NaN", "null", "undefined"];
 
-const grouped = (value: unknown, precision: number, prefix = "") =>
+const formatNumber = (value: unknown, precision: number, prefix = "") =>
   maskValue({ value: (Number(value) || 0).toFixed(precision), precision, prefix });
 
 function yesOrNo(value: unknown, no: number): unknown {
@@ -44,7 +44,7 @@ function yesOrNo(value: unknown, no: number): unknown {
   return value === "no" || Number(value) === no ? "No" : value;
 }
 
-/** A value in the form that `kind` names. */
+/** Formats a value according to `kind`. */
 export function vis(value: unknown, kind?: string, decimals = 0, placeholder = "&mdash;"): unknown {
   if (!kind) return value;
   if (value === undefined) return placeholder;
@@ -52,13 +52,13 @@ export function vis(value: unknown, kind?: string, decimals = 0, placeholder = "
     case "percent":
       return `${(Number(value) * 100).toFixed(decimals)} %`;
     case "dollars":
-      return grouped(value, decimals, "$ ");
+      return formatNumber(value, decimals, "$ ");
     case "dollarshtml":
-      return grouped(value, decimals, "$&nbsp;");
+      return formatNumber(value, decimals, "$&nbsp;");
     case "dollarslight":
-      return grouped(value, decimals);
+      return formatNumber(value, decimals);
     case "number":
-      return NO_NUMBERS.includes(String(value)) ? placeholder : grouped(value, decimals);
+      return INVALID_NUMBERS.includes(String(value)) ? placeholder : formatNumber(value, decimals);
     case "range0-100":
       return RANGES.get(String(value));
     case "yesno":
@@ -85,7 +85,7 @@ function tokenClass(token: string): string {
   return /true|false/.test(token) ? "boolean" : token === "null" ? "null" : "number";
 }
 
-/** JSON as HTML that can be coloured. */
+/** Converts JSON to HTML with a class for each type of token, for syntax highlighting. */
 export function syntaxHighlight(value: unknown): string {
   const json = typeof value === "string" ? value : JSON.stringify(value, undefined, 2);
   return json

@@ -1,22 +1,22 @@
-/** Keeps a caption at the edge of the window as long as its block is there. */
+/** Keeps a caption at the edge of the window while its container is visible. */
 import { makeid } from "../lib/index";
 import { offsetOf, scrollerOf } from "./scrolling";
 import { elementsOf, type Elements } from "./selection";
 
 interface Options {
   caption: Elements;
-  /** The block; what is around the caption without it. */
+  /** Defaults to the caption's parent. */
   container?: Elements;
-  /** What scrolls; the window without it. */
+  /** The element that scrolls. Defaults to the window. */
   _in?: Elements;
   pos?: "top" | "bottom";
-  /** Distance from the edge, and how much further than its block the caption stays. */
+  /** The distance from the edge, and how far the caption may stay beyond the end of its container. */
   offset?: [gap: number, extra: number];
-  /** Nothing takes the caption's place in the block. */
+  /** Leaves no spacer in the place of the caption. */
   removeSpacer?: boolean;
   spacerHeight?: number;
   zIndex?: string | number;
-  /** In place of the caption's height. */
+  /** Used instead of the caption's height. */
   iniHeight?: number;
   calculations?: Partial<Record<"top" | "bottom", (caption: Elements, offset: [number, number]) => number>>;
 }
@@ -78,9 +78,9 @@ export class Caption {
     const [gap, extra] = this.#offset;
     const start = this.#scroller?.scrollTop ?? scrollY;
     const end = start + (this.#scroller?.clientHeight ?? innerHeight);
-    const place = this.addscroll ? this.#container.offsetTop : offsetOf(this.#container);
+    const containerTop = this.addscroll ? this.#container.offsetTop : offsetOf(this.#container);
     const height = this.#caption.offsetHeight;
-    const usualTop = place - gap;
+    const usualTop = containerTop - gap;
     const usualBottom = usualTop + this.#container.offsetHeight + extra - (iniHeight ?? height);
     const bottom = calculations?.bottom?.(this.#options.caption, this.#offset) ?? usualBottom;
     const top = calculations?.top?.(this.#options.caption, this.#offset) ?? usualTop;
@@ -103,7 +103,7 @@ export class Caption {
     Object.assign(style, { [pos]: `${gap}px`, zIndex: String(zIndex), width: `${width}px` });
   }
 
-  /** Back to its place in the block. */
+  /** Returns the caption to its normal position. */
   clear = (): void => {
     this.#spacer?.remove();
     this.#spacer = undefined;

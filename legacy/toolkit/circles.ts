@@ -1,7 +1,7 @@
-/** Circles and rings of any size and colour behind a page. */
+/** Draws random circles and rings as a page's background. */
 import { isInt, randInt, randNum, randone } from "../lib/random";
 
-/** Has either sign, and is never 0 where there is a choice. */
+/** A random number with a random sign. It is 0 only with `mayBeZero`, or if nothing else is possible. */
 export function randVal(min: number, max: number, mayBeZero = false): number {
   const areWhole = isInt(min) && isInt(max);
   const value = areWhole ? randInt(min, max) : randNum(min, max);
@@ -18,17 +18,17 @@ type Feature = "radius" | "zIndex" | "hue" | "saturation" | "light" | "alpha";
 
 export interface CirclesOptions extends Partial<Record<Feature, Limits>> {
   quantity?: number;
-  /** Anything else than these two: either, for each. */
+  /** With any other value, the mode is random for each circle. */
   fillMode?: "fill" | "ring" | "rand";
   target?: HTMLElement | null;
 }
 
-const SMALL = 20;
+const MAX_SMALL_RADIUS = 20;
 
 export class Circles {
   readonly #options: CirclesOptions;
   #limits!: Record<Feature, Required<Limits>>;
-  #drawn!: Record<Feature, number>;
+  #features!: Record<Feature, number>;
   #element!: HTMLElement;
 
   constructor(options?: CirclesOptions) {
@@ -38,20 +38,20 @@ export class Circles {
   }
 
   init = (): void => {
-    const within = (feature: Feature, min: number, max: number) => ({ min, max, ...this.#options[feature] });
+    const withLimits = (feature: Feature, min: number, max: number) => ({ min, max, ...this.#options[feature] });
     this.#limits = {
-      radius: within("radius", 1, this.#options.radius ? randInt(10, 50) : randInt(100, 300)),
-      zIndex: within("zIndex", 0, 20),
-      hue: within("hue", randInt(0, 180), randInt(180, 359)),
-      saturation: within("saturation", randInt(50, 70), randInt(70, 100)),
-      light: within("light", randInt(40, 50), randInt(50, 60)),
-      alpha: within("alpha", randNum(0.1, 0.3), randNum(0.7, 0.9)),
+      radius: withLimits("radius", 1, this.#options.radius ? randInt(10, 50) : randInt(100, 300)),
+      zIndex: withLimits("zIndex", 0, 20),
+      hue: withLimits("hue", randInt(0, 180), randInt(180, 359)),
+      saturation: withLimits("saturation", randInt(50, 70), randInt(70, 100)),
+      light: withLimits("light", randInt(40, 50), randInt(50, 60)),
+      alpha: withLimits("alpha", randNum(0.1, 0.3), randNum(0.7, 0.9)),
     };
   };
 
   main = (): void => {
     const { fillMode, target = document.getElementById("bg-screen"), quantity } = this.#options;
-    const count = quantity ?? (this.#limits.radius.max < SMALL ? randInt(15, 45) : randInt(10, 25));
+    const count = quantity ?? (this.#limits.radius.max < MAX_SMALL_RADIUS ? randInt(15, 45) : randInt(10, 25));
     const fill = fillMode === "fill" ? this.setFill : fillMode === "ring" ? this.setRing : this.setRand;
     for (let i = 0; i < count; i++) {
       this.reset();
@@ -63,11 +63,11 @@ export class Circles {
 
   reset = (): void => {
     this.#element = document.createElement("div");
-    const draw = ([feature, { min, max }]: [string, Required<Limits>]) => [
+    const pickValue = ([feature, { min, max }]: [string, Required<Limits>]) => [
       feature,
       feature === "alpha" ? randNum(min, max) : randInt(min, max),
     ];
-    this.#drawn = Object.fromEntries(Object.entries(this.#limits).map(draw));
+    this.#features = Object.fromEntries(Object.entries(this.#limits).map(pickValue));
   };
 
   setBasics = (): void => {
@@ -77,15 +77,15 @@ export class Circles {
       position: "absolute",
       top: `${randInt(0, 100)}%`,
       left: `${randInt(0, 100)}%`,
-      zIndex: `${this.#drawn.zIndex}`,
+      zIndex: `${this.#features.zIndex}`,
       transform: "translate(-50%, -50%)",
     });
   };
 
-  setFill = (): void => this.#shape(this.#drawn.radius, { backgroundColor: this.#color });
+  setFill = (): void => this.#shape(this.#features.radius, { backgroundColor: this.#color });
 
   setRing = (): void => {
-    const { radius } = this.#drawn;
+    const { radius } = this.#features;
     const size = radius - randInt(0, radius);
     this.#shape(size, { backgroundColor: "transparent", border: `${radius - size}px solid ${this.#color}` });
   };
@@ -93,11 +93,11 @@ export class Circles {
   setRand = (): void => (Math.random() > 0.49 ? this.setRing() : this.setFill());
 
   get #color(): string {
-    const { hue, saturation, light, alpha } = this.#drawn;
+    const { hue, saturation, light, alpha } = this.#features;
     return `hsla(${hue}, ${saturation}%, ${light}%, ${alpha})`;
   }
   #shape(size: number, more: Partial<CSSStyleDeclaration>): void {
-    const [width, height, borderRadius] = [size, size, this.#drawn.radius].map((length) => `${length}px`);
+    const [width, height, borderRadius] = [size, size, this.#features.radius].map((length) => `${length}px`);
     Object.assign(this.#element.style, { width, height, borderRadius, ...more });
   }
 }

@@ -1,11 +1,11 @@
 import { trim } from "../lib/index";
 import { elementsOf, type Elements } from "./selection";
 
-/** Tells whether it worked. */
+/** Returns whether the text was copied. */
 export function copycleartext(text: string): boolean {
   const focused = document.activeElement as HTMLElement | null;
   const field = Object.assign(document.createElement("textarea"), { value: text });
-  field.style.position = "fixed"; // else the page would scroll to it
+  field.style.position = "fixed"; // otherwise the page would scroll to it
   document.body.append(field);
   field.select();
   try {

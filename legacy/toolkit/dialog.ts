@@ -1,17 +1,17 @@
-/** Questions and notices over the page. */
+/** Modal dialogs for questions and messages. */
 import type { Host } from "../corvel/host";
-import { removerOf } from "./focus";
+import { createRemover } from "./focus";
 import { elementFrom, markup, Markup } from "./markup";
 import { bgImagesCl } from "./pictures";
 import { forCaller } from "./selection";
 
 export interface DialogOptions {
-  /** Markup, like `html`; the other texts are plain. */
+  /** HTML, like `html`. All other texts are plain. */
   header?: string;
   html?: string;
-  /** With fields for a question and its answers. */
+  /** Shows fields for creating a poll. */
   poll?: boolean;
-  /** Of a switch that the callbacks read as `nomoreask`. */
+  /** The text of a switch. Callbacks can read its state from `nomoreask`. */
   nomoreask?: string;
   btn1text?: string;
   btn2text?: string;
@@ -23,18 +23,18 @@ export interface DialogOptions {
   onDestroy?(): void;
   clbk?(element: ReturnType<typeof forCaller>, dialog: Dialog): void;
   render?(element: ReturnType<typeof forCaller>): void;
-  /** Closes only when the callback gives true. */
+  /** Closes the dialog only if the callback returns true. */
   wrap?: boolean;
-  /** Once it has been refused, it isn't shown again. */
+  /** If the user refuses a dialog with an id, it is never shown again. */
   id?: string;
-  /** A refused one counts as accepted. */
+  /** Calls `success` instead of showing a dialog that was refused before. */
   alltrue?: boolean;
   removescroll?: boolean;
   app?: Host;
 }
 type Answer = (dialog?: Dialog) => unknown;
 
-/** One that is not shown has nothing but `nomoreask`. */
+/** If the dialog isn't shown, it has only `nomoreask`. */
 export interface Dialog {
   nomoreask: boolean;
   el?: ReturnType<typeof forCaller>;
@@ -42,20 +42,20 @@ export interface Dialog {
   replacehtml?(html: string): void;
 }
 
-const MEMORY = "qu_rx";
-/** A second click that was meant for the page doesn't close it. */
-const OUTSIDE_MS = 500;
+const REFUSED_KEY = "qu_rx";
+/** The backdrop ignores clicks at first, since a double click on the page must not close the dialog. */
+const BACKDROP_DELAY_MS = 500;
 const FADE_MS = 200;
 
 const page = globalThis as { app?: Host };
 export const textOf = (key: string): string => page.app?.localization.e(key) || "";
 export const icon = (name: string): Markup => markup`<i class="${name}" aria-hidden="true"></i>`;
 
-/** The refused ones, or null where nothing can be stored. */
+/** The ids of refused dialogs, or null if local storage is blocked. */
 function readRefused(): Record<string, true> | null {
   let text: string | null;
   try {
-    text = localStorage.getItem(MEMORY);
+    text = localStorage.getItem(REFUSED_KEY);
   } catch {
     return null;
   }
@@ -68,7 +68,7 @@ function readRefused(): Record<string, true> | null {
 
 function refuse(id: string): void {
   try {
-    localStorage.setItem(MEMORY, JSON.stringify({ ...readRefused(), [id]: true }));
+    localStorage.setItem(REFUSED_KEY, JSON.stringify({ ...readRefused(), [id]: true }));
   } catch (error) {
     console.warn("[dialog] not remembered:", error);
   }
@@ -98,7 +98,7 @@ function draw({ header, html, poll, nomoreask, btn1text, btn2text, class: names,
   );
 }
 
-/** Older pages make it with `new`. */
+/** Older pages call this with `new`. */
 export function dialog(options: DialogOptions = {}): Dialog {
   const { id, app, wrap, success, fail, close } = options;
   const self: Dialog = { nomoreask: Boolean(options.nomoreask) };
@@ -109,9 +109,9 @@ export function dialog(options: DialogOptions = {}): Dialog {
   }
   const element = draw(options);
   const layer = element.querySelector(".secondwrapper");
-  /** Of its own parts: what the caller shows in it may have the same names. */
+  /** Searches only the dialog's own elements, since the caller's content may use the same class names. */
   const find = (selector: string) => element.querySelector<HTMLElement>(`.thwrapper > ${selector}`);
-  const remove = removerOf(element);
+  const remove = createRemover(element);
   const locksPage = options.removescroll && app && !document.documentElement.classList.contains("nooverflow");
   let isOpen = true;
 
@@ -123,7 +123,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
     if (locksPage) page.app?.actions?.onScroll();
     options.onDestroy?.();
   }
-  function answer(callback?: Answer, isRefusal = false): void {
+  function callAndClose(callback?: Answer, isRefusal = false): void {
     const result = callback?.(self);
     if (isRefusal && id) refuse(id);
     if (!callback || !wrap || result === true) destroy();
@@ -133,10 +133,10 @@ export function dialog(options: DialogOptions = {}): Dialog {
     this.setAttribute("aria-pressed", `${self.nomoreask}`);
     this.firstElementChild!.replaceWith(elementFrom(toggleIcon(self.nomoreask)));
   }
-  function closeOutside(): void {
-    let isOutside = false;
-    element.addEventListener("mousedown", ({ target }) => (isOutside = target === layer));
-    element.addEventListener("mouseup", () => isOutside && destroy());
+  function closeOnBackdropClick(): void {
+    let startedOnBackdrop = false;
+    element.addEventListener("mousedown", ({ target }) => (startedOnBackdrop = target === layer));
+    element.addEventListener("mouseup", () => startedOnBackdrop && destroy());
   }
 
   Object.assign(self, {
@@ -144,9 +144,9 @@ export function dialog(options: DialogOptions = {}): Dialog {
     destroy,
     replacehtml: (html: string) => void Object.assign(find(".body > .text") ?? {}, { innerHTML: html }),
   });
-  find(".buttons .btn1")!.addEventListener("click", () => answer(success));
-  find(".buttons .btn2")!.addEventListener("click", () => answer(fail, true));
-  find("._close")!.addEventListener("click", () => answer(close, true));
+  find(".buttons .btn1")!.addEventListener("click", () => callAndClose(success));
+  find(".buttons .btn2")!.addEventListener("click", () => callAndClose(fail, true));
+  find("._close")!.addEventListener("click", () => callAndClose(close, true));
   find(".nomoreaskWrapper")?.addEventListener("click", toggle);
   for (const clear of element.querySelectorAll<HTMLElement>(".thwrapper > .poll .clear"))
     clear.addEventListener("click", () => ((clear.previousElementSibling as HTMLInputElement).value = ""));
@@ -155,7 +155,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
     event.stopPropagation();
     destroy();
   });
-  setTimeout(closeOutside, OUTSIDE_MS);
+  setTimeout(closeOnBackdropClick, BACKDROP_DELAY_MS);
 
   document.body.append(element);
   if (locksPage) page.app?.actions?.offScroll();
@@ -163,7 +163,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
   options.render?.(self.el!);
   void bgImagesCl(element);
   element.animate({ opacity: [0, 1] }, FADE_MS);
-  // styles may hide the buttons, and a callback may have chosen a field
+  // the buttons may be hidden by styles, and a callback may have focused a field
   for (const target of [find(".buttons .btn1")!, element])
     if (!element.contains(document.activeElement)) target.focus();
   return self;

@@ -1,4 +1,4 @@
-/** Turns links to the platform's site into live parts of a page: a component of the application, or a frame without it. */
+/** Replaces links to the platform's site by live content: a component of the application, or an iframe without it. */
 import { settings } from "#shared/config/settings";
 import type { Host } from "../corvel/host";
 import { hexDecode, hexEncode, makeid } from "../lib/index";
@@ -10,7 +10,7 @@ interface Additional {
   [other: string]: unknown;
 }
 type Opener = (id: string | null, element: Element, done: null, settings: object, additional: Additional) => void;
-/** Told true before the frame changes its size, and nothing afterwards. Some callers hand in true instead. */
+/** Called with true before the frame changes its size, and without arguments afterwards. Some callers pass true instead. */
 type Resized = true | ((isBefore?: true) => void);
 
 interface FrameResizer {
@@ -40,7 +40,7 @@ function readSettings(hex: string): object {
 }
 
 export class HVWIDGETS {
-  /** What a link leads to. Its host doesn't matter. */
+  /** Determines the action for a link. Its host is ignored. */
   url = (link: string) => {
     const { pathname, searchParams } = new URL(link);
     const value = (name: string) => searchParams.get(name) || null;
@@ -52,22 +52,22 @@ export class HVWIDGETS {
     };
     let [action, id] = [value("commentid") ? "comment" : "lenta", post];
     if (action === "lenta" && !post) [action, id] = ["channel", channel === "author" ? value("address") : channel];
-    const others = { transaction: "stx", publicroom: "publicroom", connect: "connect" };
-    const other = Object.entries(others).find(([, name]) => value(name));
-    if (other) [action, id] = [other[0], value(other[1])];
+    const queryNames = { transaction: "stx", publicroom: "publicroom", connect: "connect" };
+    const match = Object.entries(queryNames).find(([, name]) => value(name));
+    if (match) [action, id] = [match[0], value(match[1])];
     return { action, id, p: embedSettings(), additional };
   };
 
   makefromurl = (element: HTMLElement, link: string, resized?: Resized, more?: Additional): boolean | undefined => {
     const seed = Math.floor(Math.random() * 100_000);
-    const place = document.createElement("div");
-    place.id = `halvora_${seed}`;
-    element.replaceChildren(place);
+    const container = document.createElement("div");
+    container.id = `halvora_${seed}`;
+    element.replaceChildren(container);
     const { action, id, p, additional } = this.url(link);
     return this.make(seed, action, id, p, true, element, resized, { ...additional, ...more });
   };
 
-  /** Gives nothing for a frame. `isFast`: a component is meant, where there is the application. */
+  /** Uses a component only with `isFast` and if the application is there. Returns undefined for an iframe. */
   make = (
     seed: number,
     action: string,
@@ -102,15 +102,15 @@ export class HVWIDGETS {
     const element = document.getElementById(`halvora_${seed}`);
     if (!element) return;
     element.innerHTML = this.renders.iframe(seed, action, id, p);
-    const tell = typeof resized === "function" ? resized : undefined;
+    const onResize = typeof resized === "function" ? resized : undefined;
     page.iFrameResize?.(
       {
         checkOrigin: [`https://${site()}`],
         onBeforeResize: (size) => {
-          tell?.(true);
+          onResize?.(true);
           return size;
         },
-        onResized: () => tell?.(),
+        onResized: () => onResize?.(),
       },
       element.querySelector("iframe")!,
     );

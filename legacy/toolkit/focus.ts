@@ -1,5 +1,5 @@
-/** For what covers the page. Gives a function that removes the element, and the keyboard is where it was before. */
-export function removerOf(element: HTMLElement): () => void {
+/** For elements that cover the page. Returns a function that removes the element and gives the focus back. */
+export function createRemover(element: HTMLElement): () => void {
   const opener = document.activeElement as HTMLElement | null;
   return () => {
     const hadFocus = element.contains(document.activeElement);

@@ -1,40 +1,40 @@
-/** Which elements can be seen. */
+/** Finds out which elements are visible in the window or in a scrolled element. */
 import { offsetOf } from "./scrolling";
 import { elementsOf, forCaller, type Elements } from "./selection";
 
 interface Options {
-  /** Where they scroll; the window without it. */
+  /** The element that scrolls. Defaults to the window. */
   inel?: Elements;
-  /** Knows how the window is scrolled. */
+  /** Provides the size and scroll position of the window. */
   app?: { lastScrollTop?: number; height?: number; width?: number };
-  /** Measured from the page's beginning, or from that of the block around. */
+  /** Whether positions are relative to the page or to the offset parent. */
   f?: "offset" | "position";
-  /** What is so near counts as seen. */
+  /** Elements within this distance count as visible. */
   offset?: number;
-  /** "partall" puts those first that can be seen wholly; "line" wants those that reach over the whole band. */
+  /** "partall" sorts fully visible elements first. "line" returns elements that cover the whole area between two offsets. */
   mode?: "part" | "all" | "partall" | "line";
-  /** The edges of the band. */
+  /** The offsets for "line". */
   offsetTop?: number;
   offsetBottom?: number;
-  /** Measures nothing twice as long as the width is the same. */
+  /** Caches the positions until the width changes. */
   cache?: boolean;
 }
 
-interface Place {
+interface Position {
   top: number;
   height: number;
 }
 
-/** By width and way of measuring. */
-const places = new WeakMap<HTMLElement, Record<string, Place>>();
+/** Cached positions by width and measurement. */
+const positions = new WeakMap<HTMLElement, Record<string, Position>>();
 
-function placeOf(element: HTMLElement, measure: "offset" | "position", width: number, isCached?: boolean): Place {
-  const known = places.get(element) ?? {};
+function positionOf(element: HTMLElement, measure: "offset" | "position", width: number, isCached?: boolean): Position {
+  const known = positions.get(element) ?? {};
   const key = `${width}_${measure}`;
   if (isCached && known[key]) return known[key];
   const top = measure === "offset" ? offsetOf(element) : element.offsetTop;
   known[key] = { top, height: element.offsetHeight };
-  places.set(element, known);
+  positions.set(element, known);
   return known[key];
 }
 
@@ -61,7 +61,7 @@ export function inView(elements: Elements, options: Options = {}): Elements {
   const tests = { part: isPart, all: isWhole, partall: isPart, line: isLine };
   const seen = elementsOf(elements)
     .map((element) => {
-      const { top, height } = placeOf(element, f, width, cache);
+      const { top, height } = positionOf(element, f, width, cache);
       return { element, top, bottom: top + height };
     })
     .filter(({ top, bottom }) => tests[mode]?.(top, bottom));

@@ -1,4 +1,4 @@
-/** The older client's widgets. */
+/** The UI components of the older client. */
 
 export { Caption } from "./caption";
 export { carousel } from "./carousel";
@@ -25,5 +25,5 @@ export { tooltip } from "./tooltip";
 export { initUpload } from "./upload";
 export { wnd } from "./window";
 
-/** For stars that somebody gives: nothing is left to do. */
+/** Older pages call this for star ratings. It has no effect. */
 export function fastars(): void {}

@@ -1,5 +1,5 @@
-/** A dialog that asks for several values. Captions, labels and what is added are markup; all else is text. */
-import { readAmount, rounded, shownAmount, type AmountMask } from "./amounts";
+/** A dialog with form fields. Captions, labels and additional content are HTML; all other texts are escaped. */
+import { readAmount, roundAmount, formatAmount, type AmountMask } from "./amounts";
 import { dialog, icon, type Dialog, type DialogOptions } from "./dialog";
 import { elementFrom, Markup, markup } from "./markup";
 import { elementsOf, forCaller, listen } from "./selection";
@@ -9,24 +9,24 @@ interface Field {
   label?: string;
   placeholder?: string;
   defValue?: unknown;
-  /** Any field with one makes the result a record. */
+  /** If any field has an id, the result is an object instead of a list. */
   id?: string;
   type?: string;
-  /** For the page's form checker. */
+  /** The rule for the page's form validation. */
   validate?: string;
   allowNull?: boolean;
-  /** Amounts. */
+  /** Marks an amount of money. */
   dollars?: boolean;
   percent?: boolean;
-  /** Changes how an amount is shown. */
+  /** Converts the formatted amount before it is displayed. */
   convertIn?(shown: string): string;
   slider?: { min: number; max: number; step?: number };
-  /** Several lines. */
+  /** Uses a multi-line input. */
   text?: boolean;
   checkbox?: boolean;
   select?: { values: { v: unknown; l: unknown }[]; default?: unknown };
   upload?: boolean | { ext?: string[] };
-  /** A duration. */
+  /** Asks for a duration. */
   time?: boolean;
   default?: Partial<Record<Unit, number>>;
   onchange?(value: any, dialog: Dialog): void;
@@ -40,14 +40,14 @@ export interface InputDialogOptions extends Omit<DialogOptions, "success" | "clb
   mmoneyparam?: AmountMask;
   percentparam?: AmountMask;
   precision?: number;
-  /** Leaves the dialog open with any answer but true or nothing. */
+  /** The dialog stays open unless this returns true or undefined. */
   success(values: any): unknown;
   clbk?(): void;
 }
 
 type Unit = keyof typeof UNITS;
 const UNITS = { d: "Days", h: "Hours", m: "Minutes", s: "Seconds" };
-const PICTURES = ["png", "jpeg", "jpg"];
+const PICTURE_EXTENSIONS = ["png", "jpeg", "jpg"];
 
 const page = globalThis as {
   Validation?: new (form: unknown, success: () => void) => { validation(isManual: true): boolean };
@@ -56,24 +56,24 @@ const page = globalThis as {
 const maskOf = ({ percent, dollars }: Field, { mmoneyparam, percentparam }: InputDialogOptions) =>
   percent ? percentparam : dollars ? mmoneyparam : undefined;
 
-/** Of an amount: without a mask it stays as it is. */
-function shown(amount: number, field: Field, options: InputDialogOptions): string {
+/** Without a format, the amount is not changed. */
+function formatFieldAmount(amount: number, field: Field, options: InputDialogOptions): string {
   const mask = maskOf(field, options);
   const isPlain = !field.dollars && !field.percent;
-  const text = mask ? shownAmount(amount, mask) : isPlain ? amount.toFixed(options.precision ?? 0) : String(amount);
+  const text = mask ? formatAmount(amount, mask) : isPlain ? amount.toFixed(options.precision ?? 0) : String(amount);
   return field.convertIn ? field.convertIn(text) : text;
 }
 
 function control(field: Field, index: number): Markup {
   const { label = "", placeholder = "", defValue, type = "text", validate = "name", allowNull } = field;
-  const place = markup`id="value${index}" index="${index}"`;
+  const attributes = markup`id="value${index}" index="${index}"`;
   const kind = field.percent ? "percent" : field.dollars ? "dollars" : "";
   if (field.checkbox) {
     const isTicked = [true, 1, "1"].includes(defValue as string);
-    return markup`<input type="checkbox" class="checkbox" ${place} ${isTicked && "checked"}><label for="value${index}">${new Markup(label)}</label>`;
+    return markup`<input type="checkbox" class="checkbox" ${attributes} ${isTicked && "checked"}><label for="value${index}">${new Markup(label)}</label>`;
   }
   if (field.text)
-    return markup`<textarea ${place} elementsid="textarea_${index}" class="${kind}" placeholder="${placeholder || label}">\n${defValue || ""}</textarea>`;
+    return markup`<textarea ${attributes} elementsid="textarea_${index}" class="${kind}" placeholder="${placeholder || label}">\n${defValue || ""}</textarea>`;
   if (field.upload)
     return markup`<div class="upload" index="${index}">${new Markup(placeholder)}</div><div class="uploaded"></div>`;
   if (field.select) {
@@ -81,9 +81,9 @@ function control(field: Field, index: number): Markup {
     const options = values.map(
       ({ v, l }) => markup`<option value="${v}" ${String(v) === String(chosen) && "selected"}>${l}</option>`,
     );
-    return markup`<select ${place}>${options}</select>`;
+    return markup`<select ${attributes}>${options}</select>`;
   }
-  return markup`<input type="${type}" ${place} class="${kind}" placeholder="${placeholder}" data-validate="${validate}" ${allowNull ? markup`allow-null="true"` : "required"}>`;
+  return markup`<input type="${type}" ${attributes} class="${kind}" placeholder="${placeholder}" data-validate="${validate}" ${allowNull ? markup`allow-null="true"` : "required"}>`;
 }
 
 function draw(field: Field, index: number, options: InputDialogOptions): Markup {
@@ -96,13 +96,13 @@ function draw(field: Field, index: number, options: InputDialogOptions): Markup 
   }
   const { slider, checkbox, label = "" } = field;
   const step = slider?.step ?? 10 ** -(maskOf(field, options)?.precision ?? options.precision ?? 0);
-  const track =
+  const sliderMarkup =
     slider &&
-    markup`<div class="sliderWrapper" index="${index}"><div class="sliderTableWrapper"><div class="min">${shown(slider.min, field, options)}</div><div class="sliderc"><input type="range" class="slider" min="${slider.min}" max="${slider.max}" step="${step}" aria-label="${label}"></div><div class="max">${shown(slider.max, field, options)}</div></div></div>`;
-  return markup`<div class="value ${slider && "hasslider"}">${!checkbox && markup`<label class="label" for="value${index}">${new Markup(label)}</label>`}<div class="v">${control(field, index)}</div>${track}</div>`;
+    markup`<div class="sliderWrapper" index="${index}"><div class="sliderTableWrapper"><div class="min">${formatFieldAmount(slider.min, field, options)}</div><div class="sliderc"><input type="range" class="slider" min="${slider.min}" max="${slider.max}" step="${step}" aria-label="${label}"></div><div class="max">${formatFieldAmount(slider.max, field, options)}</div></div></div>`;
+  return markup`<div class="value ${slider && "hasslider"}">${!checkbox && markup`<label class="label" for="value${index}">${new Markup(label)}</label>`}<div class="v">${control(field, index)}</div>${sliderMarkup}</div>`;
 }
 
-/** Follows an amount in its input and on its slider. What is read is the number that is shown. */
+/** Keeps the input and the slider in sync. Returns a function that reads the displayed amount. */
 function bindAmount(
   input: HTMLInputElement,
   track: HTMLInputElement | null,
@@ -113,10 +113,10 @@ function bindAmount(
   const mask = maskOf(field, options);
   let amount = 0;
   let text = "";
-  const show = (wanted: number) => {
-    const allowed = slider ? Math.min(Math.max(wanted, slider.min), slider.max) : wanted;
-    amount = mask ? rounded(allowed, mask) : allowed;
-    input.value = text = shown(amount, field, options);
+  const show = (newAmount: number) => {
+    const allowed = slider ? Math.min(Math.max(newAmount, slider.min), slider.max) : newAmount;
+    amount = mask ? roundAmount(allowed, mask) : allowed;
+    input.value = text = formatFieldAmount(amount, field, options);
     if (track) track.value = String(amount);
   };
   const read = () => (input.value === text ? amount : readAmount(input.value, mask ?? {}));
@@ -145,7 +145,7 @@ export function inputDialogNew(options: InputDialogOptions): Dialog {
       let taken: UploadFile | undefined;
       const el = find(".upload@")!;
       const shown = el.nextElementSibling!;
-      const { ext = PICTURES } = Object(field.upload) as { ext?: string[] };
+      const { ext = PICTURE_EXTENSIONS } = Object(field.upload) as { ext?: string[] };
       const action = (file: UploadFile, done: () => void) => {
         taken = file;
         shown.replaceChildren(file.file.name, elementFrom(icon("fas fa-check")));

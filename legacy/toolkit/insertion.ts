@@ -1,4 +1,4 @@
-/** Changes of the page as the older client's pages write them. */
+/** Functions for inserting content, with the signatures that the older client's pages expect. */
 import { elementsOf, forCaller, type Elements } from "./selection";
 
 type Content = string | Elements;
@@ -11,7 +11,7 @@ function nodesOf(content: Content): Node[] {
   return [...template.content.childNodes];
 }
 
-/** Each target gets the content; what is on the page already goes to the last one. */
+/** Each target gets a copy of the content. Existing elements are moved to the last target. */
 function insert(operation: Operation, selection: Elements, content: Content): Node[] {
   const targets = elementsOf(selection);
   return targets.flatMap((target, i) => {
@@ -20,21 +20,21 @@ function insert(operation: Operation, selection: Elements, content: Content): No
     return nodes;
   });
 }
-const inserting = (operation: Operation) => (selection: Elements, content: Content) =>
+const createInserter = (operation: Operation) => (selection: Elements, content: Content) =>
   void insert(operation, selection, content);
 
-export const before = inserting("before");
-export const after = inserting("after");
-export const append = inserting("append");
-export const prepend = inserting("prepend");
-export const html = inserting("replaceChildren");
+export const before = createInserter("before");
+export const after = createInserter("after");
+export const append = createInserter("append");
+export const prepend = createInserter("prepend");
+export const html = createInserter("replaceChildren");
 
 export function replaceWith(selection: Elements, content: Content): Elements {
   const elements = insert("replaceWith", selection, content).filter((node) => node instanceof Element);
   return forCaller(elements.length === 1 ? elements[0] : elements);
 }
 
-/** Puts the caret into a child of the element. */
+/** Places the caret in a child node of the element. */
 export function ecaretPosition(selection: Elements, child: number, offset: number): void {
   getSelection()?.collapse(elementsOf(selection)[0].childNodes[child], offset);
 }

@@ -11,7 +11,7 @@ interface BarWarning {
   text: string;
 }
 
-/** A progress that a click halts. Styles draw it from the element's properties. */
+/** A progress bar that pauses on click. The page's styles draw it, based on the element's custom properties. */
 export class LoadingBar implements BarState {
   readonly elem: HTMLElement;
   stopped?: boolean;

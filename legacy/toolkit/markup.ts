@@ -1,6 +1,6 @@
 import { escapeHtml } from "../article/clean";
 
-/** Markup that may stand in other markup as it is. */
+/** HTML that the `markup` tag inserts without escaping. */
 export class Markup {
   readonly #html: string;
   constructor(html = "") {
@@ -9,16 +9,16 @@ export class Markup {
   toString = (): string => this.#html;
 }
 
-function shown(value: unknown): string {
-  if (Array.isArray(value)) return value.map(shown).join("");
+function toHtml(value: unknown): string {
+  if (Array.isArray(value)) return value.map(toHtml).join("");
   return value instanceof Markup ? String(value) : escapeHtml(value === false ? "" : value);
 }
 
-/** What is put in stays a text, in an attribute too, whoever wrote it. */
+/** A template tag for HTML. Escapes all values except `Markup` and lists of it. */
 export const markup = (parts: TemplateStringsArray, ...values: unknown[]): Markup =>
-  new Markup(String.raw({ raw: parts }, ...values.map(shown)));
+  new Markup(String.raw({ raw: parts }, ...values.map(toHtml)));
 
-/** The first element of it. Scripts in it don't run. */
+/** Returns the first element. Scripts in it don't run. */
 export function elementFrom(html: Markup): HTMLElement {
   const template = document.createElement("template");
   template.innerHTML = String(html);

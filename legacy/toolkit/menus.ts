@@ -1,13 +1,13 @@
-/** Choices, as a list or as a sheet at the bottom of a phone. */
+/** Menus, shown as a list or as a sheet at the bottom of the screen on phones. */
 import { dialog, icon, textOf, type Dialog, type DialogOptions } from "./dialog";
 import { markup, Markup } from "./markup";
 import { elementsOf } from "./selection";
 
 interface MenuItem {
-  /** Markup. */
+  /** As HTML. */
   text: string;
   class?: string;
-  /** Closes the menu when it likes. */
+  /** Must call `close` to close the menu. */
   action?(close: () => void): void;
 }
 
@@ -37,9 +37,9 @@ export function menuDialog({ items = [], clbk, ...options }: DialogOptions & { i
   });
 }
 
-const MOVE_MS = 20;
+const ANIMATION_DELAY_MS = 20;
 
-/** Stands in for a tooltip on phones. */
+/** Replaces tooltips on phones. */
 export function tooltipMobileDialog({ html = "", clbk, destroy, ...options }: DialogOptions): Dialog {
   const statusbar = options.app?.mobile?.statusbar;
   const style = statusbar?.status;
@@ -52,7 +52,7 @@ export function tooltipMobileDialog({ html = "", clbk, destroy, ...options }: Di
     clbk: (selection, sheet) => {
       const [element] = elementsOf(selection);
       element.querySelector(".text > .closeButton:last-child > .button")!.addEventListener("click", sheet.destroy!);
-      setTimeout(() => element.classList.add("animend"), MOVE_MS);
+      setTimeout(() => element.classList.add("animend"), ANIMATION_DELAY_MS);
       statusbar?.gallerybackground?.();
       clbk?.(selection, sheet);
     },

@@ -1,4 +1,4 @@
-/** What is shown for a moment, and goes by itself. */
+/** Short messages that disappear by themselves. */
 import { clearStringXss, rifticker } from "../lib/index";
 import { elementFrom, markup, Markup } from "./markup";
 import { elementsOf, type Elements } from "./selection";
@@ -8,14 +8,14 @@ interface MessageOptions {
   class?: string;
 }
 
-const SHOWN_MS = 5000;
-const LEAVING_MS = 300;
+const DEFAULT_DELAY_MS = 5000;
+const FADE_MS = 300;
 
-/** Gives the function that removes the message. With the delay "inf" it stays until then. */
+/** Returns a function that removes the message. With the delay "inf", the message stays until then. */
 export function sitemessage(
   message?: string | null,
-  whenGone?: (() => void) | null,
-  delay: number | "inf" = SHOWN_MS,
+  onRemoved?: (() => void) | null,
+  delay: number | "inf" = DEFAULT_DELAY_MS,
   { action, class: names }: MessageOptions = {},
 ): () => void {
   const text = new Markup(clearStringXss(String(message ?? "")));
@@ -33,8 +33,8 @@ export function sitemessage(
     isShown = false;
     clearTimeout(timer);
     element.classList.add("removing");
-    setTimeout(() => element.remove(), LEAVING_MS);
-    whenGone?.();
+    setTimeout(() => element.remove(), FADE_MS);
+    onRemoved?.();
   }
   element.querySelector("button")?.addEventListener("click", () => {
     action!.do();
@@ -42,13 +42,13 @@ export function sitemessage(
   });
   document.body.append(element);
   setTimeout(() => isShown && element.classList.remove("removing"));
-  if (delay !== "inf") timer = setTimeout(remove, delay ?? SHOWN_MS);
+  if (delay !== "inf") timer = setTimeout(remove, delay ?? DEFAULT_DELAY_MS);
   return remove;
 }
 
-const CHECKED_MS = 900;
+const CHECK_MARK_MS = 900;
 
-/** Confirms what has been done. */
+/** Shows a check mark after a successful action. */
 export function successCheck({ el }: { el?: Elements } = {}): void {
   const element = elementFrom(
     markup`<div class="successCheck"><div class="successCheckWrapper"><div><div class="chw"><svg viewBox="0 0 48 48" fill="transparent" stroke="#a4a4a4"><path d="M10 25l10 10 18-22"/></svg></div><div class="text">SUCCESS</div></div></div></div>`,
@@ -58,6 +58,6 @@ export function successCheck({ el }: { el?: Elements } = {}): void {
     element.querySelector("svg")!.classList.add("animate");
     rifticker.add(() => element.classList.add("active"));
   });
-  setTimeout(() => rifticker.add(() => element.classList.remove("active")), CHECKED_MS);
-  setTimeout(() => rifticker.add(() => element.remove()), CHECKED_MS + LEAVING_MS);
+  setTimeout(() => rifticker.add(() => element.classList.remove("active")), CHECK_MARK_MS);
+  setTimeout(() => rifticker.add(() => element.remove()), CHECK_MARK_MS + FADE_MS);
 }

@@ -1,11 +1,11 @@
 import { makeid, rifticker } from "../lib/index";
 
-const PATIENCE_MS = 7000;
+const HIDE_TIMEOUT_MS = 7000;
 
-/** `globalpreloaderid` names the call that shows the overlay now. */
+/** `globalpreloaderid` identifies the call that currently shows the overlay. */
 const page = globalThis as { globalpreloaderid?: string | null };
 
-/** Covers the page while something is under way. Who doesn't hide it again may forget it, unless it shall stay. */
+/** Covers the page with a loading indicator. It is hidden after a timeout if the caller forgets to, unless `stays` is set. */
 export function globalpreloader(isShown = false, isDark = false, stays = false): void {
   if (!globalThis.window) return;
   rifticker.add(() => {
@@ -14,6 +14,6 @@ export function globalpreloader(isShown = false, isDark = false, stays = false):
     classes?.toggle("show", isShown);
     const id = isShown ? makeid() : null;
     page.globalpreloaderid = id;
-    if (id && !stays) setTimeout(() => page.globalpreloaderid === id && globalpreloader(false), PATIENCE_MS);
+    if (id && !stays) setTimeout(() => page.globalpreloaderid === id && globalpreloader(false), HIDE_TIMEOUT_MS);
   });
 }

@@ -1,32 +1,32 @@
-/** What begins on a page of the older client as soon as this is there. */
+/** Runs at the start of each page of the older client. */
 import { startSplashScreen } from "./splashScreen";
 
-/** A file that is dragged leaves an element: all that it isn't over any more get the event "dragout". */
-function tellDragOut(): void {
-  let over: Element | null = null;
-  const follow = (target: Element | null) => {
-    if (target === over) return;
-    for (let left = over; left && !left.contains(target); left = left.parentElement)
+/** Sends a "dragout" event to elements that a dragged file has left. Browsers have no such event. */
+function sendDragOutEvents(): void {
+  let current: Element | null = null;
+  const update = (target: Element | null) => {
+    if (target === current) return;
+    for (let left = current; left && !left.contains(target); left = left.parentElement)
       left.dispatchEvent(new Event("dragout"));
-    over = target;
+    current = target;
   };
-  // while capturing: a drop zone may keep the event for itself
-  document.addEventListener("dragover", ({ target }) => follow(target as Element), true);
-  document.addEventListener("drop", () => follow(null), true);
-  document.addEventListener("dragleave", ({ relatedTarget }) => relatedTarget || follow(null), true);
+  // in the capture phase, since a drop zone may stop the event
+  document.addEventListener("dragover", ({ target }) => update(target as Element), true);
+  document.addEventListener("drop", () => update(null), true);
+  document.addEventListener("dragleave", ({ relatedTarget }) => relatedTarget || update(null), true);
 }
 
 interface Library {
   browser?: Record<string, boolean>;
 }
 
-/** Pages ask their document-scripting library for the browser; newer ones don't tell. */
-function nameBrowser(): void {
-  const { jQuery: library } = globalThis as { jQuery?: Library };
-  if (!library) return;
+/** Pages read the browser's name from jQuery, whose newer versions don't provide it. */
+function setBrowserName(): void {
+  const { jQuery } = globalThis as { jQuery?: Library };
+  if (!jQuery) return;
   const agent = navigator.userAgent.toLowerCase();
   const has = (name: string) => agent.includes(name);
-  library.browser ??= {
+  jQuery.browser ??= {
     mozilla: has("mozilla") && !has("webkit"),
     webkit: has("webkit"),
     opera: has("opera"),
@@ -35,8 +35,8 @@ function nameBrowser(): void {
 }
 
 export function startPage(): void {
-  tellDragOut();
-  if (document.readyState === "loading") addEventListener("DOMContentLoaded", nameBrowser, { once: true });
-  else nameBrowser();
+  sendDragOutEvents();
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", setBrowserName, { once: true });
+  else setBrowserName();
   startSplashScreen();
 }

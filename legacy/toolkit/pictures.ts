@@ -1,4 +1,4 @@
-/** Pictures that elements name in their attribute "image", and show as their background. Each is loaded once. */
+/** Loads the pictures that elements name in their attribute "image", and shows them as backgrounds. Each is loaded once. */
 import { replaceArchiveInImage } from "../article/images";
 import { clearStringXss, parseVideo, rifticker, videoImage } from "../lib/index";
 import { resize } from "../lib/pictures";
@@ -9,62 +9,64 @@ interface Options {
   clbk?(): void;
 }
 
-/** Stands for no picture. */
+/** The attribute's value for "no picture". */
 const NONE = "*";
-const MAX_STILLS = 200;
-const SIDE = 2048;
+/** Still images of GIFs are data URLs, so only the latest ones stay cached. */
+const MAX_CACHED_STILLS = 200;
+const MAX_STILL_SIDE = 2048;
 
 const page = globalThis as { app?: { disablegif?(): boolean } };
 
-/** Pages read these too. What can be shown by the address that was found: nothing for what can't be loaded. */
+/** Pages read both caches. They map an original URL to the URL to display, or to `NONE` if loading has failed. */
 export const imagesLoadedCache: Record<string, string> = Object.create(null);
 export const imagesLoadingCache: Record<string, Promise<string>> = Object.create(null);
-/** Data URLs, which take room. */
-const stills: string[] = [];
+const cachedStills: string[] = [];
 
-function currentAddress(found: string): string {
-  const address = replaceArchiveInImage(found);
-  const id = /\/(?:shorts|embed)\/([^/?]+)\?/.exec(address)?.[1];
-  return (id && parseVideo(address).type === "youtube" && videoImage({ type: "youtube", id })) || address;
+function currentUrl(found: string): string {
+  const url = replaceArchiveInImage(found);
+  const id = /\/(?:shorts|embed)\/([^/?]+)\?/.exec(url)?.[1];
+  return (id && parseVideo(url).type === "youtube" && videoImage({ type: "youtube", id })) || url;
 }
 
-const isStill = (address: string): boolean => address.includes(".gif") && Boolean(page.app?.disablegif?.());
+const needsStill = (url: string): boolean => url.includes(".gif") && Boolean(page.app?.disablegif?.());
 
-async function prepare(address: string): Promise<string> {
-  if (isStill(address)) {
-    const still = await new Promise<string | null>((done) => resize(address, SIDE, SIDE, done, "jpeg", 0.9));
+async function prepare(url: string): Promise<string> {
+  if (needsStill(url)) {
+    const still = await new Promise<string | null>((done) =>
+      resize(url, MAX_STILL_SIDE, MAX_STILL_SIDE, done, "jpeg", 0.9),
+    );
     if (!still) throw new Error("no picture");
-    if (stills.push(address) > MAX_STILLS) delete imagesLoadedCache[stills.shift()!];
+    if (cachedStills.push(url) > MAX_CACHED_STILLS) delete imagesLoadedCache[cachedStills.shift()!];
     return still;
   }
-  await Object.assign(new Image(), { src: address }).decode();
-  return address;
+  await Object.assign(new Image(), { src: url }).decode();
+  return url;
 }
 
-const load = async (address: string): Promise<string> =>
-  imagesLoadedCache[address] ??
-  (imagesLoadingCache[address] ??= prepare(address)
+const load = async (url: string): Promise<string> =>
+  imagesLoadedCache[url] ??
+  (imagesLoadingCache[url] ??= prepare(url)
     .catch((error: unknown) => {
-      console.warn("[pictures] not loaded:", address, error);
-      addEventListener("online", () => delete imagesLoadedCache[address], { once: true });
+      console.warn("[pictures] not loaded:", url, error);
+      addEventListener("online", () => delete imagesLoadedCache[url], { once: true });
       return NONE;
     })
     .then((result) => {
-      delete imagesLoadingCache[address];
-      return (imagesLoadedCache[address] = result);
+      delete imagesLoadingCache[url];
+      return (imagesLoadedCache[url] = result);
     }));
 
-/** Nothing in the address can end its place in a style. */
-const styleAddress = (address: string): string =>
-  `url("${address.replace(/["'()\\\s]/g, (character) => `%${character.charCodeAt(0).toString(16).padStart(2, "0")}`)}")`;
+/** Escapes characters that could end the URL in a style. */
+const cssUrl = (url: string): string =>
+  `url("${url.replace(/["'()\\\s]/g, (character) => `%${character.charCodeAt(0).toString(16).padStart(2, "0")}`)}")`;
 
-/** Shows a picture that is there already. */
-export function bgImagesClApply(element: Elements, address: string): void {
-  const place = { backgroundSize: "cover", backgroundPosition: "center center", backgroundRepeat: "no-repeat" };
-  for (const shownIn of elementsOf(element)) {
-    Object.assign(shownIn.style, { backgroundImage: styleAddress(address), ...place });
-    shownIn.setAttribute("imageloaded", "true");
-    shownIn.setAttribute("image", NONE);
+/** Shows a picture that is loaded already. */
+export function bgImagesClApply(element: Elements, url: string): void {
+  const layout = { backgroundSize: "cover", backgroundPosition: "center center", backgroundRepeat: "no-repeat" };
+  for (const target of elementsOf(element)) {
+    Object.assign(target.style, { backgroundImage: cssUrl(url), ...layout });
+    target.setAttribute("imageloaded", "true");
+    target.setAttribute("image", NONE);
   }
 }
 
@@ -72,10 +74,10 @@ async function show(element: HTMLElement): Promise<void> {
   const found = element.getAttribute("image");
   const hasPicture = found && found !== NONE;
   if (hasPicture) element.setAttribute("data-image", found);
-  const address = hasPicture ? await load(currentAddress(found)) : NONE;
+  const url = hasPicture ? await load(currentUrl(found)) : NONE;
   await new Promise<void>((done) =>
     rifticker.add(() => {
-      if (address !== NONE) bgImagesClApply(element, address);
+      if (url !== NONE) bgImagesClApply(element, url);
       else if (!hasPicture) element.setAttribute("imageloaded", "true");
       element.setAttribute("image", NONE);
       done();
@@ -83,30 +85,30 @@ async function show(element: HTMLElement): Promise<void> {
   );
 }
 
-const picturedIn = (element: Elements) =>
+const elementsWithPicture = (element: Elements) =>
   elementsOf(element).flatMap((root) => [...root.querySelectorAll<HTMLElement>("[image]")]);
 
-/** Ends when all pictures in the element are there, or can't be had. */
+/** Resolves when all pictures within the element are loaded or have failed. */
 export async function bgImagesCl(element: Elements, { clbk }: Options = {}): Promise<void> {
-  await Promise.all(picturedIn(element).map(show));
+  await Promise.all(elementsWithPicture(element).map(show));
   clbk?.();
 }
 
-/** What an element names, or has named before it was shown. Without a size when it can't be had. */
+/** Loads an element's picture, even if it is already displayed. On errors, the result has no size. */
 export async function pictureOf(element: Element): Promise<HTMLImageElement> {
   const picture = new Image();
   const found = element.getAttribute("data-image") ?? element.getAttribute("image");
-  if (found && found !== NONE) picture.src = currentAddress(found);
+  if (found && found !== NONE) picture.src = currentUrl(found);
   await picture.decode().catch(() => {});
   return picture;
 }
 
-/** Attributes for markup: with the picture itself where it is known already. */
+/** Returns attributes for use in HTML. If the picture is already loaded, they display it. */
 export function bgImagesClApplyTemplate(found = ""): string {
-  const address = currentAddress(clearStringXss(found));
-  const known = imagesLoadedCache[address] ?? NONE;
-  if (known === NONE) return String(markup`image="${address || NONE}"`);
-  const style = `background-image: ${styleAddress(known)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
+  const url = currentUrl(clearStringXss(found));
+  const known = imagesLoadedCache[url] ?? NONE;
+  if (known === NONE) return String(markup`image="${url || NONE}"`);
+  const style = `background-image: ${cssUrl(known)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
   return String(markup`image="*" imageloaded="true" style="${style}"`);
 }
 
@@ -115,9 +117,9 @@ interface Loaded {
   images: HTMLImageElement[];
 }
 
-/** For pages that want the pictures themselves, for their sizes. */
+/** For pages that also need the sizes of the pictures. */
 export async function bgImages(element: Elements, { clbk }: { clbk?(loaded?: Loaded): void } = {}): Promise<void> {
-  const elements = picturedIn(element);
+  const elements = elementsWithPicture(element);
   if (!elements.length) return clbk?.();
   const [images] = await Promise.all([Promise.all(elements.map(pictureOf)), bgImagesCl(element)]);
   clbk?.({ elements: forCaller(elements), images: images.filter(({ naturalWidth }) => naturalWidth) });

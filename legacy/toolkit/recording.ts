@@ -1,4 +1,4 @@
-/** Camera and microphone for pages of the older client. In the phone shell the system is asked first. */
+/** Access to camera and microphone for pages of the older client. In the phone shell, it asks for permission first. */
 import { isios } from "#entities/platform/lib/device";
 
 type Answer<T> = (answer: T) => void;
@@ -17,15 +17,15 @@ const page = globalThis as {
   cordova?: { plugins?: { permissions?: AndroidPermissions; audioroute?: AudioRoute } };
   device?: object;
 };
-const REFUSED = "permissions";
+const NOT_PERMITTED = "permissions";
 
-async function isGrantedOnApple(kind: "Microphone" | "Camera"): Promise<boolean> {
+async function isPermittedOnIos(kind: "Microphone" | "Camera"): Promise<boolean> {
   const route = page.cordova?.plugins?.audioroute;
   return Boolean(route && (await new Promise<boolean>((done, fail) => route[`has${kind}Permission`](done, fail))));
 }
 
-/** Whether the system has answered: what it has said of a camera, the recording tells. */
-async function isGrantedOnAndroid(kind: "RECORD_AUDIO" | "CAMERA"): Promise<boolean> {
+/** Requests the permission if it is missing. A refused camera counts as permitted here; recording fails later then. */
+async function isPermittedOnAndroid(kind: "RECORD_AUDIO" | "CAMERA"): Promise<boolean> {
   const permissions = page.cordova?.plugins?.permissions;
   if (!permissions) return false;
   const ask = (operation: "checkPermission" | "requestPermission") =>
@@ -36,31 +36,33 @@ async function isGrantedOnAndroid(kind: "RECORD_AUDIO" | "CAMERA"): Promise<bool
   return hasPermission || kind === "CAMERA";
 }
 
-const hasMicrophone = () => (isios() ? isGrantedOnApple("Microphone") : isGrantedOnAndroid("RECORD_AUDIO"));
+const hasMicrophone = () => (isios() ? isPermittedOnIos("Microphone") : isPermittedOnAndroid("RECORD_AUDIO"));
 const hasCamera = async () =>
-  isios() ? (await isGrantedOnApple("Camera")) && (await isGrantedOnApple("Microphone")) : isGrantedOnAndroid("CAMERA");
+  isios()
+    ? (await isPermittedOnIos("Camera")) && (await isPermittedOnIos("Microphone"))
+    : isPermittedOnAndroid("CAMERA");
 
-type OlderCapture = (settings: MediaStreamConstraints, done: Answer<MediaStream>, fail: Answer<unknown>) => void;
-const OLDER_NAMES = ["getUserMedia", "webkitGetUserMedia", "mozGetUserMedia", "msGetUserMedia"];
+type LegacyGetUserMedia = (settings: MediaStreamConstraints, done: Answer<MediaStream>, fail: Answer<unknown>) => void;
+const LEGACY_NAMES = ["getUserMedia", "webkitGetUserMedia", "mozGetUserMedia", "msGetUserMedia"];
 
 export class MRLMediaCs {
   permissions = async ({ audio, video }: MediaStreamConstraints): Promise<void> => {
     if (!page.cordova || !page.device) return;
     try {
-      if (audio && !(await hasMicrophone())) throw REFUSED;
-      if (video && !(await hasCamera())) throw REFUSED;
+      if (audio && !(await hasMicrophone())) throw NOT_PERMITTED;
+      if (video && !(await hasCamera())) throw NOT_PERMITTED;
     } catch (error) {
       console.error("E", error);
-      throw REFUSED;
+      throw NOT_PERMITTED;
     }
   };
 
   get = async (settings: MediaStreamConstraints): Promise<MediaStream> => {
     await this.permissions(settings);
     if (navigator.mediaDevices) return navigator.mediaDevices.getUserMedia(settings);
-    const older = navigator as unknown as Record<string, OlderCapture | undefined>;
-    const name = OLDER_NAMES.find((known) => older[known]);
+    const legacyNavigator = navigator as unknown as Record<string, LegacyGetUserMedia | undefined>;
+    const name = LEGACY_NAMES.find((known) => legacyNavigator[known]);
     if (!name) throw new Error("This page can't record");
-    return new Promise((done, fail) => older[name]!(settings, done, fail));
+    return new Promise((done, fail) => legacyNavigator[name]!(settings, done, fail));
   };
 }

@@ -4,11 +4,11 @@ import { elementsOf, type Elements } from "./selection";
 
 type Direction = "Top" | "Left";
 
-const USUAL_MS = 200;
+const DEFAULT_MS = 200;
 
 const page = globalThis as { cordova?: unknown };
 
-/** The place of an element in the whole page. */
+/** The position of an element within the whole page. */
 export function offsetOf(element: Element, direction: Direction = "Top"): number {
   const { left, top } = element.getBoundingClientRect();
   return direction === "Top" ? top + scrollY : left + scrollX;
@@ -16,22 +16,22 @@ export function offsetOf(element: Element, direction: Direction = "Top"): number
 const sizeOf = (element: HTMLElement, direction: Direction): number =>
   direction === "Top" ? element.offsetHeight : element.offsetWidth;
 
-/** Where an element stands in what scrolls. Places in the page grow with its scale, those in a part of it don't. */
-function placeIn(scroller: HTMLElement | undefined, element: Element, direction: Direction = "Top"): number {
-  const place = offsetOf(element, direction);
-  if (!scroller) return place;
-  return scroller[`scroll${direction}`] + (place - offsetOf(scroller, direction)) / (scroller.currentCSSZoom || 1);
+/** The position of an element within a scrolled element. Page coordinates depend on the zoom, scroll positions don't. */
+function positionIn(scroller: HTMLElement | undefined, element: Element, direction: Direction = "Top"): number {
+  const offset = offsetOf(element, direction);
+  if (!scroller) return offset;
+  return scroller[`scroll${direction}`] + (offset - offsetOf(scroller, direction)) / (scroller.currentCSSZoom || 1);
 }
 
-/** None for the whole page, with which its own block scrolls. */
+/** Undefined for the window and for the page's main element, which scrolls with it. */
 export const scrollerOf = (element?: Elements | null): HTMLElement | undefined =>
   elementsOf(element).find((found) => (found as unknown) !== window && found.id !== "application");
 
-/** Over so many milliseconds; at once for 0 or null. */
+/** Scrolls within `time` milliseconds, or at once for 0 or null. */
 export function _scrollTop(
   value: number,
   element?: Elements | null,
-  time: number | null = USUAL_MS,
+  time: number | null = DEFAULT_MS,
   direction: Direction = "Top",
 ): void {
   const scroller = scrollerOf(element) ?? document.scrollingElement!;
@@ -39,14 +39,14 @@ export function _scrollTop(
   if (!time) return void (scroller[property] = value);
   const [from, began] = [scroller[property], performance.now()];
   const step = (now: number) => {
-    const done = Math.min(1, Math.max(0, now - began) / time);
-    scroller[property] = from + (value - from) * (0.5 - Math.cos(done * Math.PI) / 2);
-    if (done < 1) requestAnimationFrame(step);
+    const progress = Math.min(1, Math.max(0, now - began) / time);
+    scroller[property] = from + (value - from) * (0.5 - Math.cos(progress * Math.PI) / 2);
+    if (progress < 1) requestAnimationFrame(step);
   };
   requestAnimationFrame(step);
 }
 
-/** Brings the target to the middle. */
+/** Scrolls the target to the middle. */
 export function _scrollTo(
   this: unknown,
   target: Elements = this as Elements,
@@ -55,21 +55,21 @@ export function _scrollTo(
   extra = 0,
   direction: Direction = "Top",
 ): void {
-  const [goal] = elementsOf(target);
-  if (!goal) return;
+  const [targetElement] = elementsOf(target);
+  if (!targetElement) return;
   const scroller = scrollerOf(element);
   const visible = direction === "Top" ? innerHeight : (scroller ?? document.documentElement).clientWidth;
-  const isLower = direction === "Top" && page.cordova && !isios(); // a phone's keyboard covers what lies below
-  const middle = (sizeOf(goal, direction) - visible) / 2 + (isLower ? visible / 4 : 0);
-  _scrollTop(placeIn(scroller, goal, direction) + middle + extra, element, time, direction);
+  const isLower = direction === "Top" && page.cordova && !isios(); // the keyboard may cover the lower half on phones
+  const middle = (sizeOf(targetElement, direction) - visible) / 2 + (isLower ? visible / 4 : 0);
+  _scrollTop(positionIn(scroller, targetElement, direction) + middle + extra, element, time, direction);
 }
 
-/** In a part of the page `distance` counts twice, as callers know it. */
+/** Within a scrolled element, `distance` counts twice. Callers rely on that. */
 function scrollPast(target: Elements, distance: number, element?: Elements | null, time?: number | null): void {
-  const [goal] = elementsOf(target);
-  if (!goal) return;
+  const [targetElement] = elementsOf(target);
+  if (!targetElement) return;
   const scroller = scrollerOf(element);
-  _scrollTop(placeIn(scroller, goal) + (scroller ? 2 : 1) * distance, element, time);
+  _scrollTop(positionIn(scroller, targetElement) + (scroller ? 2 : 1) * distance, element, time);
 }
 
 export const _scrollToTop = (target: Elements, element?: Elements | null, time?: number | null, offset = 0): void =>

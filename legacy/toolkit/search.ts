@@ -1,4 +1,4 @@
-/** A box for searches: results may be shown while somebody types, and all of them after Enter. */
+/** A search box. It can show results while the user types, and runs a full search on Enter. */
 import type { Host } from "../corvel/host";
 import { makeid, rifticker, slowMade } from "../lib/index";
 import { icon as glyph } from "./dialog";
@@ -27,32 +27,32 @@ export interface SearchOptions {
   events?: {
     search?(value: string, done: () => void, box: BoxEvents, results: ResultControls): void;
     fastsearch?(value: string, done: Draw, event?: Event): void;
-    /** Gets the text that has been cleared, or true when it was deleted by typing. */
+    /** Called with the cleared text, or with true if the user deleted it by typing. */
     clear?(value: string | true): void;
-    /** The icon was pressed while nothing was typed. */
+    /** Called when the user clicks on the icon of an empty box. */
     blank?(): void;
     blur?(value: string): void;
     active?(isActive: boolean): void;
   };
-  /** Between the last key and the search; 0: none. */
+  /** The delay between typing and the fast search, in ms. With 0, each key starts it at once. */
   time?: number;
-  /** What was searched for before. */
+  /** Recent searches. */
   last?: { get(): unknown[]; tpl(list: unknown[], done: Draw): void };
   placeholder?: string;
-  /** Markup. */
+  /** As HTML. */
   icon?: string;
   id?: string;
   class?: string;
   right?: boolean;
   collectresults?: boolean;
-  /** The owner takes the results away himself. */
+  /** The page removes the results itself. */
   closeByHtmlRemove?: boolean;
   clbk?(box: Elements): void;
   mobileSearch?: unknown;
   app?: Host;
 }
 
-const TYPING_MS = 450;
+const TYPING_DELAY_MS = 450;
 
 class SearchBox {
   active = false;
@@ -61,8 +61,8 @@ class SearchBox {
   #box?: HTMLElement;
   #isSearching = false;
   #isFastSearching = false;
-  /** Of the search while typing whose answer is wanted. */
-  #wanted = "";
+  /** The id of the latest fast search. Answers to earlier ones are ignored. */
+  #latestSearch = "";
   #typing?: ReturnType<typeof setTimeout>;
 
   constructor(element: Elements, options: SearchOptions) {
@@ -77,8 +77,8 @@ class SearchBox {
   placeholder = (text: string): void => this.#field?.setAttribute("placeholder", text);
   getvalue = (): string => (this.#field as HTMLInputElement)?.value ?? this.#field?.textContent ?? "";
   setvalue = (value = ""): void => {
-    this.#write(value);
-    this.#mark("searchFilled", Boolean(value));
+    this.#setText(value);
+    this.#toggleClass("searchFilled", Boolean(value));
   };
   blur = (): void => this.#field?.blur();
   focus = (): void => this.#field?.focus();
@@ -97,8 +97,8 @@ class SearchBox {
   };
 
   hide = (): void => {
-    this.#mark("searchActive", false);
-    this.#mark("searchFilled", false);
+    this.#toggleClass("searchActive", false);
+    this.#toggleClass("searchFilled", false);
     this.#controls.closeResults();
   };
 
@@ -133,32 +133,32 @@ class SearchBox {
   readonly #controls: ResultControls = {
     openResults: () => {
       if (!this.#box || this.#box.classList.contains("fastSearchShow")) return;
-      this.#mark("fastSearchShow", true);
+      this.#toggleClass("fastSearchShow", true);
       if (!this.#options.closeByHtmlRemove)
         document.documentElement.addEventListener("click", this.#controls.closeclickResults);
     },
     closeResults: () => {
       document.documentElement.removeEventListener("click", this.#controls.closeclickResults);
-      this.#mark("fastSearchShow", false);
+      this.#toggleClass("fastSearchShow", false);
     },
     closeclickResults: ({ target }) => {
       if (!this.#box?.contains(target as Node)) this.#controls.closeResults();
     },
     clear: () => {
       this.setvalue();
-      this.#mark("searchActive", false);
+      this.#toggleClass("searchActive", false);
     },
   };
 
   get #field(): HTMLElement | null | undefined {
     return this.#box?.querySelector<HTMLElement>(".sminput");
   }
-  #write(value: string): void {
+  #setText(value: string): void {
     const field = this.#field;
     if (field instanceof HTMLInputElement) field.value = value;
     else if (field) field.textContent = value;
   }
-  #mark(state: string, isOn: boolean): void {
+  #toggleClass(state: string, isOn: boolean): void {
     this.#box?.classList.toggle(state, isOn);
   }
 
@@ -173,7 +173,7 @@ class SearchBox {
   readonly #search = (): void => {
     clearTimeout(this.#typing);
     const end = () => {
-      this.#wanted = "";
+      this.#latestSearch = "";
       this.#isSearching = false;
       this.#controls.closeResults();
     };
@@ -182,12 +182,12 @@ class SearchBox {
     const { search } = this.#events;
     if (!value || !search) return;
     this.#isSearching = true;
-    this.#mark("searchActive", true);
+    this.#toggleClass("searchActive", true);
     const { setactive: active, clear, showlast } = this;
     const box = { active, clear, showlast, search: this.#search, fastsearch: () => this.#searchFast() };
     const done = () => {
       end();
-      this.#mark("searchActive", false);
+      this.#toggleClass("searchActive", false);
     };
     search(value, done, box, this.#controls);
   };
@@ -197,21 +197,21 @@ class SearchBox {
     const value = this.getvalue();
     const { fastsearch, clear } = this.#events;
     if (value && fastsearch && !this.#isSearching) {
-      const id = (this.#wanted = makeid());
+      const id = (this.#latestSearch = makeid());
       this.#isFastSearching = true;
-      this.#mark("searchActive", true);
+      this.#toggleClass("searchActive", true);
       const show: Draw = (html, bind) => {
-        if (this.#wanted !== id || this.#isSearching || !this.getvalue()) return;
+        if (this.#latestSearch !== id || this.#isSearching || !this.getvalue()) return;
         this.#isFastSearching = false;
-        this.#mark("searchActive", false);
+        this.#toggleClass("searchActive", false);
         this.#showResults(html, bind);
       };
       fastsearch(value, show, event);
     }
-    this.#mark("searchFilled", Boolean(value));
+    this.#toggleClass("searchFilled", Boolean(value));
     if (value) return;
     this.#controls.closeResults();
-    if (this.#isFastSearching) this.#mark("searchActive", false);
+    if (this.#isFastSearching) this.#toggleClass("searchActive", false);
     this.showlast();
     clear?.(true);
   }
@@ -226,7 +226,7 @@ class SearchBox {
           event.preventDefault();
           return this.#search();
         }
-        const { time = TYPING_MS } = this.#options;
+        const { time = TYPING_DELAY_MS } = this.#options;
         if (time) this.#typing = slowMade(() => this.#searchFast(event), this.#typing, time);
         else this.#searchFast(event);
       });
@@ -245,12 +245,12 @@ class SearchBox {
   }
 }
 
-/** Older pages make it with `new`. */
+/** Older pages call this with `new`. */
 export function search(element: Elements, options: SearchOptions = {}): SearchBox {
   return new SearchBox(element, options);
 }
 
-/** On phones a button, which opens a search of its own. */
+/** On phones, shows a button that opens a separate search page. */
 export function mobsearch(element: Elements, options: SearchOptions = {}): SearchBox | null {
   const { mobileSearch, app, icon, placeholder } = options;
   if (!mobileSearch || !app) return search(element, options);

@@ -1,21 +1,21 @@
 import { rifticker } from "../lib/index";
 
 const ZOOM_MS = 500;
-const TURN_MS = 1000;
+const ROTATION_MS = 1000;
 
-/** The logo turns until the page asks it to go, and then to the end of its turn. */
+/** Rotates the logo until the page calls `hideSplashScreen`, and then until the end of the current rotation. */
 export function startSplashScreen(): void {
   const screen = document.getElementById("splashScreen");
   if (!screen) return;
   const logo = screen.querySelector(".icon")?.classList;
-  let turning: ReturnType<typeof setInterval> | undefined;
-  let mayGo = false;
-  let isGoing = false;
+  let rotation: ReturnType<typeof setInterval> | undefined;
+  let isHidingRequested = false;
+  let isHiding = false;
 
-  function endTurn(): void {
-    if (!mayGo || isGoing) return;
-    isGoing = true;
-    clearInterval(turning);
+  function onRotationEnd(): void {
+    if (!isHidingRequested || isHiding) return;
+    isHiding = true;
+    clearInterval(rotation);
     rifticker.add(() => {
       logo?.remove("rotate");
       logo?.add("zoom-out-rotate");
@@ -28,8 +28,11 @@ export function startSplashScreen(): void {
       logo?.remove("zoom-in");
       logo?.add("rotate");
     });
-    turning = setInterval(endTurn, TURN_MS);
-    endTurn();
+    rotation = setInterval(onRotationEnd, ROTATION_MS);
+    onRotationEnd();
   }, ZOOM_MS);
-  Object.assign(globalThis, { hideSplashScreen: () => void (mayGo = true), rotatingAnimationEnded: endTurn });
+  Object.assign(globalThis, {
+    hideSplashScreen: () => void (isHidingRequested = true),
+    rotatingAnimationEnded: onRotationEnd,
+  });
 }

@@ -1,4 +1,4 @@
-/** Shows the chat of one room beside a stream, by the chat component that the page has loaded. */
+/** Shows a room of the chat beside a stream. The page must have loaded the chat component. */
 
 interface ChatCore {
   mtrx?: { client?: object };
@@ -10,12 +10,12 @@ interface ChatView {
 
 const page = globalThis as { core?: ChatCore; matrixchat?: { mtrx: { core: ChatView } } };
 const ROOM = "streamRoom";
-const LOOK_MS = 1000;
+const CHECK_INTERVAL_MS = 1000;
 
 export function buildChat(roomId?: string): void {
   const room = roomId || localStorage.getItem(ROOM);
   if (!room) return console.error("missing:roomId");
-  if (!page.core?.mtrx?.client || !page.matrixchat) return void setTimeout(buildChat, LOOK_MS, roomId);
+  if (!page.core?.mtrx?.client || !page.matrixchat) return void setTimeout(buildChat, CHECK_INTERVAL_MS, roomId);
   page.matrixchat.mtrx.core
     .renderChatToElement(document.querySelector("#exported div"), room, { style: "stream" })
     .then((result) => console.log("stream", result), console.error);
@@ -28,7 +28,7 @@ async function createRoom(): Promise<void> {
   buildChat(room);
 }
 
-/** The page's button for a new room, if it has one. */
+/** Makes the page's button for a new room work, if there is one. */
 export function bindCreateButton(): void {
   const button = document.getElementById("create-chat");
   if (button) button.onclick = () => void createRoom().catch(console.error);

@@ -1,20 +1,20 @@
-/** Lets an element follow the finger, and does something when it has gone far enough. */
+/** Moves an element with the finger, and calls back when it was swiped far enough. */
 import { elementsOf, type Elements } from "./selection";
 
 type Direction = "up" | "down" | "left" | "right";
 
 interface SwipeDirection {
-  /** How far the finger must have gone before the element moves. */
+  /** How far the finger must move before the element follows. */
   trueshold?: number;
-  /** How far it must have gone for the callback; any way is enough without it. */
+  /** How far the finger must move for the callback. By default, any distance is enough. */
   distance?: number;
   clbk?(): void;
   positionclbk?(distance: number, event?: Event): void;
-  /** Whether the gesture may begin here and now. */
+  /** Whether the swipe may start. */
   constraints?(event: TouchEvent): unknown;
-  /** Added to the way that the element goes. */
+  /** An offset for the element's position. */
   basevalue?(): number;
-  /** The callback comes during the movement already. */
+  /** Calls back as soon as the distance is reached, not when the finger is lifted. */
   endmove?: boolean;
   cancellable?: boolean;
   restrict?: boolean;
@@ -22,39 +22,39 @@ interface SwipeDirection {
 
 export interface SwipeOptions {
   el: Elements;
-  /** What moves, when that is another element. */
+  /** The element to move. Defaults to `el`. */
   transformel?: Elements;
   directions?: Partial<Record<Direction, SwipeDirection>>;
-  /** These change nothing: the page scrolls wherever no swipe begins. */
+  /** These options have no effect: the page scrolls unless a swipe starts. */
   allowPageScroll?: string | boolean;
   preventDefaultEvents?: boolean;
 }
 
-const THRESHOLD = 30;
-const BACK_MS = 100;
-/** A gesture that the browser breaks off still counts where so little was asked for. */
-const SHORT = 50;
+const DEFAULT_THRESHOLD = 30;
+const RETURN_MS = 100;
+/** If the browser cancels the touch, a swipe still counts if its required distance is below this. */
+const MAX_CANCELLED_DISTANCE = 50;
 
 export class SwipeParallaxNew {
   destroyed = false;
-  readonly #watched: HTMLElement[];
-  readonly #moved: HTMLElement[];
+  readonly #touchTargets: HTMLElement[];
+  readonly #movedElements: HTMLElement[];
   readonly #directions: SwipeOptions["directions"];
-  readonly #ended = new AbortController();
+  readonly #listeners = new AbortController();
   #start?: { x: number; y: number };
-  /** Of the running gesture: null when it belongs to the page. */
-  #locked?: Direction | null;
+  /** The direction of the current swipe, or null if the touch scrolls the page. */
+  #direction?: Direction | null;
   #distance = 0;
 
   constructor({ el, transformel = el, directions = {} }: SwipeOptions) {
-    this.#watched = elementsOf(el);
-    this.#moved = elementsOf(transformel);
+    this.#touchTargets = elementsOf(el);
+    this.#movedElements = elementsOf(transformel);
     this.#directions = directions;
   }
 
   init = (): this => {
-    const { signal } = this.#ended;
-    for (const element of this.#watched) {
+    const { signal } = this.#listeners;
+    for (const element of this.#touchTargets) {
       element.addEventListener("touchstart", this.#begin, { signal, passive: true });
       element.addEventListener("touchmove", this.#move, { signal, passive: false });
       element.addEventListener("touchend", () => this.#end(true), { signal });
@@ -64,80 +64,80 @@ export class SwipeParallaxNew {
   };
 
   destroy = (): void => {
-    this.#ended.abort();
+    this.#listeners.abort();
     this.destroyed = true;
   };
 
-  /** Brings the element back to its place. */
+  /** Moves the element back. */
   clear = (): void => {
-    for (const { style } of this.#moved) {
+    for (const { style } of this.#movedElements) {
       if (!style.transform) continue;
-      style.transition = `transform ${BACK_MS}ms`;
+      style.transition = `transform ${RETURN_MS}ms`;
       style.transform = "";
-      setTimeout(() => (style.transition = ""), BACK_MS);
+      setTimeout(() => (style.transition = ""), RETURN_MS);
     }
     for (const direction of Object.values(this.#directions!)) direction.positionclbk?.(0);
   };
 
   #begin = ({ touches }: TouchEvent): void => {
-    if (this.#locked) this.#end(false); // by a second finger
+    if (this.#direction) this.#end(false); // a second finger ends the swipe
     const [{ clientX: x, clientY: y }] = touches;
     this.#start = touches.length === 1 ? { x, y } : undefined;
-    this.#locked = undefined;
+    this.#direction = undefined;
   };
 
   #move = (event: TouchEvent): void => {
-    if (!this.#start || this.#locked === null) return;
+    if (!this.#start || this.#direction === null) return;
     const [{ clientX, clientY }] = event.touches;
     const [x, y] = [clientX - this.#start.x, clientY - this.#start.y];
     const isAcross = Math.abs(x) > Math.abs(y);
     const heading: Direction = isAcross ? (x < 0 ? "left" : "right") : y < 0 ? "up" : "down";
-    const name = this.#locked ?? heading;
+    const name = this.#direction ?? heading;
     const direction = this.#directions![name];
-    if (!this.#locked && (!direction || (direction.constraints && !direction.constraints(event)))) {
-      this.#locked = null;
+    if (!this.#direction && (!direction || (direction.constraints && !direction.constraints(event)))) {
+      this.#direction = null;
       return;
     }
-    // the page would scroll, and the browser take the gesture away
+    // otherwise the browser would scroll the page and cancel the touch
     if (event.cancelable) event.preventDefault();
     event.stopPropagation();
     if (heading !== name) return this.#end(false);
     this.#distance = Math.abs(isAcross ? x : y);
-    if (this.#distance <= (direction!.trueshold ?? THRESHOLD)) return;
-    this.#locked = name;
-    this.#follow(name, event);
+    if (this.#distance <= (direction!.trueshold ?? DEFAULT_THRESHOLD)) return;
+    this.#direction = name;
+    this.#moveElement(name, event);
   };
 
-  #follow(name: Direction, event: TouchEvent): void {
+  #moveElement(name: Direction, event: TouchEvent): void {
     const { positionclbk, basevalue, endmove, distance = 0, clbk } = this.#directions![name]!;
     positionclbk?.(this.#distance, event);
     const sign = name === "left" || name === "up" ? -1 : 1;
-    const way = Math.trunc(sign * this.#distance + (basevalue?.() ?? 0)) || 0;
-    const place = name === "left" || name === "right" ? `${way}px, 0, 0` : `0, ${way}px, 0`;
-    for (const { style } of this.#moved) {
+    const offset = Math.trunc(sign * this.#distance + (basevalue?.() ?? 0)) || 0;
+    const translation = name === "left" || name === "right" ? `${offset}px, 0, 0` : `0, ${offset}px, 0`;
+    for (const { style } of this.#movedElements) {
       style.transition = "";
-      style.transform = `translate3d(${place})`;
+      style.transform = `translate3d(${translation})`;
     }
     if (!endmove || this.#distance <= distance) return;
     clbk?.();
     this.#reset();
   }
 
-  /** `isWhole`: the finger was lifted. */
-  #end = (isWhole: boolean): void => {
-    const direction = this.#locked && this.#directions![this.#locked];
-    const way = this.#distance;
+  /** `isLifted` is false if the touch was cancelled. */
+  #end = (isLifted: boolean): void => {
+    const direction = this.#direction && this.#directions![this.#direction];
+    const swiped = this.#distance;
     this.#reset();
     if (!direction) return;
     const { clbk, distance } = direction;
-    const counts = isWhole || (distance !== undefined && distance < SHORT);
-    if (counts && way > (distance ?? 0)) clbk?.();
+    const counts = isLifted || (distance !== undefined && distance < MAX_CANCELLED_DISTANCE);
+    if (counts && swiped > (distance ?? 0)) clbk?.();
   };
 
-  /** What is left of the gesture does nothing. */
+  /** The rest of the touch is ignored. */
   #reset(): void {
-    if (this.#locked) this.clear();
-    this.#locked = null;
+    if (this.#direction) this.clear();
+    this.#direction = null;
     this.#distance = 0;
   }
 }

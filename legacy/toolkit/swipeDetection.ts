@@ -2,18 +2,19 @@ import { elementsOf, type Elements } from "./selection";
 
 type Direction = "left" | "right" | "up" | "down" | "none";
 
-const MIN_WAY = 150;
-const MAX_ASIDE = 100;
-const MAX_MS = 300;
+const MIN_DISTANCE = 150;
+const MAX_DEVIATION = 100;
+const MAX_DURATION_MS = 300;
 
 function directionOf(x: number, y: number, time: number): Direction {
-  const isSwipe = (along: number, aside: number) => Math.abs(along) >= MIN_WAY && Math.abs(aside) <= MAX_ASIDE;
-  if (time > MAX_MS) return "none";
+  const isSwipe = (distance: number, deviation: number) =>
+    Math.abs(distance) >= MIN_DISTANCE && Math.abs(deviation) <= MAX_DEVIATION;
+  if (time > MAX_DURATION_MS) return "none";
   if (isSwipe(x, y)) return x < 0 ? "left" : "right";
   return isSwipe(y, x) ? (y < 0 ? "up" : "down") : "none";
 }
 
-/** Tells of every touch, also when it was no swipe. */
+/** Calls back after every touch. The direction is "none" if it was no swipe. */
 export function swipedetect(
   selection: Elements,
   done?: (direction: Direction, x: number, y: number, time: number) => void,

@@ -1,4 +1,4 @@
-/** What is told beside an element, after a click on it or while the mouse is there. */
+/** A tooltip beside an element. It opens on a click, or while the mouse is over the element. */
 import { elementFrom, markup, Markup } from "./markup";
 import { elementsOf, forCaller, listen, type Elements } from "./selection";
 
@@ -9,16 +9,16 @@ interface TooltipSettings {
   position?: Side;
   height?: number;
   maxWidth?: number;
-  /** Opens it in place of `event`. */
+  /** The event that opens it, instead of `event`. */
   trigger?: string;
   delay?: number;
-  /** A click elsewhere closes it. */
+  /** Closes it on a click elsewhere. */
   autoClose?: boolean;
 }
 
 interface TooltipOptions {
   el: Elements;
-  /** Markup, or what makes it each time it opens. */
+  /** HTML, or a function that creates it at each opening. */
   content?: string | (() => string);
   event?: string;
   options?: TooltipSettings;
@@ -26,51 +26,52 @@ interface TooltipOptions {
   destroy?(): void;
 }
 
-/** Marks elements that have one. */
-const MARK = "tooltipstered";
+/** The class of elements that have a tooltip. */
+const TOOLTIP_CLASS = "tooltipstered";
 const HOVER = "mouseenter";
 const DELAY_MS = 100;
-/** For the way from the element to the tooltip, and before the mouse counts as resting. */
-const HOVER_MS = 400;
+/** The delay for opening, and for moving the mouse from the element to the tooltip. */
+const HOVER_DELAY_MS = 400;
 const GAP = 8;
 
-/** One is open at a time. */
+/** Closes the open tooltip. Only one can be open. */
 let closeOpen: (() => void) | undefined;
 
 /**
- * Beside the element, on the other side where there is no room, and never out of sight. Browsers that name the page's scale
- * tell places as they are seen, and take them as the page has them.
+ * Positions the tooltip beside the element, or on the opposite side if there is no space, but always within the window. Where
+ * the browser supports CSS zoom, measured sizes include it while style values don't, so they are converted.
  */
-function place(tooltip: HTMLElement, origin: HTMLElement, side: Side): void {
+function setPosition(tooltip: HTMLElement, origin: HTMLElement, side: Side): void {
   const { left, right, top, bottom, width, height } = origin.getBoundingClientRect();
   const { clientWidth, clientHeight, currentCSSZoom: scale = 1 } = document.documentElement;
   const [offsetWidth, offsetHeight] = [tooltip.offsetWidth * scale, tooltip.offsetHeight * scale];
-  const isAcross = side === "left" || side === "right";
-  const beside = (before: number, after: number, size: number, room: number, isFirst: boolean) => {
-    const places = [before - size - GAP, after + GAP];
-    const [wanted, other] = isFirst ? places : places.toReversed();
-    const fits = (start: number) => start >= 0 && start + size <= room;
-    return fits(wanted) || !fits(other) ? wanted : other;
+  const isHorizontal = side === "left" || side === "right";
+  const findPosition = (before: number, after: number, size: number, available: number, isFirst: boolean) => {
+    const candidates = [before - size - GAP, after + GAP];
+    const [preferred, opposite] = isFirst ? candidates : candidates.toReversed();
+    const fits = (start: number) => start >= 0 && start + size <= available;
+    return fits(preferred) || !fits(opposite) ? preferred : opposite;
   };
-  const x = isAcross
-    ? beside(left, right, offsetWidth, clientWidth, side === "left")
+  const x = isHorizontal
+    ? findPosition(left, right, offsetWidth, clientWidth, side === "left")
     : left + (width - offsetWidth) / 2;
-  const y = isAcross
+  const y = isHorizontal
     ? top + (height - offsetHeight) / 2
-    : beside(top, bottom, offsetHeight, clientHeight, side === "top");
-  const seen = (start: number, size: number, room: number) => Math.max(0, Math.min(start, room - size));
-  tooltip.style.left = `${(seen(x, offsetWidth, clientWidth) + scrollX) / scale}px`;
-  tooltip.style.top = `${(seen(y, offsetHeight, clientHeight) + scrollY) / scale}px`;
+    : findPosition(top, bottom, offsetHeight, clientHeight, side === "top");
+  const keepVisible = (start: number, size: number, available: number) =>
+    Math.max(0, Math.min(start, available - size));
+  tooltip.style.left = `${(keepVisible(x, offsetWidth, clientWidth) + scrollX) / scale}px`;
+  tooltip.style.top = `${(keepVisible(y, offsetHeight, clientHeight) + scrollY) / scale}px`;
 }
 
-/** Older pages make it with `new`. */
+/** Older pages call this with `new`. */
 export function tooltip({ el, content = "", event = "click", options = {}, clbk, destroy }: TooltipOptions) {
   const { theme = "lighttooltip", position = "bottom", height = 420, maxWidth = 600, autoClose } = options;
   const trigger = event === HOVER ? event : (options.trigger ?? event);
-  const delay = event === HOVER ? HOVER_MS : (options.delay ?? DELAY_MS);
+  const delay = event === HOVER ? HOVER_DELAY_MS : (options.delay ?? DELAY_MS);
   const [origin] = elementsOf(el);
   let shown: HTMLElement | undefined;
-  let ending = new AbortController();
+  let listeners = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function close(): void {
@@ -78,7 +79,7 @@ export function tooltip({ el, content = "", event = "click", options = {}, clbk,
     if (!shown) return;
     shown.remove();
     shown = closeOpen = undefined;
-    ending.abort();
+    listeners.abort();
     destroy?.();
   }
   function open(): void {
@@ -92,30 +93,31 @@ export function tooltip({ el, content = "", event = "click", options = {}, clbk,
     );
     shown = element;
     document.body.append(element);
-    place(element, origin, position);
-    ending = new AbortController();
-    const { signal } = ending;
+    setPosition(element, origin, position);
+    listeners = new AbortController();
+    const { signal } = listeners;
     document.addEventListener("keydown", ({ key }) => key === "Escape" && close(), { signal });
     if (event !== "click") origin.addEventListener("click", close, { signal });
     if (event === HOVER)
       for (const part of [origin, element]) {
-        part.addEventListener("mouseleave", () => later(close, HOVER_MS), { signal });
+        part.addEventListener("mouseleave", () => schedule(close, HOVER_DELAY_MS), { signal });
         part.addEventListener(HOVER, () => clearTimeout(timer), { signal });
       }
     const isOutside = ({ target }: Event) => ![origin, element].some((part) => part.contains(target as Node));
-    const follow = () => document.addEventListener("click", (click) => isOutside(click) && close(), { signal });
-    if (autoClose) setTimeout(follow); // the click that has opened it may still be on its way
+    const closeOnOutsideClick = () =>
+      document.addEventListener("click", (click) => isOutside(click) && close(), { signal });
+    if (autoClose) setTimeout(closeOnOutsideClick); // after the click that opened the tooltip
     clbk?.({ el: forCaller(element) });
   }
-  function later(run: () => void, time: number): void {
+  function schedule(run: () => void, time: number): void {
     clearTimeout(timer);
     timer = setTimeout(run, time);
   }
 
   const instance = { open, close };
-  if (origin && !origin.classList.contains(MARK)) {
-    origin.classList.add(MARK);
-    listen(origin, trigger, () => shown || later(open, delay));
+  if (origin && !origin.classList.contains(TOOLTIP_CLASS)) {
+    origin.classList.add(TOOLTIP_CLASS);
+    listen(origin, trigger, () => shown || schedule(open, delay));
     if (event === HOVER) origin.addEventListener("mouseleave", () => shown || clearTimeout(timer));
   }
   return { instance, close, el: () => shown && forCaller(shown) };

@@ -1,7 +1,7 @@
 /**
- * A place where files are chosen or dropped. They are checked and handed on one after the other: to the owner as data URLs,
- * photos upright, without the place where they were taken, and not larger than anybody needs. An upload server gets the
- * chosen file as it is, that place included.
+ * An area for choosing or dropping files. They are checked and processed one after the other. Without a server, the page gets
+ * them as data URLs, and photos are scaled down, rotated and freed of their metadata. An upload server gets the original file,
+ * including metadata such as the place where a photo was taken.
  */
 import { makeid } from "#entities/platform/lib/random";
 import type { Host } from "../corvel/host";
@@ -13,7 +13,7 @@ import { elementsOf, listen, type Elements } from "./selection";
 export interface UploadFile {
   /** A data URL. */
   base64: string;
-  /** It carries an `id`. */
+  /** Has an additional property `id`. */
   file: File;
   ext: string;
   filesCount: number;
@@ -21,49 +21,49 @@ export interface UploadFile {
 
 export interface UploadOptions {
   el?: Elements;
-  /** Takes what is dropped, in place of `el`. */
+  /** The area for dropping files. Defaults to `el`. */
   dropZone?: Elements;
   multiple?: boolean;
   /** In MB. */
   maxFileSize?: number;
-  /** Allowed ones, in lower case. */
+  /** The allowed extensions in lower case. */
   ext?: string | string[];
   server?: string;
-  /** Posted with each file. A function gives the value. */
+  /** Additional form fields for the server. Functions are called for their value. */
   data?: Record<string, unknown>;
   user?: { extendAjaxData(data: unknown): void };
-  /** In place of the post. */
+  /** Processes the file if there is no `server`. */
   action?(file: UploadFile, done: () => void): void;
   app?: Host;
-  /** On phones the camera opens in place of the browser's choice. */
+  /** On phones, opens the application's camera page instead of the browser's file dialog. */
   uploadImage?: boolean;
   onStart?(): void;
   onStartUpload?(files: File[]): File[];
   beforeUpload?(file: UploadFile, processId: string): void;
   onUpload?(reply: object, processId: string): void;
   onError?(code: "filesize" | "fileext" | "fileread" | "serverError", file: File | UploadFile, message?: unknown): void;
-  /** No file failed. */
+  /** Called if no file has failed. */
   onSuccess?(): void;
   onFail?(): void;
 }
 
 const MAX_SIDE_PX = 2048;
 const PHOTO_QUALITY = 0.95;
-const PHOTOS = ["image/jpeg", "image/jfif"];
+const PHOTO_TYPES = ["image/jpeg", "image/jfif"];
 
 const extensionOf = ({ name }: File) => name.split(".").pop()!;
 
-/** The browser turns a photo upright when it draws it, and what the camera has noted is gone then. */
-async function readFitting(file: File): Promise<string | null> {
+/** Drawing a photo again rotates it according to its metadata, and removes the metadata. */
+async function readAndScale(file: File): Promise<string | null> {
   const source = await getBase64(file).catch(() => null);
-  const isPhoto = PHOTOS.includes(file.type);
+  const isPhoto = PHOTO_TYPES.includes(file.type);
   if (!source || (!isPhoto && file.type !== "image/png")) return source;
   return new Promise((resolve) =>
     resize(source, MAX_SIDE_PX, MAX_SIDE_PX, resolve, "jpeg", isPhoto ? PHOTO_QUALITY : undefined),
   );
 }
 
-function refusal(file: File, { maxFileSize = 30, ext, app }: UploadOptions): ["filesize" | "fileext", string] | null {
+function validate(file: File, { maxFileSize = 30, ext, app }: UploadOptions): ["filesize" | "fileext", string] | null {
   if (file.size > maxFileSize * 1024 * 1024) {
     const limit = Math.round(maxFileSize);
     const message = `Your photo has size greater than ${limit}MB. Please upload a photo under ${limit}MB in size.`;
@@ -74,7 +74,7 @@ function refusal(file: File, { maxFileSize = 30, ext, app }: UploadOptions): ["f
   return ["fileext", app ? app.localization.e("invalidformat") : message];
 }
 
-/** The server's answer, or nothing where it has refused the file. */
+/** Returns the server's answer, or null if it rejects the file. */
 async function post(file: File, { server, data = {}, user }: UploadOptions): Promise<object | null> {
   const form = new FormData();
   form.append("file", file);
@@ -83,19 +83,19 @@ async function post(file: File, { server, data = {}, user }: UploadOptions): Pro
     if (name === "data") user?.extendAjaxData(value);
     form.append(name, typeof value === "object" ? JSON.stringify(value) : String(value));
   }
-  const answer = await fetch(server!, { method: "POST", body: form });
-  const { root } = answer.status === 200 ? await answer.json() : {};
+  const response = await fetch(server!, { method: "POST", body: form });
+  const { root } = response.status === 200 ? await response.json() : {};
   return root?.Result === "Success" ? root : null;
 }
 
-/** Tells whether the file went through. */
-async function handOn(file: File, filesCount: number, options: UploadOptions): Promise<boolean> {
+/** Returns whether the file was processed. */
+async function processFile(file: File, filesCount: number, options: UploadOptions): Promise<boolean> {
   const { server, action, beforeUpload, onUpload, onError } = options;
   const processId = makeid();
-  const refused = refusal(file, options);
-  const base64 = refused ? null : await readFitting(file);
+  const error = validate(file, options);
+  const base64 = error ? null : await readAndScale(file);
   if (!base64) {
-    const [code, message] = refused ?? ["fileread", "The file can't be read"];
+    const [code, message] = error ?? ["fileread", "The file can't be read"];
     onError?.(code as "fileread", file, message);
     return false;
   }
@@ -127,7 +127,7 @@ export function initUpload(options: UploadOptions = {}): void {
   const { app, uploadImage, onStart, onStartUpload, onSuccess, onFail } = options;
   draw(element, options.multiple);
 
-  async function take(event: Event, list: FileList): Promise<void> {
+  async function processFiles(event: Event, list: FileList): Promise<void> {
     event.stopPropagation();
     event.preventDefault();
     zone.classList.remove("hover");
@@ -136,14 +136,14 @@ export function initUpload(options: UploadOptions = {}): void {
     const files = onStartUpload?.(chosen) ?? chosen;
     let failures = 0;
     for (const file of files) {
-      const isDone = await handOn(file, files.length, options).catch((error: unknown) =>
+      const isDone = await processFile(file, files.length, options).catch((error: unknown) =>
         console.warn("[upload] the page failed with a file:", error),
       );
       if (!isDone) failures++;
     }
     zone.classList.remove("loading", "hover", "focus");
     const { target } = event;
-    if (target instanceof HTMLInputElement) target.value = ""; // so that the same file can be chosen again
+    if (target instanceof HTMLInputElement) target.value = ""; // allows choosing the same file again
     if (failures) onFail?.();
     else onSuccess?.();
   }
@@ -160,12 +160,12 @@ export function initUpload(options: UploadOptions = {}): void {
       continue;
     }
     input.addEventListener("click", () => onStart?.());
-    listen(input, "change", (event) => void take(event, input.files!));
+    listen(input, "change", (event) => void processFiles(event, input.files!));
   }
   listen(zone, "dragout", () => zone.classList.remove("hover"));
   zone.addEventListener("dragover", (event) => {
     event.preventDefault();
     zone.classList.add("hover");
   });
-  zone.addEventListener("drop", (event) => void take(event, event.dataTransfer!.files));
+  zone.addEventListener("drop", (event) => void processFiles(event, event.dataTransfer!.files));
 }

@@ -1,9 +1,9 @@
-/** The older client's windows. Their moves are animated by classes that the page's styles know. */
+/** The older client's windows. They are animated by the page's styles. */
 import type { Host } from "../corvel/host";
 import { isMobile, isTablet } from "../lib/device";
 import { isios, makeid, nextElCircle, rifticker, superXSS } from "../lib/index";
 import { icon } from "./dialog";
-import { removerOf } from "./focus";
+import { createRemover } from "./focus";
 import { elementFrom, markup, Markup } from "./markup";
 import { elementsOf, forCaller, type Elements } from "./selection";
 import { SwipeParallaxNew } from "./swipe";
@@ -12,7 +12,7 @@ type Handler = (element: Elements, window: ModalWindow) => void;
 type Action = "close" | "hide" | "show" | "expand";
 
 interface ButtonRecord {
-  /** A text's key, or the text itself. `html` comes first. */
+  /** A translation key or a text. Ignored if there is `html`. */
   text?: string;
   html?: string;
   class?: string;
@@ -23,12 +23,12 @@ interface ButtonRecord {
 
 export interface WindowOptions {
   app: Host;
-  /** Nothing is shown without it. */
+  /** Without content, no window is shown. */
   content?: string;
   el?: Elements;
-  /** The page behind it can be scrolled. */
+  /** Allows scrolling the page behind the window. */
   nooverflow?: boolean;
-  /** A small one at the edge of the page. */
+  /** Shows a small window at the edge of the page. */
   pip?: boolean;
   type?: string;
   leftbg?: string;
@@ -43,7 +43,7 @@ export interface WindowOptions {
   parallaxselector?: string;
   reversePrlx?: boolean;
   noCloseBack?: boolean;
-  /** Keep their places when the content is drawn anew. */
+  /** A selector for elements whose scroll position is kept by `redraw`. */
   scrollers?: string;
   preloader?: boolean;
   clbk?(window: ModalWindow, element: Elements): void;
@@ -55,15 +55,15 @@ export interface WindowOptions {
   expand?(): void;
 }
 
-const BEGIN_MS = 20;
-const MOVE_MS = 220;
-const READY_MS = 30;
-const CONTENT_MS = 100;
-const EXPAND_MS = 200;
-const SWIPE = { trueshold: 20, distance: 100 };
+const ANIMATION_DELAY_MS = 20;
+const ANIMATION_MS = 220;
+const READY_DELAY_MS = 30;
+const CONTENT_DELAY_MS = 100;
+const EXPAND_DELAY_MS = 200;
+const CLOSING_SWIPE = { trueshold: 20, distance: 100 };
 
-const PLACE = "pipposition";
-const PLACES = ["default", "bottom"];
+const POSITION_KEY = "pipposition";
+const POSITIONS = ["default", "bottom"];
 
 const page = globalThis as { preloader?(isShown: boolean): void };
 const wait = (run: () => void, time: number) => void setTimeout(run, time);
@@ -73,7 +73,7 @@ const control = (names: string, picture: string, name?: string) =>
 class ModalWindow {
   el?: Elements;
   readonly independent: boolean;
-  /** Set by the page, like the next. */
+  /** Set by the page, like `minimizeOnBgClick`. */
   essenseDestroy?: (key?: unknown) => void;
   minimizeOnBgClick?: boolean;
   readonly #options: WindowOptions;
@@ -102,7 +102,7 @@ class ModalWindow {
 
   find = (selector: string): Elements | undefined => this.#element && forCaller(this.#all(selector));
 
-  /** `isCross`: the user has left it. The page's own hook gets the key. */
+  /** `isCross` is set if the user closes the window. `key` is passed to `essenseDestroy`. */
   close = (isCross?: unknown, key?: unknown): void => {
     if (this.#isClosing) return;
     this.#isClosing = true;
@@ -125,22 +125,22 @@ class ModalWindow {
         for (const button of Object.values(this.#buttons)) delete button.el;
       });
     };
-    if (isMobile() && this.#isPhoneWide()) wait(remove, MOVE_MS);
+    if (isMobile() && this.#isPhoneWide()) wait(remove, ANIMATION_MS);
     else remove();
     onclose?.();
   };
 
-  hide = (): void => this.#fold(true);
-  show = (): void => this.#fold(false);
+  hide = (): void => this.#setHidden(true);
+  show = (): void => this.#setHidden(false);
 
   redraw = (): void => {
     const { content = "", scrollers, success } = this.#options;
-    const [place] = this.#all(".wndcontent");
-    if (!place) return;
-    const moved = () => (scrollers ? this.#all(scrollers) : []);
-    const before = moved().map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }));
-    place.innerHTML = content;
-    for (const [i, element] of moved().entries()) Object.assign(element, before[i]);
+    const [contentElement] = this.#all(".wndcontent");
+    if (!contentElement) return;
+    const findScrollers = () => (scrollers ? this.#all(scrollers) : []);
+    const before = findScrollers().map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }));
+    contentElement.innerHTML = content;
+    for (const [i, element] of findScrollers().entries()) Object.assign(element, before[i]);
     success?.(this.el!, this, true);
   };
 
@@ -160,7 +160,7 @@ class ModalWindow {
     for (const { style } of this.#all(".wndcontent > *")) style.opacity = "1";
   }
 
-  #fold(isHidden: boolean): void {
+  #setHidden(isHidden: boolean): void {
     if (!this.#element) return;
     this.#element.classList.toggle("hiddenState", isHidden);
     for (const row of this.#all(".wndinner > .buttons")) row.classList.toggle("hidden", isHidden);
@@ -173,11 +173,11 @@ class ModalWindow {
 
   #draw(): HTMLElement {
     const { app, pip, type, leftbg, header, content, noButtons, allowHide } = this.#options;
-    /** Some of them are marked up, and some are names that others have chosen. */
-    const shown = (text = "") => new Markup(superXSS(app.localization.e(text) || text));
+    /** Allows harmless HTML, since texts may contain tags or names chosen by other users. */
+    const toSafeMarkup = (text = "") => new Markup(superXSS(app.localization.e(text) || text));
     const buttons = Object.entries(this.#buttons).map(
       ([key, { html, text, class: names }]) =>
-        markup`<button type="button" class="button ${names}" bi="${key}">${html ? new Markup(html) : shown(text)}</button>`,
+        markup`<button type="button" class="button ${names}" bi="${key}">${html ? new Markup(html) : toSafeMarkup(text)}</button>`,
     );
     const parts = [
       markup`<div class="wndback" id="w${makeid().split("-")[0]}"></div>`,
@@ -189,7 +189,7 @@ class ModalWindow {
         : markup`${control("_close roundclosebutton tvfocusedzoom", "times", app.localization.e("close"))}<div class="closeline"></div>`,
       markup`<div class="wndinner ${type}">${[
         leftbg ? markup`<div class="leftbg"><div>${new Markup(leftbg)}</div></div>` : "",
-        header ? markup`<div class="wndheader">${shown(header)}</div>` : "",
+        header ? markup`<div class="wndheader">${toSafeMarkup(header)}</div>` : "",
         markup`<div class="wndcontent customscroll content">${new Markup(content)}</div>`,
         noButtons ? "" : markup`<div class="buttons windowmainbuttons">${buttons}</div>`,
       ]}</div>`,
@@ -197,7 +197,7 @@ class ModalWindow {
     const element = elementFrom(markup`<div class="wnd" role="dialog" tabindex="-1">${parts}</div>`);
     element.classList.toggle("noheader", !header);
     element.classList.toggle("pipmini", Boolean(pip));
-    if (pip) element.setAttribute("position", localStorage.getItem(PLACE) || PLACES[0]);
+    if (pip) element.setAttribute("position", localStorage.getItem(POSITION_KEY) || POSITIONS[0]);
     return element;
   }
 
@@ -205,21 +205,21 @@ class ModalWindow {
     const { el, app, class: names, showbetter, fastClbk } = this.#options;
     const [container = document.body] = elementsOf(el ?? app.el?.windows);
     if (this.#locksPage) app.actions?.offScroll(this.el);
-    this.#remove = removerOf(element);
+    this.#remove = createRemover(element);
     rifticker.add(() => {
       if (this.#isClosing) return;
       container.insertBefore(element, container.querySelector(":scope > .wnd.hiddenState"));
       this.#bindControls();
       element.classList.add("asette", ...(names?.split(" ").filter(Boolean) ?? []));
       element.classList.toggle("showbetter", Boolean(showbetter));
-      const isLate = this.#isPhoneWide() && !fastClbk;
-      if (!isLate) this.#ready(element);
-      const later = (run: () => void, time: number) =>
+      const isDelayed = this.#isPhoneWide() && !fastClbk;
+      if (!isDelayed) this.#ready(element);
+      const afterDelay = (run: () => void, time: number) =>
         wait(() => rifticker.add(() => this.#element && !this.#isClosing && run()), time);
-      later(() => element.classList.add("sette"), BEGIN_MS);
-      later(() => element.classList.remove("asette"), MOVE_MS);
-      if (isLate) later(() => this.#ready(element), MOVE_MS + READY_MS);
-      if (this.#isPhoneWide()) later(() => this.#showContent(), MOVE_MS + READY_MS + CONTENT_MS);
+      afterDelay(() => element.classList.add("sette"), ANIMATION_DELAY_MS);
+      afterDelay(() => element.classList.remove("asette"), ANIMATION_MS);
+      if (isDelayed) afterDelay(() => this.#ready(element), ANIMATION_MS + READY_DELAY_MS);
+      if (this.#isPhoneWide()) afterDelay(() => this.#showContent(), ANIMATION_MS + READY_DELAY_MS + CONTENT_DELAY_MS);
     });
   }
 
@@ -230,15 +230,15 @@ class ModalWindow {
   #bindControls(): void {
     const expand = () => {
       this.close();
-      const { expand: whenGone } = this.#options;
-      if (whenGone) wait(whenGone, EXPAND_MS);
+      const { expand: onExpanded } = this.#options;
+      if (onExpanded) wait(onExpanded, EXPAND_DELAY_MS);
     };
     this.#on("._close", () => this.close(true));
     this.#on("._expand", expand);
     this.#on("._changeplace", () => {
-      const place = nextElCircle(PLACES, this.#element!.getAttribute("position")!);
-      localStorage.setItem(PLACE, place);
-      this.#element!.setAttribute("position", place);
+      const position = nextElCircle(POSITIONS, this.#element!.getAttribute("position")!);
+      localStorage.setItem(POSITION_KEY, position);
+      this.#element!.setAttribute("position", position);
     });
     const actions: Record<Action, (...values: unknown[]) => void> = {
       close: this.close,
@@ -265,18 +265,18 @@ class ModalWindow {
     const done = () => clbk?.(this, this.el!);
     if (postRender) postRender(this.el!, this, done);
     else done();
-    // a small one opens beside what somebody is doing, and a callback may have chosen a field
+    // a small window must not take the focus, and a callback may have focused a field
     if (!this.independent && !element.contains(document.activeElement)) element.focus({ preventScroll: true });
   }
 
-  /** While what it shows is scrolled to its top: any other swipe scrolls it. */
+  /** Only while the content is scrolled to its top. Otherwise a swipe scrolls it. */
   #closeBySwipe(): void {
     const { parallaxselector, reversePrlx } = this.#options;
     const [inner] = this.#all(":scope > .wndinner");
     const [content] = this.#all(".wndcontent");
     const isAtTop = (area?: Element | null) => !area || area.scrollTop <= (isios() ? 1 : 0);
     const direction = {
-      ...SWIPE,
+      ...CLOSING_SWIPE,
       positionclbk() {},
       constraints: ({ target }: TouchEvent) =>
         isAtTop(content) && isAtTop((target as Element).closest(".customscroll, #windowsContainer")),
@@ -290,7 +290,7 @@ class ModalWindow {
   }
 }
 
-/** Older pages make it with `new`. */
+/** Older pages call this with `new`. */
 export function wnd(options: WindowOptions): ModalWindow {
   return new ModalWindow(options);
 }

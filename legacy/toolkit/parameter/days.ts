@@ -1,6 +1,6 @@
 import { dateToStrSmall, strToDateArr } from "../../lib/dates";
 
-/** Days as they are stored, "20240131", and as the browser's date fields write them. */
-export const storedDay = (shown: string): string => shown.replaceAll("-", "");
-export const shownDay = (day?: string | Date): string =>
+/** Converts between stored days, such as "20240131", and the values of date inputs. */
+export const toStoredDay = (inputValue: string): string => inputValue.replaceAll("-", "");
+export const toInputDay = (day?: string | Date): string =>
   day ? strToDateArr(typeof day === "string" ? day : dateToStrSmall(day)).join("-") : "";

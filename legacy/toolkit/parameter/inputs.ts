@@ -1,19 +1,19 @@
-/** How a field is drawn. The block that `live/` looks for carries `pid`. */
+/** Renders the form fields. The code in `live/` finds them by their attribute `pid`. */
 import { boolnum } from "../../lib/index";
 import { icon } from "../dialog";
 import { Markup, markup } from "../markup";
-import { shownDay } from "./days";
+import { toInputDay } from "./days";
 import type { Parameter } from "./model";
 import { treeInput } from "./treeInput";
 
 const RADII = { 1000: 1, 5000: 5, 10000: 10, 20000: 20, 50000: 50, 100000: 100, 500000: 500 };
-/** More choices are behind a button. */
-const SHOWN_CHOICES = 5;
+/** Further choices are hidden behind a button. */
+const MAX_VISIBLE_CHOICES = 5;
 
-/** A choice without a label shows itself. */
+/** Falls back to the choice itself if it has no label. */
 export const labelOf = (parameter: Parameter, choice: unknown): any => parameter.labelByValue(choice) ?? choice;
 
-/** In the input of a drop-down. */
+/** The text in the input of a drop-down list. */
 export function textOf(parameter: Parameter, choice: unknown): string {
   const label = labelOf(parameter, choice);
   return String((parameter.labelToInput ? parameter.labelToInput(label) : label) ?? "");
@@ -24,7 +24,7 @@ const common = ({ name, placeholder, disabled }: Parameter) =>
   markup`aria-label="${name || placeholder}" placeholder="${placeholder}" ${disabled && "disabled"}`;
 const maskOf = (parameter: Parameter) => markup`data-inputmask="${parameter.mask(true)}"`;
 
-/** Of one type of input, with the class "input". */
+/** An input of the given type, with the class "input". */
 const field = (parameter: Parameter, type: string, marker: string, value: unknown, more?: Markup) =>
   markup`<input type="${type}" class="${parameter.type} input" elementsid="${marker}" ${pid(parameter)} ${common(parameter)} ${more} value="${value}">`;
 
@@ -59,11 +59,13 @@ function location(parameter: Parameter): Markup {
 function choiceList(parameter: Parameter): Markup {
   const { defaultValuesTemplate, defaultValueTemplate, defaultValue, type, value } = parameter;
   if (defaultValuesTemplate) return new Markup(defaultValuesTemplate(parameter));
-  const taken = new Set(type === "valuesmultibig" ? value.map((choice: unknown) => String(choice).toUpperCase()) : []);
-  const entry = (choice: unknown, shown: unknown) =>
-    markup`<div class="vc_value" role="button" tabindex="0" value="${choice}">${shown}</div>`;
+  const selected = new Set(
+    type === "valuesmultibig" ? value.map((choice: unknown) => String(choice).toUpperCase()) : [],
+  );
+  const entry = (choice: unknown, content: unknown) =>
+    markup`<div class="vc_value" role="button" tabindex="0" value="${choice}">${content}</div>`;
   const entries = parameter.possibleValues
-    .filter((choice) => !taken.has(String(choice).toUpperCase()))
+    .filter((choice) => !selected.has(String(choice).toUpperCase()))
     .map((choice) => {
       const label = labelOf(parameter, choice);
       return entry(choice, defaultValueTemplate ? new Markup(defaultValueTemplate(label, choice, parameter)) : label);
@@ -102,15 +104,15 @@ function choices(parameter: Parameter): Markup {
   const entries = parameter.possibleValues.map((choice, i) => {
     const id = `checkbox_${parameter.id}_${choice}`;
     const label = parameter.possibleValuesLabels[i] || choice;
-    const shown = valueTemplate ? new Markup(valueTemplate(choice, label)) : label;
-    return markup`<div class="vm_value"><input type="checkbox" class="checkbox nolabel valuesmulti" elementsid="${id}" id="${id}" val="${choice}" ${parameter.value.includes(choice) && "checked"} ${parameter.disabled && "disabled"}><label for="${id}">${shown}</label></div>`;
+    const content = valueTemplate ? new Markup(valueTemplate(choice, label)) : label;
+    return markup`<div class="vm_value"><input type="checkbox" class="checkbox nolabel valuesmulti" elementsid="${id}" id="${id}" val="${choice}" ${parameter.value.includes(choice) && "checked"} ${parameter.disabled && "disabled"}><label for="${id}">${content}</label></div>`;
   });
   const hide = markup`<button type="button" class="vm_hideMore">Hide</button>`;
-  const others = entries.splice(SHOWN_CHOICES);
-  const rest =
-    others.length > 0 &&
-    markup`<button type="button" class="vm_showMore">Show More</button><div class="vm_hidden">${hide}${others}${hide}</div>`;
-  return markup`<div class="vm_valuesmulti" ${pid(parameter)}>${entries}${rest}</div>`;
+  const hiddenEntries = entries.splice(MAX_VISIBLE_CHOICES);
+  const more =
+    hiddenEntries.length > 0 &&
+    markup`<button type="button" class="vm_showMore">Show More</button><div class="vm_hidden">${hide}${hiddenEntries}${hide}</div>`;
+  return markup`<div class="vm_valuesmulti" ${pid(parameter)}>${entries}${more}</div>`;
 }
 
 export const coins = ({ app, currency }: Parameter, amount: unknown) => app?.store?.cash.toBTC(amount, currency!, true);
@@ -123,13 +125,13 @@ function cash(parameter: Parameter): Markup {
   return markup`<div class="cashWrapper" pid="${id}"><div class="inputCashWrapper"><input type="text" inputmode="decimal" class="cash input" elementsid="input_cash" ${common(parameter)} value="${parameter.render()}"></div>${converted}</div>`;
 }
 
-const ENDS = ["From", "To"];
-const end = (parameter: Parameter, index: number, marker: string) =>
-  markup`<input type="text" inputmode="decimal" class="${parameter.type} input" elementsid="${marker}" index="${index}" ${maskOf(parameter)} placeholder="${ENDS[index]}" ${parameter.disabled && "disabled"} value="${parameter.value[index]}">`;
+const BOUND_NAMES = ["From", "To"];
+const boundInput = (parameter: Parameter, index: number, marker: string) =>
+  markup`<input type="text" inputmode="decimal" class="${parameter.type} input" elementsid="${marker}" index="${index}" ${maskOf(parameter)} placeholder="${BOUND_NAMES[index]}" ${parameter.disabled && "disabled"} value="${parameter.value[index]}">`;
 
 function cashRange(parameter: Parameter): Markup {
   const inputs = ["input_cashrange", "input_cashrange_2"].map(
-    (marker, i) => markup`<div class="inputCashrangeWrapper">${end(parameter, i, marker)}</div>`,
+    (marker, i) => markup`<div class="inputCashrangeWrapper">${boundInput(parameter, i, marker)}</div>`,
   );
   const converted = [0, 1].map(
     (i) =>
@@ -140,15 +142,15 @@ function cashRange(parameter: Parameter): Markup {
 
 function day(parameter: Parameter, marker: string, value: string, index?: number): Markup {
   const { min, max } = parameter.options;
-  const placeholder = index === undefined ? parameter.name || parameter.placeholder : ENDS[index];
-  return markup`<input type="date" class="datePicker input ${ENDS[index!]?.toLowerCase()}" elementsid="${marker}_${parameter.id}" notmasked ${pid(parameter)} aria-label="${placeholder}" placeholder="${placeholder}" min="${shownDay(min)}" max="${shownDay(max)}" value="${shownDay(value)}" ${parameter.disabled && "disabled"}>`;
+  const placeholder = index === undefined ? parameter.name || parameter.placeholder : BOUND_NAMES[index];
+  return markup`<input type="date" class="datePicker input ${BOUND_NAMES[index!]?.toLowerCase()}" elementsid="${marker}_${parameter.id}" notmasked ${pid(parameter)} aria-label="${placeholder}" placeholder="${placeholder}" min="${toInputDay(min)}" max="${toInputDay(max)}" value="${toInputDay(value)}" ${parameter.disabled && "disabled"}>`;
 }
 
 function range(parameter: Parameter): Markup {
-  const ends = ENDS.map((name, i) => {
+  const ends = BOUND_NAMES.map((name, i) => {
     const marker = `input_numberrange${name.toLowerCase()}`;
     const drawn =
-      parameter.type === "daterange" ? day(parameter, marker, parameter.value[i], i) : end(parameter, i, marker);
+      parameter.type === "daterange" ? day(parameter, marker, parameter.value[i], i) : boundInput(parameter, i, marker);
     return markup`<div class="inputNumberrangeWrapper${name}">${drawn}</div>`;
   });
   return markup`<div class="numberrangeWrapper" ${pid(parameter)}>${ends}</div>`;
@@ -160,7 +162,7 @@ function color(parameter: Parameter): Markup {
   return markup`<input type="color" class="simpleColor input" elementsid="input_cashrange" notmasked ${pid(parameter)} ${common(parameter)} list="${id}" value="${parameter.value}"><datalist id="${id}">${palette}</datalist>`;
 }
 
-/** The line break at its start belongs to the markup: browsers drop one. */
+/** Browsers drop the first line break in a textarea, so one is added. */
 const area = (parameter: Parameter) =>
   markup`<textarea class="${parameter.type}" elementsid="textarea_${parameter.id}" notmasked ${pid(parameter)} ${common(parameter)}>\n${parameter.render()}</textarea>`;
 

@@ -1,29 +1,29 @@
-/** Which characters a field takes, and which texts are whole. */
-import { plainAmount } from "../amounts";
+/** Input masks: which characters a field accepts, and whether a text is complete. */
+import { normalizeAmount } from "../amounts";
 
 export interface Format {
-  /** Decimals. */
+  /** The number of decimals. */
   Precision?: number;
-  /** Of texts. */
+  /** The maximum length of a text. */
   Length?: number;
-  /** Written on the input of a number. */
+  /** Attributes of a number input. */
   Min?: number;
   Max?: number;
   Step?: number;
-  /** What is typed is pulled to these. */
+  /** Limits to which a typed number is corrected. */
   min?: number;
   max?: number;
-  /** The caret of a drop-down stands before its input. */
+  /** Shows the arrow of a drop-down list on the left side. */
   right?: boolean;
 }
 
 interface Mask {
-  /** For the page's input-mask plugin. */
+  /** Options for the page's input mask plugin. */
   options: object;
-  isWhole(text: string): boolean;
-  /** Drops what doesn't fit. */
+  isComplete(text: string): boolean;
+  /** Removes invalid characters. */
   clean(text: string): string;
-  /** The same while it is being typed, if more fits then. */
+  /** Less strict than `clean`, for use while the user types. */
   filter?(text: string): string;
 }
 
@@ -33,32 +33,32 @@ const CHARACTERS = new Map([
   ["stringany", "[^|]"],
 ]);
 
-function numeric(digits?: number): Mask {
+function numericMask(digits?: number): Mask {
   const clean = (text: string) => {
-    const [whole, fraction] = plainAmount(text).split(".");
+    const [whole, fraction] = normalizeAmount(text).split(".");
     return fraction && digits !== 0 ? `${whole}.${fraction.slice(0, digits)}` : whole;
   };
   const filter = (text: string) => text.replace(/[^\d.,\s-]/g, "");
   const options = { alias: "numeric", nullable: true, groupSeparator: ",", autoGroup: true, digits };
-  return { options, clean, filter, isWhole: (text) => clean(text) === text };
+  return { options, clean, filter, isComplete: (text) => clean(text) === text };
 }
 
 const email: Mask = {
   options: { alias: "email" },
-  isWhole: (text) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text),
+  isComplete: (text) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text),
   clean: (text) => text.replace(/\s/g, ""),
 };
 
-/** Nothing for types that take every text. */
+/** Returns null for types that accept any text. */
 export function maskOf(type: string, { Precision, Length }: Format, isRequired: boolean): Mask | null {
-  if (type === "numberrange" || type === "cashrange") return numeric(Precision);
+  if (type === "numberrange" || type === "cashrange") return numericMask(Precision);
   if (type === "email") return email;
   const character = CHARACTERS.get(type);
   if (!character) return null;
   const regex = `${character}{${isRequired ? 1 : 0},${Length || ""}}`;
   return {
     options: { regex },
-    isWhole: (text) => new RegExp(`^${regex}$`, "u").test(text),
+    isComplete: (text) => new RegExp(`^${regex}$`, "u").test(text),
     clean: (text) => (text.match(new RegExp(character, "gu")) ?? []).slice(0, Length || undefined).join(""),
   };
 }

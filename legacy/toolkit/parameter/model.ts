@@ -1,4 +1,4 @@
-/** A field of a form: what it holds, accepts and shows. `inputs.ts` draws it, `live/` follows what somebody does with it. */
+/** A form field: its value, validation and settings. `inputs.ts` renders it, and `live/` handles the user's input. */
 import { makeid } from "#entities/platform/lib/random";
 import { Img } from "#entities/platform/records/index";
 import type { Host } from "../../corvel/host";
@@ -14,16 +14,16 @@ import { typeOf } from "./types";
 type OnChange = (value: any, parameter: Parameter) => void;
 
 interface Fields {
-  /** In lower case; records may have it in upper case. */
+  /** Converted to lower case. */
   type: string;
   name: string;
   id: string;
   order: number;
   require: boolean;
   options: {
-    /** Gives markup: for a choice and its label, or for a node. */
+    /** Returns HTML for a choice and its label, or for a node of a tree. */
     valueTemplate?(choice: any, label?: string): string;
-    /** Of dates, which may be written as "20240131". */
+    /** Limits for dates, which may be written as "20240131". */
     min?: string | Date;
     max?: string | Date;
     [ofLocationPicker: string]: unknown;
@@ -31,14 +31,14 @@ interface Fields {
   canClear: boolean;
   patterns: RegExp[];
   possibleValuesLabels: string[];
-  /** Comes first, and again when `set` gets nothing. */
+  /** The initial value, which is also restored by `set` without arguments. */
   defaultValue?: unknown;
-  /** These four give markup. */
+  /** These functions return HTML. */
   defaultValuesTemplate?(parameter: Parameter): string;
   defaultValueTemplate?(label: any, choice: any, parameter: Parameter): string;
   uploadTemplate?(parameter: Parameter): string;
   previewTemplate?(record: object): string;
-  /** Of the file's address in the answer of the upload server. */
+  /** The path of the file's URL in the upload server's answer. */
   previewPath?: string;
   labelToInput?(label: any): string;
   currency?: string;
@@ -55,28 +55,28 @@ interface Fields {
   dbFunc: string;
   _onChange?: OnChange;
   onChange?: OnChange;
-  /** What is stored of a value. */
+  /** Converts a value before it is stored. */
   calculation?(value: any): unknown;
-  /** Typing counts as a change. */
+  /** Updates the value while the user types. */
   onType?: boolean;
   onFocus?(element: Elements, parameter: Parameter): void;
   description: string;
   format: Format;
   placeholder: string;
-  /** Choices can be searched for; or where suggestions for a text come from. */
+  /** Allows searching the choices, or provides suggestions for a text. */
   autoSearch: boolean | ((text: string, parameter: Parameter, done: (suggestion?: string) => void) => void);
   html: boolean;
   operatorSelect?: { id: string; name: string }[];
   operator?: string;
   if?: unknown;
-  /** On a button. */
+  /** The text of a button. */
   text?: string;
-  /** What it is bound to on the page. */
+  /** The field's elements on the page. */
   el?: Elements;
 }
 export type ParameterOptions = Partial<Fields> & { value?: unknown; possibleValues?: unknown[] };
 
-const usual = () => ({
+const createDefaults = () => ({
   type: "number",
   name: "",
   order: 0,
@@ -95,16 +95,16 @@ const usual = () => ({
   html: false,
 });
 
-const UNCHECKED = ["label", "hours", "color", "date", "daterange"];
+const NOT_VALIDATED = ["label", "hours", "color", "date", "daterange"];
 const NUMBERS = ["number", "cash"];
 
-/** Zero counts as well. */
+/** Also true for zero. */
 function isEmpty(value: unknown): boolean {
   if (Array.isArray(value)) return value.every((entry) => entry === "");
   return !value || (typeof value === "string" && Number(value) === 0);
 }
 
-/** Functions and objects of classes stay what they are. */
+/** Copies plain objects and lists only. */
 function copyOf(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(copyOf);
   if (!value || Object.getPrototypeOf(value) !== Object.prototype) return value;
@@ -114,31 +114,31 @@ function copyOf(value: unknown): unknown {
 export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
   constructor(options: ParameterOptions = {}) {
     super();
-    const told = Object.entries(options).filter(([, value]) => value !== undefined);
-    Object.assign(this, usual(), Object.fromEntries(told));
+    const defined = Object.entries(options).filter(([, value]) => value !== undefined);
+    Object.assign(this, createDefaults(), Object.fromEntries(defined));
     this.id ||= makeid();
     this.type = this.type.toLowerCase();
     if (this.type.includes("range")) this.dbFunc = "fromto";
-    this.value ||= this.#first();
+    this.value ||= this.#initialValue();
     if (this.type === "valuesmultitree") this.preparemap();
   }
 
   default = (): unknown => {
     if (this.defaultValue !== undefined) return this.defaultValue;
-    const { first } = typeOf(this.type);
-    return first ? first() : 0;
+    const { initial } = typeOf(this.type);
+    return initial ? initial() : 0;
   };
 
-  /** A copy: changes of a list must not change what a reset brings back. */
-  #first = (): unknown => copyOf(this.default());
+  /** A copy, since the value may be changed in place. */
+  #initialValue = (): unknown => copyOf(this.default());
 
-  /** Of a range: the position, of hours: the day and "start" or "end". */
+  /** For ranges, `index` is 0 or 1. For hours, it is the day, and `bound` is "start" or "end". */
   set = (value?: unknown, index?: unknown, bound?: unknown): void => {
-    if (value === undefined) this.value = this.#first();
+    if (value === undefined) this.value = this.#initialValue();
     else if (value !== "___nochange") {
-      const taken = this.calculation ? this.calculation(value) : value;
-      const { take } = typeOf(this.type);
-      this.value = take ? take(this.value, taken, index, bound) : taken;
+      const converted = this.calculation ? this.calculation(value) : value;
+      const { update } = typeOf(this.type);
+      this.value = update ? update(this.value, converted, index, bound) : converted;
     }
     this._onChange?.(this.value, this);
     this.onChange?.(this.value, this);
@@ -146,25 +146,25 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
 
   get = (): unknown => (this.dbConvert ? this.dbConvert(this.value) : this.value);
 
-  /** A choice that was searched for is answered as it is stored. */
+  /** For a searched choice, returns the choice as it is stored. */
   isValid = (value: any = this.value): boolean | string => {
     const { type, require: isRequired, format, possibleValues, autoSearch } = this;
-    const places = format.Precision ?? 0;
-    const tested = NUMBERS.includes(type) ? dround(Number(value), places).toFixed(places) : value;
-    if (UNCHECKED.includes(type)) return true;
-    if (type === "html" || type === "text") return !isRequired || Boolean(tested);
-    if (this.patterns.some((pattern) => String(tested).search(pattern) < 0)) return false;
+    const decimals = format.Precision ?? 0;
+    const normalized = NUMBERS.includes(type) ? dround(Number(value), decimals).toFixed(decimals) : value;
+    if (NOT_VALIDATED.includes(type)) return true;
+    if (type === "html" || type === "text") return !isRequired || Boolean(normalized);
+    if (this.patterns.some((pattern) => String(normalized).search(pattern) < 0)) return false;
     if (autoSearch && (type === "values" || type === "valuesmultibig")) {
       const known = new Set(possibleValues.map((choice) => String(choice).toUpperCase()));
-      const wanted = [tested].flat().map((choice) => String(choice).toUpperCase());
-      if (!wanted.join("")) return !isRequired;
-      return wanted.every((choice) => known.has(choice)) && (Array.isArray(tested) || wanted[0]);
+      const choices = [normalized].flat().map((choice) => String(choice).toUpperCase());
+      if (!choices.join("")) return !isRequired;
+      return choices.every((choice) => known.has(choice)) && (Array.isArray(normalized) || choices[0]);
     }
     if (type === "boolean") return true;
-    if (isEmpty(tested)) return !isRequired;
-    if (tested === "NaN" && NUMBERS.includes(type)) return false;
+    if (isEmpty(normalized)) return !isRequired;
+    if (normalized === "NaN" && NUMBERS.includes(type)) return false;
     const mask = maskOf(type, format, isRequired);
-    return !mask || [tested].flat().every((text) => mask.isWhole(String(text)));
+    return !mask || [normalized].flat().every((text) => mask.isComplete(String(text)));
   };
 
   mask = (tohtml?: boolean): object | string | undefined => {
@@ -191,10 +191,10 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
     if (this.type === "category") return this.app?.store?.categories.find(this.value || "0")?.htmlpath() ?? "";
     return Array.isArray(this.value) && index !== undefined ? (this.value[index] ?? "") : this.value;
   };
-  /** To look at only. */
+  /** A read-only version of the field. */
   renders = { boolean: (): string => String(checkbox(this, true)) };
 
-  /** `init`: a tree is open where something is chosen. */
+  /** `init` opens the groups of a tree that contain selected choices. */
   input = (options?: { init?: boolean }): string => String(input(this, options?.init));
   renderLevel = (values?: TreeNode[], level?: number, filters?: Filters): string =>
     String(treeLevel(this, values, level, filters));
@@ -207,7 +207,7 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
     this.app?.nav.api.load({ open: true, id: "imageGallery", inWnd: true, essenseData });
   };
 
-  /** There is no service that removes a stored picture: only the list forgets it. */
+  /** Only removes the name from the list. No service deletes stored pictures. */
   removeImage = ({ value, clbk }: { value: string; clbk?(result: object): void }): void => {
     this.set([this.value].flat().filter((name) => name !== value));
     clbk?.({});

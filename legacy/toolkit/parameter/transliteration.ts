@@ -10,7 +10,7 @@ const LATIN: Record<string, string> = {
   ъ: "",
 };
 
-/** Russian letters as Latin ones, for nicknames. */
+/** Converts Cyrillic letters to Latin ones, for nicknames. */
 export const pstranslit = (word: string): string =>
   word.replace(/[а-яё]/gi, (letter) => {
     const latin = LATIN[letter.toLowerCase()];

@@ -1,38 +1,38 @@
-/** The choices of a field that stand in groups. A group that is chosen stands for all that is in it. */
+/** Choices in nested groups. Selecting a group selects everything in it. */
 export interface TreeNode {
   id: string;
   name: string;
-  /** Of a group: it is open. */
+  /** Whether the group is open. */
   active?: boolean;
-  /** Only groups have them. */
+  /** Set for groups only. */
   values?: TreeNode[];
   parent?: TreeNode;
-  /** The nearest group first. */
+  /** All enclosing groups, innermost first. */
   parents?: TreeNode[];
 }
 
-/** By id. */
+/** Nodes by id. The values are not used. */
 export type Nodes = Record<string, unknown>;
 
-interface Walk {
-  /** The children are walked when it calls `next`. */
+interface Visitor {
+  /** Calling `next` visits the children. */
   group(node: TreeNode, level: number, position: number, next: () => void): void;
   value(node: TreeNode, level: number, position: number): unknown;
 }
 
-/** Callers say "names" for the field `name`. */
-const reader =
+/** Callers use "names" for the property `name`. */
+const propertyReader =
   (key = "id") =>
   (node: TreeNode) =>
     node[(key === "names" ? "name" : key) as "id"];
 
 export class ChoiceTree {
-  /** Ids of the chosen nodes, for a field with such choices. */
+  /** The ids of the selected nodes. */
   value: any;
   possibleValues: any[] = [];
   treemap: Record<string, TreeNode> = Object.create(null);
 
-  every = (actions: Walk, values: TreeNode[] = this.possibleValues, level = 0): void => {
+  every = (actions: Visitor, values: TreeNode[] = this.possibleValues, level = 0): void => {
     for (const [position, node] of values.entries()) {
       if (!node) continue;
       const next = () => this.every(actions, node.values, level + 1);
@@ -59,7 +59,7 @@ export class ChoiceTree {
     });
   };
 
-  /** Closes all groups. */
+  /** Collapses all groups. */
   clear = (): void => {
     for (const node of Object.values(this.treemap)) node.active = false;
   };
@@ -68,20 +68,20 @@ export class ChoiceTree {
     return this.value.map((id: string) => this.treemap[id]).filter(Boolean);
   }
 
-  convertValues = (key?: string): string[] => this.chosenNodes.map(reader(key));
+  convertValues = (key?: string): string[] => this.chosenNodes.map(propertyReader(key));
 
-  /** Of all leaves that the value stands for. */
+  /** Includes all choices in selected groups. */
   convertValuesToAll = (key?: string, withgroup?: boolean): string[] => {
     const found: TreeNode[] = [];
-    const group: Walk["group"] = (node, _level, _position, next) => {
+    const group: Visitor["group"] = (node, _level, _position, next) => {
       if (withgroup) found.push(node);
       next();
     };
     this.every({ group, value: (node) => found.push(node) }, this.chosenNodes);
-    return found.map(reader(key));
+    return found.map(propertyReader(key));
   };
 
-  /** What would be chosen after a change. */
+  /** The ids that would be selected after the change. */
   composeValues = (adding: Nodes = {}, removing: Nodes = {}): Record<string, true> => {
     const ids = [...this.value.map(String), ...Object.keys(adding)].filter((id) => !Object.hasOwn(removing, id));
     return Object.assign(Object.create(null), Object.fromEntries(ids.map((id) => [id, true])));
@@ -92,7 +92,7 @@ export class ChoiceTree {
     return group.values!.every(({ id }) => chosen[id]);
   };
 
-  /** The nearest one that is chosen, of the node and the groups around it. */
+  /** The node itself or its closest enclosing group that is selected. */
   parentselected = (node: TreeNode, adding?: Nodes, removing?: Nodes): TreeNode | undefined => {
     const chosen = this.composeValues(adding, removing);
     let nearest: TreeNode | undefined = node;

@@ -3,9 +3,9 @@ import { Markup, markup } from "../markup";
 import type { Parameter } from "./model";
 import type { TreeNode } from "./tree";
 
-/** A group that these refuse is left out with all that is in it. */
+/** Decide which nodes are shown. A group is shown if either function accepts it. */
 export interface Filters {
-  /** Tells whether it is shown open. */
+  /** Whether the group is shown open. */
   group(node: TreeNode): boolean;
   value(node: TreeNode): boolean;
 }
@@ -36,14 +36,14 @@ export function treeLevel(parameter: Parameter, values?: TreeNode[], level = 0, 
   return markup`<div class="nextlevel">${entries}</div>`;
 }
 
-/** Opens the groups around these nodes, and shows no others unless `isShown` says so. */
-export function openAround(nodes: TreeNode[], isShown: (node: TreeNode) => boolean): Filters {
+/** Opens all groups that contain the nodes. `isShown` decides about other nodes. */
+export function openGroupsOf(nodes: TreeNode[], isShown: (node: TreeNode) => boolean): Filters {
   const groups = new Set(nodes.flatMap(({ parents = [] }) => parents));
   return { group: (node) => groups.has(node) && (node.active = true), value: isShown };
 }
 
 export function treeInput(parameter: Parameter, isOpen?: boolean): Markup {
-  const filters = isOpen ? openAround(parameter.chosenNodes, () => true) : undefined;
+  const filters = isOpen ? openGroupsOf(parameter.chosenNodes, () => true) : undefined;
   const search =
     parameter.autoSearch &&
     markup`<div class="autoSearchWrapper"><input type="text" class="autoSearch" elementsid="autoSearch_input" placeholder="Search Code"></div>`;

@@ -1,26 +1,26 @@
-/** What a field of each type holds at first, and how it takes a value. Types that aren't here begin with 0. */
+/** Initial values of fields, and how they are changed. Fields of other types start with 0. */
 interface FieldType {
-  first?(): unknown;
-  /** Lists and records are changed in place: callers hold them. */
-  take?(held: any, value: any, index: any, bound: any): unknown;
+  initial?(): unknown;
+  /** Changes lists and objects in place, since callers keep references to them. */
+  update?(current: any, value: any, index: any, bound: any): unknown;
 }
 
-const emptyText = { first: () => "" };
-const emptyList = { first: () => [] };
+const emptyText = { initial: () => "" };
+const emptyList = { initial: () => [] };
 
-/** One end of a range, from 0 on. */
+/** `index` is 0 for the lower bound and 1 for the upper one. */
 const range = (read: (value: unknown) => unknown): FieldType => ({
-  first: () => ["", ""],
-  take(ends, value, index = 0) {
-    ends[index] = read(value);
-    return ends;
+  initial: () => ["", ""],
+  update(bounds, value, index = 0) {
+    bounds[index] = read(value);
+    return bounds;
   },
 });
 const numberOrNothing = (value: unknown) => (value === "" || Number.isNaN(Number(value)) ? "" : Number(value));
 
 const choices: FieldType = {
   ...emptyList,
-  take(chosen: unknown[], choice) {
+  update(chosen: unknown[], choice) {
     const position = chosen.indexOf(choice);
     if (position < 0) chosen.push(choice);
     else chosen.splice(position, 1);
@@ -28,7 +28,7 @@ const choices: FieldType = {
   },
 };
 
-const usualPlace = () => ({
+const defaultLocation = () => ({
   country: "US",
   latitude: 40.73387539871257,
   longitude: -73.98949970898434,
@@ -37,15 +37,15 @@ const usualPlace = () => ({
   zip: "10003",
   using: true,
 });
-export type Place = ReturnType<typeof usualPlace>;
+export type Location = ReturnType<typeof defaultLocation>;
 
 const location: FieldType = {
-  first: usualPlace,
-  take(place: Place, change: Partial<Place> | null) {
-    if (!change) return usualPlace();
-    const { using = place.using, ...rest } = change;
-    const told = Object.entries(rest).filter(([key, value]) => value && Object.hasOwn(usualPlace(), key));
-    return Object.assign(place, Object.fromEntries(told), { using });
+  initial: defaultLocation,
+  update(current: Location, change: Partial<Location> | null) {
+    if (!change) return defaultLocation();
+    const { using = current.using, ...rest } = change;
+    const changed = Object.entries(rest).filter(([key, value]) => value && Object.hasOwn(defaultLocation(), key));
+    return Object.assign(current, Object.fromEntries(changed), { using });
   },
 };
 
@@ -53,22 +53,22 @@ const TYPES = new Map<string, FieldType>([
   ...["string", "nickname", "stringany", "email", "password", "phone", "file", "text", "html", "date"].map(
     (type): [string, FieldType] => [type, emptyText],
   ),
-  ["number", { take: (_, value) => Number(value) }],
-  ["cash", { take: (_, value) => (Number.isNaN(Number(value)) ? null : Number(value)) }],
+  ["number", { update: (_, value) => Number(value) }],
+  ["cash", { update: (_, value) => (Number.isNaN(Number(value)) ? null : Number(value)) }],
   ["numberrange", range(numberOrNothing)],
   ["cashrange", range(numberOrNothing)],
   ["daterange", range((day) => day)],
   [
     "hours",
     {
-      first: () => ({}),
-      take(days, value, day, bound) {
+      initial: () => ({}),
+      update(days, value, day, bound) {
         days[day] = { start: null, end: null, ...days[day], [bound]: value };
         return days;
       },
     },
   ],
-  ["boolean", { first: () => false }],
+  ["boolean", { initial: () => false }],
   ["values", emptyText],
   ["valuescustom", emptyText],
   ["valuesmulti", choices],
@@ -79,13 +79,13 @@ const TYPES = new Map<string, FieldType>([
     "image",
     {
       ...emptyList,
-      take(names, value) {
+      update(names, value) {
         if (!value || Array.isArray(value)) return value;
         return names ? (names.push(value), names) : [value];
       },
     },
   ],
-  ["color", { first: () => "#1E3DF7" }],
+  ["color", { initial: () => "#1E3DF7" }],
 ]);
 
 export const typeOf = (name: string): FieldType => TYPES.get(name) ?? {};

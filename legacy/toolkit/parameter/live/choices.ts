@@ -1,13 +1,13 @@
-/** Choices that are ticked. */
+/** Handles lists of checkboxes. */
 import { listen } from "../../selection";
-import { choiceOf, mark, type Field } from "./field";
+import { choiceOf, showValidity, type Field } from "./field";
 
 export function bindChoices(field: Field): void {
   const { parameter, block } = field;
   for (const box of block[0].querySelectorAll("input"))
     listen(box, "change", () => {
       parameter.set(choiceOf(parameter.possibleValues, box.getAttribute("val")));
-      mark(field, true);
+      showValidity(field, true);
     });
   block[0].addEventListener("click", ({ target }) => {
     const button = (target as Element).closest(".vm_showMore, .vm_hideMore");

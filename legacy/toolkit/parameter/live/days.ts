@@ -1,25 +1,25 @@
-/** From one day to another, and hours for each day. */
+/** Handles date ranges, and opening hours for each day. */
 import { listen } from "../../selection";
-import { shownDay, storedDay } from "../days";
-import { mark, type Field } from "./field";
+import { toInputDay, toStoredDay } from "../days";
+import { showValidity, type Field } from "./field";
 
 export function bindDays({ parameter, block }: Field): void {
   const inputs = block[0].querySelectorAll("input");
-  /** Each end limits the other one. */
+  /** Each date limits the other one. */
   const limit = () => {
     const [from, to] = parameter.value;
-    inputs[1].min = shownDay(from || parameter.options.min);
-    inputs[0].max = shownDay(to || parameter.options.max);
+    inputs[1].min = toInputDay(from || parameter.options.min);
+    inputs[0].max = toInputDay(to || parameter.options.max);
   };
   for (const [index, input] of inputs.entries())
     listen(input, "change", () => {
-      parameter.set(storedDay(input.value), index);
+      parameter.set(toStoredDay(input.value), index);
       limit();
     });
   limit();
 }
 
-/** Their markup is the caller's. */
+/** The page renders these fields itself. */
 export function bindHours(field: Field): void {
   listen(field.block[0], "change", ({ target }) => {
     const select = target as HTMLSelectElement;
@@ -28,6 +28,6 @@ export function bindHours(field: Field): void {
     if (!day) return;
     const text = select.selectedOptions[0].text;
     field.parameter.set(text === "false" ? null : text, day, bound);
-    mark(field, true);
+    showValidity(field, true);
   });
 }

@@ -1,7 +1,7 @@
-/** A list of choices that opens under an input. */
+/** Handles drop-down lists, with optional search. */
 import { listen } from "../../selection";
 import { labelOf, textOf } from "../inputs";
-import { choiceOf, mark, type Field } from "./field";
+import { choiceOf, showValidity, type Field } from "./field";
 
 const SEARCH_DELAY_MS = 200;
 const CHECK_DELAY_MS = 150;
@@ -17,10 +17,10 @@ export function bindDropDown(field: Field): void {
   const input = box.querySelector<HTMLInputElement>(".vc_inputWrapper input")!;
   const list = box.querySelector(".vc_selectInput")!;
   const entries = [...list.querySelectorAll(".vc_value")];
-  let watches = new AbortController();
-  /** What the input has shown before it was emptied for a search. */
+  let listeners = new AbortController();
+  /** The input's text before it was cleared for a search. */
   let saved = "";
-  /** By another: an input in which somebody has typed tells of its change once more while it goes. */
+  /** Set when the field is rendered again. Removing the old input can cause another "change" event. */
   let isReplaced = false;
 
   const isOpen = () => box.classList.contains("opened");
@@ -31,12 +31,12 @@ export function bindDropDown(field: Field): void {
   function close(): void {
     restore();
     box.classList.remove("opened");
-    watches.abort();
+    listeners.abort();
   }
   function open(): void {
-    watches.abort();
-    watches = new AbortController();
-    const { signal } = watches;
+    listeners.abort();
+    listeners = new AbortController();
+    const { signal } = listeners;
     for (const entry of entries) entry.classList.remove("hidden");
     box.classList.add("opened");
     list.scrollTop = 0;
@@ -48,13 +48,13 @@ export function bindDropDown(field: Field): void {
     if (isOpen()) return close();
     open();
     if (!autoSearch) return;
-    const begin = () => {
+    const startSearch = () => {
       if (!isOpen()) return;
       input.focus({ preventScroll: true });
       saved = input.value;
       input.value = "";
     };
-    setTimeout(begin, SEARCH_DELAY_MS);
+    setTimeout(startSearch, SEARCH_DELAY_MS);
   }
 
   function choose(choice: unknown): void {
@@ -63,7 +63,7 @@ export function bindDropDown(field: Field): void {
     input.dispatchEvent(new Event("change", { bubbles: true }));
     close();
   }
-  function askPhone(): void {
+  function openPhoneMenu(): void {
     const answer = app!.mobile!.menu!(possibleValues.map((choice) => labelOf(parameter, choice)));
     answer.then(
       (index) => index in possibleValues && choose(possibleValues[index]),
@@ -71,19 +71,19 @@ export function bindDropDown(field: Field): void {
     );
   }
 
-  /** What can't be stored doesn't stay there. */
+  /** Replaces a text that is no valid choice. */
   function replaceUnknown(text: string): void {
     if (input.value !== text || document.activeElement === input) return;
     const { require: isRequired, defaultValue, value } = parameter;
     if (isRequired && defaultValue !== undefined) choose(defaultValue);
     else input.value = isMultiple ? "" : textOf(parameter, value);
   }
-  function take(): void {
+  function applyInput(): void {
     if (isReplaced) return;
     const text = input.value;
-    // the input shows labels, and may be left as it is
-    const shown = possibleValues.find((choice) => textOf(parameter, choice) === text);
-    let value = possibleValues.map(String).includes(text) ? choiceOf(possibleValues, text) : (shown ?? text);
+    // the input shows labels, and may be unchanged
+    const labelled = possibleValues.find((choice) => textOf(parameter, choice) === text);
+    let value = possibleValues.map(String).includes(text) ? choiceOf(possibleValues, text) : (labelled ?? text);
     if (autoSearch && value !== "") {
       const answer = parameter.isValid(value);
       if (answer === false) return void setTimeout(replaceUnknown, CHECK_DELAY_MS, text);
@@ -91,7 +91,7 @@ export function bindDropDown(field: Field): void {
     }
     if (isMultiple && value === "") return;
     parameter.set(value);
-    mark(field, true);
+    showValidity(field, true);
     if (isMultiple || parameter.labelToInput) {
       isReplaced = true;
       close();
@@ -99,19 +99,19 @@ export function bindDropDown(field: Field): void {
     } else input.value = textOf(parameter, parameter.value);
   }
 
-  function isWanted(entry: Element): boolean {
+  function matchesInput(entry: Element): boolean {
     const text = input.value.toLowerCase();
     return [entry.getAttribute("value")!, entry.textContent].some((own) => own.toLowerCase().includes(text));
   }
   function search({ key }: KeyboardEvent): void {
     if (["Enter", "Escape", "Tab", "Shift"].includes(key)) return;
     if (!isOpen()) open();
-    for (const entry of entries) entry.classList.toggle("hidden", !isWanted(entry));
+    for (const entry of entries) entry.classList.toggle("hidden", !matchesInput(entry));
   }
 
   if (type === "values" && !autoSearch) {
     const hasMenu = page.cordova && page.plugins?.actionsheet && app?.mobile?.menu;
-    box.querySelector(".vc_textInput")!.addEventListener("click", hasMenu ? askPhone : toggle);
+    box.querySelector(".vc_textInput")!.addEventListener("click", hasMenu ? openPhoneMenu : toggle);
   } else box.querySelector(".vc_iconWrapper")!.addEventListener("click", toggle);
   list.addEventListener("click", ({ target }) => {
     const entry = (target as Element).closest(".vc_value");
@@ -122,7 +122,7 @@ export function bindDropDown(field: Field): void {
     if (key === "Escape" && isOpen()) close();
     else if (key === "Enter" && (target as Element).matches(".vc_value")) (target as HTMLElement).click();
     else if (key === "Enter" && target === input && autoSearch) {
-      if (input.value) choose(entries.find(isWanted)?.getAttribute("value") ?? input.value.toLowerCase());
+      if (input.value) choose(entries.find(matchesInput)?.getAttribute("value") ?? input.value.toLowerCase());
       else close();
     } else return;
     event.stopPropagation();
@@ -130,9 +130,9 @@ export function bindDropDown(field: Field): void {
   });
   listen(input, "focus", () => input.select());
   listen(input, "blur", restore);
-  listen(input, "change", take);
+  listen(input, "change", applyInput);
   if (autoSearch) listen(input, "keyup", (event) => search(event as KeyboardEvent));
-  if (parameter.onType) listen(input, "keyup", take);
+  if (parameter.onType) listen(input, "keyup", applyInput);
 
   for (const icon of block[0].querySelectorAll(".vc_selected_value_icon"))
     icon.addEventListener("click", () => {

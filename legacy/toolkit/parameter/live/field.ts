@@ -1,23 +1,23 @@
 import type { Parameter } from "../model";
 
-/** A field on the page. */
+/** A form field on the page. */
 export interface Field {
   parameter: Parameter;
-  /** The elements that carry its id; the first one holds the others. */
+  /** The elements with the field's `pid`. The first one contains the others. */
   block: HTMLInputElement[];
-  /** Draws it anew, for changes that its markup must follow. */
+  /** Renders the field again after changes that affect its HTML. */
   redraw(): void;
 }
 
-export function mark({ block }: Field, isValid: boolean | string): void {
+export function showValidity({ block }: Field, isValid: boolean | string): void {
   for (const element of block) element.classList.toggle("error", isValid === false);
 }
 
-/** What a text on the page stands for: choices may be numbers. */
+/** Finds the choice for a text on the page. Choices may be numbers. */
 export const choiceOf = (choices: unknown[], text: string | null): unknown =>
   choices.find((choice) => String(choice) === text) ?? text;
 
-/** Changes what is typed, and leaves the caret where it was. */
+/** Replaces the input's text and keeps the position of the caret. */
 export function rewrite(input: HTMLInputElement, change: (text: string) => string): void {
   const text = input.value;
   const changed = change(text);
@@ -27,7 +27,7 @@ export function rewrite(input: HTMLInputElement, change: (text: string) => strin
   if (document.activeElement === input) input.setSelectionRange(caret, caret);
 }
 
-/** While somebody types, but not within a word that the keyboard still composes. */
+/** Applies `change` while the user types, but not during the composition of a word. */
 export function rewriteTyped(input: HTMLInputElement, change: (text: string) => string): void {
   input.addEventListener("input", (event) => (event as InputEvent).isComposing || rewrite(input, change));
   input.addEventListener("compositionend", () => rewrite(input, change));

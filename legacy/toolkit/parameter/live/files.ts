@@ -1,4 +1,4 @@
-/** Files that go to an upload server, with their previews. */
+/** Uploads files and shows their previews. */
 import { deep } from "../../../lib/index";
 import { elementFrom, Markup } from "../../markup";
 import { forCaller } from "../../selection";
@@ -26,7 +26,7 @@ export function bindFiles({ parameter, block }: Field): void {
       else previews?.append(preview);
       onLive?.(forCaller(preview), parameter);
     }
-    if (path) parameter.set(path); // with nothing it would bring back the default, and lose the others
+    if (path) parameter.set(path); // without an argument, `set` would restore the default value
     upload._onUpload?.(reply);
   };
   initUpload(upload);

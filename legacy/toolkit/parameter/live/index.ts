@@ -1,4 +1,4 @@
-/** Follows what somebody does with fields that are on the page. */
+/** Connects rendered form fields to their parameters, so that input changes the values. */
 import { elementFrom, Markup } from "../../markup";
 import { elementsOf, forCaller, type Elements } from "../../selection";
 import { maskOf } from "../masks";
@@ -35,8 +35,9 @@ const BINDINGS = new Map<string, Bind>([
   ["category", bindCategory],
 ]);
 
-function bind(parameter: Parameter, places: HTMLElement[]): void {
-  const find = (selector: string) => places.flatMap((place) => [...place.querySelectorAll<HTMLInputElement>(selector)]);
+function bind(parameter: Parameter, containers: HTMLElement[]): void {
+  const find = (selector: string) =>
+    containers.flatMap((container) => [...container.querySelectorAll<HTMLInputElement>(selector)]);
   const block = find(`[pid="${CSS.escape(parameter.id)}"]`);
   if (!block.length) return;
   const redraw = () => {
@@ -44,7 +45,7 @@ function bind(parameter: Parameter, places: HTMLElement[]): void {
     const hadFocus = block[0].contains(document.activeElement);
     block[0].replaceWith(drawn);
     if (hadFocus) (drawn.matches("button") ? drawn : drawn.querySelector("button"))?.focus();
-    bind(parameter, places);
+    bind(parameter, containers);
   };
   const field = { parameter, block, redraw };
   parameter.el = forCaller(block.length > 1 ? block : block[0]) as Elements;
@@ -66,6 +67,6 @@ function bind(parameter: Parameter, places: HTMLElement[]): void {
 }
 
 export function ParametersLive(parameters: (Parameter | null | undefined)[], container?: Elements): void {
-  const places = elementsOf(container);
-  for (const parameter of parameters) if (parameter?.type) bind(parameter, places);
+  const containers = elementsOf(container);
+  for (const parameter of parameters) if (parameter?.type) bind(parameter, containers);
 }

@@ -1,6 +1,6 @@
-/** A place and how far around it. Pages may have a picker with a map; the text and the radius work without it. */
+/** Handles the choice of a location and a radius. Without the page's map plugin, both are simple inputs. */
 import { listen } from "../../selection";
-import type { Place } from "../types";
+import type { Location } from "../types";
 import type { Field } from "./field";
 
 interface Picked {
@@ -12,7 +12,7 @@ interface Picker {
 }
 const page = globalThis as { jQuery?: (element: Element) => Picker };
 
-/** The widest radius first. */
+/** The minimum radius in metres for each zoom level. */
 const ZOOMS = [
   [500_000, 4],
   [250_001, 5],
@@ -28,7 +28,7 @@ export function bindLocation({ parameter, block: [block] }: Field): void {
   const place = block.querySelector<HTMLInputElement>(".place input")!;
   const radius = block.querySelector<HTMLSelectElement>(".radius select")!;
   const map = block.querySelector(".map")!;
-  const set = (change: Partial<Place>) => parameter.set(change);
+  const set = (change: Partial<Location>) => parameter.set(change);
 
   listen(use, "change", () => {
     const using = use.checked;
@@ -43,8 +43,8 @@ export function bindLocation({ parameter, block: [block] }: Field): void {
     listen(radius, "change", () => set({ radius: Number(radius.value) }));
     return;
   }
-  const { latitude, longitude, radius: metres } = parameter.value as Place;
-  const zoom = ZOOMS.find(([least]) => metres >= least)?.[1];
+  const { latitude, longitude, radius: metres } = parameter.value as Location;
+  const zoom = ZOOMS.find(([minRadius]) => metres >= minRadius)?.[1];
   Object.assign(parameter.options, {
     inputBinding: {
       ...(parameter.options.inputBinding as object),
@@ -57,7 +57,7 @@ export function bindLocation({ parameter, block: [block] }: Field): void {
     enableAutocompleteBlur: true,
     radius: metres,
     ...(zoom && { zoom }),
-    onchanged(current: Pick<Place, "latitude" | "longitude">, chosen: number) {
+    onchanged(current: Pick<Location, "latitude" | "longitude">, chosen: number) {
       const { addressComponents, formattedAddress } = picker.locationpicker!("map").location;
       const { country, postalCode: zip } = addressComponents;
       set({ ...current, radius: Number(chosen), country, zip, place: formattedAddress });

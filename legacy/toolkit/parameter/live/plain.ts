@@ -1,13 +1,13 @@
-/** Fields with one control whose text, or tick, is the value. */
+/** Handles simple fields, whose value is the text or the state of a single control. */
 import { dround } from "../../../lib/index";
 import { forCaller, listen } from "../../selection";
-import { storedDay } from "../days";
+import { toStoredDay } from "../days";
 import type { Parameter } from "../model";
 import { pstranslit } from "../transliteration";
-import { mark, rewrite, rewriteTyped, type Field } from "./field";
+import { showValidity, rewrite, rewriteTyped, type Field } from "./field";
 
-/** With the decimals that it may have, and within its limits; 0 stays, as it stands for no number. */
-function allowed({ format }: Parameter, text: string): number {
+/** Rounds and limits the number. 0 is not changed, since it means "no number". */
+function normalizeNumber({ format }: Parameter, text: string): number {
   const { Precision = 0, min = -Infinity, max = Infinity } = format;
   const number = dround(Number(text) || 0, Precision);
   return number && Math.min(Math.max(number, min), max);
@@ -18,22 +18,22 @@ function read(parameter: Parameter, input: HTMLInputElement, isTyping: boolean):
     case "boolean":
       return input.checked ? 1 : 0;
     case "date":
-      return storedDay(input.value);
+      return toStoredDay(input.value);
     case "email":
       return input.value === "_@_._" ? "" : input.value; // an empty mask
     case "nickname":
       rewrite(input, pstranslit);
       return input.value;
     case "number":
-      if (!isTyping) input.value = String(allowed(parameter, input.value));
+      if (!isTyping) input.value = String(normalizeNumber(parameter, input.value));
       return input.value;
     default:
       return input.value;
   }
 }
 
-/** "(123) 456-7890", as far as there are digits. */
-function phone(text: string): string {
+/** Formats the digits as "(123) 456-7890". */
+function formatPhone(text: string): string {
   const [, area, start, end] = /^(\d{0,3})(\d{0,3})(\d{0,4})/.exec(text.replace(/\D/g, ""))!;
   if (!start) return area && `(${area}`;
   return `(${area}) ${start}${end && `-${end}`}`;
@@ -43,21 +43,21 @@ export function bindPlain(field: Field): void {
   const { parameter, block } = field;
   const [input] = block;
   if (!("value" in input)) return;
-  const follow = (isTyping: boolean) => {
+  const update = (isTyping: boolean) => {
     if (isTyping && input.validity?.badInput) return;
     const value = read(parameter, input, isTyping);
     const isOutside = input.validity?.rangeUnderflow || input.validity?.rangeOverflow;
-    mark(field, !(parameter.type === "date" && isOutside) && parameter.isValid(value));
+    showValidity(field, !(parameter.type === "date" && isOutside) && parameter.isValid(value));
     parameter.set(value);
   };
-  if (parameter.type === "phone") rewriteTyped(input, phone);
+  if (parameter.type === "phone") rewriteTyped(input, formatPhone);
   if (parameter.type === "color") showColor(input, parameter.value);
-  listen(input, "change", () => follow(false));
-  if (parameter.onType) listen(input, "keyup", () => follow(true));
+  listen(input, "change", () => update(false));
+  if (parameter.onType) listen(input, "keyup", () => update(true));
   if (parameter.onFocus) listen(input, "focus", () => parameter.onFocus!(forCaller(input), parameter));
 }
 
-/** The browser's colour field takes six digits only, and is black for all else. */
+/** Colour inputs accept only values like "#1e3df7". Other formats are converted with a canvas. */
 function showColor(input: HTMLInputElement, color: string): void {
   const context = document.createElement("canvas").getContext("2d")!;
   context.fillStyle = color;

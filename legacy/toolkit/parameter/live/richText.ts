@@ -1,4 +1,4 @@
-/** A text with bold and italic letters and links. Markup that isn't allowed is a text, whoever wrote it. */
+/** A simple editor for bold and italic text and links. HTML that isn't allowed is shown as text. */
 import { superXSS } from "../../../lib/index";
 import { icon } from "../../dialog";
 import { inputDialogNew } from "../../inputDialog";
@@ -34,7 +34,7 @@ export function bindRichText({ parameter, block: [area] }: Field): void {
   let isAsking = false;
   editor.innerHTML = superXSS(area.value);
   box.addEventListener("mousedown", (event) => {
-    if (!editor.contains(event.target as Node)) event.preventDefault(); // the text stays selected
+    if (!editor.contains(event.target as Node)) event.preventDefault(); // keeps the selection
   });
   box.addEventListener("click", ({ target }) => {
     const tool = (target as Element).closest("[tool]")?.getAttribute("tool");

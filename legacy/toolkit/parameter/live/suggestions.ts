@@ -1,16 +1,16 @@
-/** The rest of a text, shown behind what is typed. The right arrow key takes it. */
+/** Shows a suggested completion behind the typed text. The right arrow key accepts it. */
 import { listen } from "../../selection";
 import type { Field } from "./field";
 
-const NOTHING = "\u00A0";
+const EMPTY = "\u00A0";
 
 export function bindSuggestions({ parameter, block: [input] }: Field): void {
   const ghost = input.closest(".vc_autosearchInput")!.querySelector(".placeholderghost")!;
   const suggest = parameter.autoSearch as Extract<typeof parameter.autoSearch, Function>;
   let suggestion = "";
-  const show = (text = input.value) => (ghost.textContent = text || NOTHING);
+  const show = (text = input.value) => (ghost.textContent = text || EMPTY);
 
-  function ask(event: Event): void {
+  function requestSuggestion(event: Event): void {
     suggestion = "";
     show();
     const text = input.value;
@@ -25,13 +25,13 @@ export function bindSuggestions({ parameter, block: [input] }: Field): void {
     if ((event as KeyboardEvent).key !== "ArrowRight" || !suggestion) return;
     input.value = suggestion;
     suggestion = "";
-    show(NOTHING);
+    show(EMPTY);
     input.dispatchEvent(new Event("change", { bubbles: true }));
   });
-  listen(input, "keyup", ask);
-  listen(input, "focus", ask);
+  listen(input, "keyup", requestSuggestion);
+  listen(input, "focus", requestSuggestion);
   listen(input, "blur", () => {
     suggestion = "";
-    show(NOTHING);
+    show(EMPTY);
   });
 }

@@ -1,7 +1,7 @@
-/** Choices in groups. What is shown follows the value: only open groups are on the page. */
+/** Handles choices in nested groups. Only open groups are rendered. */
 import { listen } from "../../selection";
 import type { Nodes, TreeNode } from "../tree";
-import { openAround } from "../treeInput";
+import { openGroupsOf } from "../treeInput";
 import type { Field } from "./field";
 
 const nodesById = (nodes: TreeNode[]): Nodes => Object.fromEntries(nodes.map((node) => [node.id, node]));
@@ -9,7 +9,7 @@ const nodesById = (nodes: TreeNode[]): Nodes => Object.fromEntries(nodes.map((no
 export function bindTree({ parameter, block: [block] }: Field): void {
   const top = block.querySelector(".chinputsv")!;
 
-  function tick(): void {
+  function updateCheckboxes(): void {
     const boxes = new Map<string, HTMLInputElement>();
     for (const box of block.querySelectorAll<HTMLInputElement>("input.checkbox")) {
       box.checked = false;
@@ -26,7 +26,7 @@ export function bindTree({ parameter, block: [block] }: Field): void {
     parameter.every({ group, value }, parameter.chosenNodes);
   }
 
-  /** A group whose children are all chosen takes their place. */
+  /** If all choices of a group are selected, the group is selected instead. */
   function add(node: TreeNode): void {
     if (parameter.parentselected(node)) return;
     let current = node;
@@ -40,18 +40,18 @@ export function bindTree({ parameter, block: [block] }: Field): void {
     change(nodesById([current]), nodesById(inside));
   }
 
-  /** What else a chosen group stood for stays chosen. */
+  /** If the node is part of a selected group, the group's other choices stay selected. */
   function remove(node: TreeNode): void {
     const chosen = parameter.parentselected(node);
-    const others: TreeNode[] = [];
+    const remaining: TreeNode[] = [];
     for (let child = node; chosen && child !== chosen; child = child.parent!)
-      others.push(...child.parent!.values!.filter((other) => other !== child));
-    change(nodesById(others), nodesById([node, ...(node.parents ?? [])]));
+      remaining.push(...child.parent!.values!.filter((other) => other !== child));
+    change(nodesById(remaining), nodesById([node, ...(node.parents ?? [])]));
   }
 
   const change = (adding: Nodes, removing: Nodes) => {
     parameter.set(Object.keys(parameter.composeValues(adding, removing)));
-    tick();
+    updateCheckboxes();
   };
 
   function toggle(entry: Element): void {
@@ -62,7 +62,7 @@ export function bindTree({ parameter, block: [block] }: Field): void {
     entry.querySelector(".vmt_group_params")!.innerHTML = group.active
       ? parameter.renderLevel(group.values, level)
       : "";
-    tick();
+    updateCheckboxes();
   }
 
   function search({ key, target }: KeyboardEvent): void {
@@ -75,9 +75,9 @@ export function bindTree({ parameter, block: [block] }: Field): void {
       input.value = "";
     }
     const found = !node && text.length > 1 ? parameter.searchValues(text) : null;
-    const filters = found ? openAround(Object.values(found), ({ id }) => Boolean(found[id])) : undefined;
+    const filters = found ? openGroupsOf(Object.values(found), ({ id }) => Boolean(found[id])) : undefined;
     top.innerHTML = parameter.renderLevel(undefined, 0, filters);
-    tick();
+    updateCheckboxes();
   }
 
   block.addEventListener("click", ({ target }) => {
@@ -91,8 +91,8 @@ export function bindTree({ parameter, block: [block] }: Field): void {
   });
   const field = block.querySelector<HTMLInputElement>(".autoSearch");
   if (field) {
-    field.addEventListener("keydown", (event) => event.key === "Enter" && event.preventDefault()); // no answer to the form
+    field.addEventListener("keydown", (event) => event.key === "Enter" && event.preventDefault()); // doesn't submit the form
     listen(field, "keyup", (event) => search(event as KeyboardEvent));
   }
-  tick();
+  updateCheckboxes();
 }
