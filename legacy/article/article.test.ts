@@ -43,7 +43,7 @@ test.each<[type: string, data: object, html: string]>([
   expect(renderer.parse(article([type, data]))).toBe(`<div class="article_body">${html}</div>`);
 });
 
-test("types without a parser are named, also when they are called like something that all objects have", () => {
+test('validate lists block types without a parser, including names like "constructor"', () => {
   const odd = article(["constructor", {}], ["<odd>", {}], ["<odd>", {}], ["delimiter", {}]);
   expect(renderer.parse(odd)).toContain(`Error: The Parser function of type "&lt;odd&gt;" is not defined.`);
   expect(() => renderer.parseStrict(odd)).toThrow("Parser Functions missing for blocks: constructor,<odd>");
@@ -51,7 +51,7 @@ test("types without a parser are named, also when they are called like something
   expect(more.parse(article(["<odd>", {}]))).toBe(`<div class="article_body">fine</div>`);
 });
 
-test("a block with data of a wrong kind spoils only itself", () => {
+test("a damaged block doesn't prevent the others from being rendered", () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const broken = article(["list", null], ["image", null], ["carousel", {}], ["paragraph", { text: "a" }]);
   expect(renderer.parse(broken)).toContain(`<div class="article_error">Error:image</div>`);
@@ -59,7 +59,7 @@ test("a block with data of a wrong kind spoils only itself", () => {
   expect([renderer.words(broken), renderer.getallimages(broken)]).toEqual([1, []]);
 });
 
-test("every text of an article can be changed; the rest stays", () => {
+test("apply changes every text of an article, and nothing else", () => {
   const texts = article(
     ["paragraph", { text: "a", alignment: "left" }],
     ["list", { style: "ordered", items: ["b", { content: "c", items: ["d"] }] }],
@@ -82,7 +82,7 @@ test("every text of an article can be changed; the rest stays", () => {
   ]);
 });
 
-test("an article's plain text, words and pictures", () => {
+test("an article's plain text, words and pictures can be extracted", () => {
   const mixed = article(
     ["paragraph", { text: "Two <b>words</b> www.boats.example/north" }],
     ["header", { text: "" }],

@@ -13,8 +13,8 @@ afterEach(() => {
 
 const later = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
 
-describe("in the object database", () => {
-  test("a record is given until it expires, and then deleted", async () => {
+describe("the cache in IndexedDB", () => {
+  test("returns a record until it expires, and then deletes it", async () => {
     const cache = new ResoursesDB("expiring", 1, ["profiles"]);
     await cache.set("profiles", 3600, "P1", { name: "Alice" });
     const written = Math.floor(Date.now() / 1000);
@@ -25,7 +25,7 @@ describe("in the object database", () => {
     await expect(cache.get("profiles", "P1", true)).rejects.toBe("Data does not exist");
   });
 
-  test("a shell keeps it a year longer, for those who ask for old ones", async () => {
+  test("keeps expired records for a year in native shells, for callers that accept them", async () => {
     vi.stubGlobal("desktopShell", { isDesktop: true });
     const cache = new ResoursesDB("shell", 1, ["profiles"]);
     await cache.set("profiles", 3600, "P1", "Alice");
@@ -36,7 +36,7 @@ describe("in the object database", () => {
     await expect(cache.get("profiles", "P1")).rejects.toBe("delete");
   });
 
-  test("a new version starts empty, with its own stores", async () => {
+  test("is emptied for a new version, which may have other stores", async () => {
     const old = new ResoursesDB("versions", 1, ["profiles", "posts"]);
     await old.set("profiles", 60, "P1", "Alice");
     const next = new ResoursesDB("versions", 2, ["profiles", "comments"]);
@@ -45,7 +45,7 @@ describe("in the object database", () => {
   });
 });
 
-test("in the key-value storage", async () => {
+test("the cache in local storage", async () => {
   const stored = new Map<string, string>();
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => stored.get(key) ?? null,

@@ -13,7 +13,7 @@ function authorOf(account: typeof alice) {
   return NFT.instance(Object.assign(platform, { sdk: { address: new Address(platform) } }));
 }
 
-test("a collection is open to its author and to whoever has its secret, also after an export", async () => {
+test("a collection can be decrypted by its author and with its secret, also after an export", async () => {
   const author = authorOf(alice);
   const collection = author.create();
   await collection.set("name", "My birds");
@@ -39,7 +39,7 @@ test("a collection is open to its author and to whoever has its secret, also aft
   await expect(stranger.decrypt("f".repeat(64))).rejects.toBeDefined();
 });
 
-test("a hash-locked payment names both parties and its lock", () => {
+test("a hash time-locked payment contains both addresses and the lock time", () => {
   const payment = new HTLS().createPayment("key", "txid", 2_000_000, boris.address, alice.address);
   const script = payment.redeem!.output!;
   expect([script.length, ...script.slice(60, 64)]).toEqual([92, 3, 0x80, 0x84, 0x1e]);

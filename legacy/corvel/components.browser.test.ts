@@ -1,4 +1,4 @@
-/** What the platform object does with parts of the page that the site's components have drawn. */
+/** How the platform object changes elements that the site's components have rendered. */
 import { beforeEach, expect, test, vi } from "vitest";
 import "../widgets";
 import { hShare } from "../display/index";
@@ -46,7 +46,7 @@ function picture(width: number, height: number): string {
   return canvas.toDataURL();
 }
 
-test("an article is finished: its pictures have their shape, open the gallery, and links to the site are embedded", async () => {
+test("article decoration sets the pictures' aspect ratio, opens the gallery and embeds links to the site", async () => {
   const [wide, tall] = [picture(20, 10), picture(10, 40)];
   const blocks = [{ type: "carousel", data: [{ url: wide }, { url: tall }] }];
   place.innerHTML = `<div class="shareBgCaption"></div><div class="articleCover" image="${picture(400, 500)}"></div>
@@ -60,7 +60,7 @@ test("an article is finished: its pictures have their shape, open the gallery, a
   expect(place.className).toBe("ready");
   expect(place.querySelector(".shareBgCaption")!.className).toBe("shareBgCaption caption_medium verticalcover");
   const pictures = [...place.querySelectorAll<HTMLElement>(".img")];
-  // the text doesn't wait for these
+  // the text doesn't wait for the pictures
   const ratios = () => pictures.map(({ style }) => parseFloat(style.aspectRatio).toFixed(2));
   await expect.poll(ratios).toEqual(["2.00", "0.50"]);
   await expect.poll(() => pictures[1].style.backgroundImage).toContain(tall);
@@ -72,14 +72,14 @@ test("an article is finished: its pictures have their shape, open the gallery, a
   expect(load.mock.lastCall![0]).toMatchObject({ href: "imagegallery", essenseData: { initialValue: tall, images } });
 });
 
-test("without the application a link to the site becomes a frame", () => {
+test("without the application, a link to the site is embedded as an iframe", () => {
   delete page.HALVORAINSTANCE;
   place.setAttribute("href", "https://site.example/post?s=other");
   host.platform.ui.embeding(place);
   expect(place.querySelector("iframe")!.src).toContain("id=other");
 });
 
-test("an article without a cover, or with one that doesn't come, is shown all the same", async () => {
+test("an article is shown even if its cover is missing or loads too slowly", async () => {
   place.innerHTML = '<div class="shareBgCaption"></div>';
   const done = vi.fn();
   await host.platform.ui.articledecoration(place, post, false, done);
@@ -87,7 +87,7 @@ test("an article without a cover, or with one that doesn't come, is shown all th
   expect(done).toHaveBeenCalledOnce();
 });
 
-test("readers are invited to follow an author four times a day, the last two times by name", () => {
+test("a banner to follow an author appears four times a day, and names the author twice", () => {
   place.innerHTML = '<div class="bannerComment"></div>';
   const { showCommentBanner } = host.platform.ui;
   vi.spyOn(host.platform.sdk.user, "me").mockReturnValue(own as never);
@@ -105,11 +105,11 @@ test("readers are invited to follow an author four times a day, the last two tim
   expect(invited()).toBe(true);
 });
 
-test("one effect plays at a time, where the page has a player, and leaves nothing", async () => {
+test("only one effect plays at a time, and its element is removed afterwards", async () => {
   const { effects, sdk } = host.platform;
   const done = vi.fn();
   effects.templates.donatehearts(place, done);
-  expect(done).toHaveBeenCalledOnce(); // no player
+  expect(done).toHaveBeenCalledOnce(); // the page has no player
   const played: any[] = [];
   page.FX_Manager = class {
     prepare = (ready: Listener) => ready();
@@ -137,7 +137,7 @@ function showMenuWith(entry: string): void {
   vi.spyOn(host.platform.sdk.ustate, "me").mockImplementation((done) => done!({} as never));
 }
 
-test("coins for a post go to nobody but whoever has signed it", async () => {
+test("a payment for a post goes only to the author who signed it", async () => {
   showMenuWith("donate");
   const explain = vi.spyOn(host.platform, "errorHandler").mockReturnValue("");
   for (signer of ["PMallory", "PBoris"]) {
@@ -151,7 +151,7 @@ test("coins for a post go to nobody but whoever has signed it", async () => {
   await vi.waitFor(() => expect(load.mock.lastCall?.[0].essenseData).toHaveProperty("address", "PBoris"));
 });
 
-test("the post menu asks before it acts, closes, and keeps the mark of a pin that could not be taken off", async () => {
+test("the post menu asks for confirmation, closes, and keeps the pin's icon if unpinning fails", async () => {
   showMenuWith("unpin");
   place.innerHTML = '<div class="metatable"><button>…</button><div class="pinnedIcon"><i></i></div></div>';
   const [button] = place.querySelectorAll("button");
@@ -168,7 +168,7 @@ test("the post menu asks before it acts, closes, and keeps the mark of a pin tha
     set.mockImplementation((_settings, done) => done!(error));
     if (error) await choose("unpin");
     else {
-      button.click(); // the menu is there from the first time
+      button.click(); // the menu was bound at its first opening
       document.querySelector<HTMLElement>(".unpin")!.click();
     }
     document.querySelector<HTMLElement>(".dialog .btn1")!.click();
@@ -178,7 +178,7 @@ test("the post menu asks before it acts, closes, and keeps the mark of a pin tha
   expect(explain).toHaveBeenCalledExactlyOnceWith("network", true);
 });
 
-test("the way to the top shows once it is worth it, and a hint stands there once", () => {
+test("the scroll-to-top button appears after scrolling, and an element gets only one hint marker", () => {
   const { plissing, upbutton } = host.platform.api;
   host.events = { scroll: {}, resize: {} };
   const isShown = (top: number) => {
@@ -194,7 +194,7 @@ test("the way to the top shows once it is worth it, and a hint stands there once
   expect(place.textContent).toBe("<b>two</b>");
 });
 
-test("a row of posts has arrows, and shows once it has something", async () => {
+test("a horizontal list of posts has arrows, and is shown once it has posts", async () => {
   const loaded = vi.fn();
   const settings = { caption: "<b>More</b>", hasshares: loaded };
   host.platform.hapi.horizontalLenta(place, null, settings);
@@ -211,7 +211,7 @@ test("a row of posts has arrows, and shows once it has something", async () => {
   expect(place.textContent).toBe("<b>More</b>");
 });
 
-test("a chart becomes a picture for a document", async () => {
+test("a chart is exported as a picture", async () => {
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"><text>ж</text></svg>';
   page.Highcharts = {
     Chart: class {

@@ -1,4 +1,4 @@
-/** Others decide how much they send. The browser keeps some five million characters for the whole site. */
+/** Limits for data from other users: the browser stores about five million characters for the whole site. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Transaction } from "#entities/platform/records/index";
 import { hShare } from "../display/index";
@@ -31,7 +31,7 @@ function longPost(txid: string): hShare {
   return post;
 }
 
-test("long posts fill no storage, by whatever way they come", () => {
+test("long posts of other users can't fill the storage", () => {
   const { notifications, videos, recommendations } = host.app.platform.sdk;
   void notifications.init();
   for (let n = 0; n < 107; n++)
@@ -45,7 +45,7 @@ test("long posts fill no storage, by whatever way they come", () => {
   expect(used()).toBeLessThan(1_600_000);
 });
 
-test("saved posts leave room for payments, and who saves one too many is told", async () => {
+test("saved posts leave space for payments, and the user is told when the limit is reached", async () => {
   const { localshares } = host.app.platform.sdk;
   host.app.hsdk.userInfo.insertFromResponseSmall([{ address: boris.address, n: "Boris" }]);
   const save = (n: number) => localshares.saveShare(Object.assign(longPost(`post${n}`), { address: boris.address }));
@@ -60,7 +60,7 @@ test("saved posts leave room for payments, and who saves one too many is told", 
   await save(90);
 });
 
-test("what others have sent makes room for payments and drafts", async () => {
+test("data from other users is removed if payments and drafts need space", async () => {
   const { platform, Actions } = host.app;
   for (let n = 0; n < 9; n++) localStorage.setItem(`P${n}notificationsv15`, "x".repeat(500_000));
   localStorage.setItem("own", "x".repeat(ROOM - used() - 3));
@@ -77,7 +77,7 @@ test("what others have sent makes room for payments and drafts", async () => {
   expect(host.stored.get(`${alice.address}articles`)).toContain("draft");
 });
 
-test("thousands of small outputs leave room in the storage, and a reload asks for them anew", () => {
+test("thousands of small outputs leave free space, and are requested again after a reload", () => {
   const { Actions } = host.app;
   const account = Actions.addAccount(alice.address);
   const output = { vout: 0, address: alice.address, amount: 0.00000001, scriptPubKey: "76".repeat(25) };

@@ -9,7 +9,7 @@ beforeEach(() => {
 });
 const list = () => readStored<{ id: string; text?: string }[]>("drafts", []);
 
-test("two tabs that change one list keep each other's entries, and what either deletes stays deleted", () => {
+test("entries that two tabs add to one list are merged, and deleted ones stay deleted", () => {
   const first = list();
   first.push({ id: "a" }, { id: "b" });
   writeStored("drafts", first);
@@ -19,12 +19,12 @@ test("two tabs that change one list keep each other's entries, and what either d
   first.splice(0, 1); // "a"
   first[0].text = "edited";
   writeStored("drafts", first);
-  expect(first).toEqual([{ id: "b", text: "edited" }, { id: "c" }]); // in place: somebody may be editing it
+  expect(first).toEqual([{ id: "b", text: "edited" }, { id: "c" }]); // in place, since an editor may use the list
   writeStored("drafts", second);
   expect(list()).toEqual([{ id: "b", text: "edited" }, { id: "c" }]);
 });
 
-test("tables are merged by name; damaged ones count as empty, and no stored name reaches a prototype", () => {
+test("objects are merged by key, damaged ones are replaced, and prototypes can't be changed", () => {
   const [a, b] = [1, 2].map(() => readStored<Record<string, any>>("table", {}));
   Object.assign(a, { own: { x: 1 } });
   writeStored("table", a);
@@ -40,7 +40,7 @@ test("tables are merged by name; damaged ones count as empty, and no stored name
   expect([table.good, table.bad, ({} as Record<string, unknown>).bad]).toEqual([1, undefined, undefined]);
 });
 
-test("a storage that refuses is told to who writes", () => {
+test("writeStored throws if the storage is full", () => {
   vi.stubGlobal("localStorage", {
     getItem: () => {
       throw new Error("forbidden");

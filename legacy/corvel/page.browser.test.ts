@@ -1,4 +1,4 @@
-/** What the platform object does with the page, the desktop shell and the phone. */
+/** How the platform object uses the page, the desktop shell and the phone. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { dialog, menuDialog, sitemessage } from "../toolkit/index";
 import type { ChatCore, ChatEvent } from "./chat/core";
@@ -50,12 +50,12 @@ beforeEach(() => {
   core = Object.fromEntries(names.split(" ").map((name) => [name, vi.fn(async () => name)])) as unknown as ChatCore;
 });
 
-test("what the page was opened for waits for the chat: the conversation first, then the room", async () => {
+test("a link's conversation and room open in this order once the chat is ready", async () => {
   const { matrixchat } = host.platform;
   await expect(matrixchat.share.url("https://a.example")).rejects.toBe("matrixchat.core");
   Object.assign(matrixchat, { connectWith: "PBoris", joinRoom: "#birds" });
   matrixchat.link(core);
-  expect(await matrixchat.connect()).toBe("connect"); // the one that has begun already
+  expect(await matrixchat.connect()).toBe("connect"); // returns the running request
   expect(core.connect).toHaveBeenCalledExactlyOnceWith("PBoris");
   expect(await matrixchat.connect()).toBe("joinRoom");
   expect(matrixchat.connect()).toBeUndefined();
@@ -67,14 +67,14 @@ test.each([
   ["merelin://index?i=post1", { href: "post?i=post1" }],
   ["https://site.example/boris", { href: "boris" }],
   ["merelin://index?ext=abc", undefined],
-])("the chat opens %s in the application", (link, opened) => {
+])("a link %s in the chat opens the application", (link, opened) => {
   host.platform.matrixchat.link(core);
   expect(core.backtoapp!(link)).toBe(opened ? undefined : false);
   if (opened) expect(host.nav.api.load).toHaveBeenCalledWith(expect.objectContaining(opened));
   else expect(host.nav.addParameters).toHaveBeenCalledExactlyOnceWith({ ext: "abc" }, true);
 });
 
-test("what happens in the chat is told by the desktop shell while nobody looks, as plain text", async () => {
+test("the desktop shell shows chat notifications as plain text while the page has no focus", async () => {
   const { matrixchat } = host.platform;
   const notification = (type: string, content: object, body?: string): ChatEvent => {
     const event = { type, content, decrypted: { body } };
@@ -83,17 +83,17 @@ test("what happens in the chat is told by the desktop shell while nobody looks, 
   const message = notification("m.room.message", { msgtype: "m.text" }, "<img src=x onerror=alert(1)>");
   expect(matrixchat.notify.tpl(message)).toContain("&lt;img");
   expect(matrixchat.notify.tpl(notification("m.room.message", { msgtype: "m.image" }))).toContain("image");
-  send.mockClear(); // the page has asked for its saved posts
+  send.mockClear(); // ignores the request for saved posts
   await matrixchat.notify.event(message);
   expect(send).not.toHaveBeenCalled();
   host.platform.focus = false;
   await matrixchat.notify.event(notification("m.room.topic", {}));
   await matrixchat.notify.event(message);
-  const told = { title: "Boris", body: "<img src=x onerror=alert(1)>", image: "", roomid: "!room" };
-  expect(send).toHaveBeenCalledExactlyOnceWith("electron-notification-small", told);
+  const expected = { title: "Boris", body: "<img src=x onerror=alert(1)>", image: "", roomid: "!room" };
+  expect(send).toHaveBeenCalledExactlyOnceWith("electron-notification-small", expected);
 });
 
-test("whoever was away for more than two minutes gets what has changed", () => {
+test("data is refreshed after an absence of more than two minutes", () => {
   const { platform } = host;
   const listener = new FocusListener(platform);
   listener.init();
@@ -119,7 +119,7 @@ test.each([
   ["merelin://boris?ref=PCarol", "boris?ref=PCarol", null],
   ["halvora://welcome?connect=PBoris", undefined, "PBoris"],
   ["merelin://", undefined, null],
-])("the link %s leads into the application", async (url, href, connectWith) => {
+])("the external link %s opens the application", async (url, href, connectWith) => {
   followLink({ url });
   await vi.waitFor(() => expect(host.platform.matrixchat.connectWith).toBe(connectWith));
   await new Promise((done) => setTimeout(done));
@@ -129,7 +129,7 @@ test.each([
   if (url.includes("ref=")) expect(host.setref).toHaveBeenCalledExactlyOnceWith("PCarol");
 });
 
-test("the title changes to and fro, and is then as before", () => {
+test("the title blinks and is then restored", () => {
   document.title = "Page";
   vi.useFakeTimers();
   const title = new TitleManager(host);
@@ -141,7 +141,7 @@ test("the title changes to and fro, and is then as before", () => {
   expect([...titles, document.title]).toEqual(["Carol & Boris write", "Page", "Carol & Boris write", "Page"]);
 });
 
-test("what another application shares goes into the chat or a post", async () => {
+test("content shared from other applications is sent to the chat or to a new post", async () => {
   vi.stubGlobal("cordova", { openwith });
   const { matrixchat } = new Platform(host);
   vi.unstubAllGlobals();
@@ -159,10 +159,10 @@ test("what another application shares goes into the chat or a post", async () =>
   await vi.waitFor(() => expect(sitemessage).toHaveBeenCalledExactlyOnceWith("e13293 /ul101"));
 });
 
-test("a new version of the shell is offered once, and again a day later", () => {
+test("an update of the shell is offered once, and again after a day", () => {
   vi.useFakeTimers();
   const offer = (message: object) => ipc.get("updater-message")!({}, { type: "info", ...message });
-  offer({ msg: "update-available" }); // the shell loads it itself
+  offer({ msg: "update-available" }); // the shell downloads it itself
   expect(dialog).not.toHaveBeenCalled();
   offer({ msg: "update-downloaded" });
   offer({ msg: "update-downloaded" });
@@ -176,7 +176,7 @@ test("a new version of the shell is offered once, and again a day later", () => 
   expect(send).toHaveBeenCalledWith("quitAndInstall");
 });
 
-test("the question for the proxy beside the page goes away when another one can be reached", async () => {
+test("the question about the local proxy closes when another proxy is available", async () => {
   const proxy = { id: "localhost:1:2" } as Parameters<typeof host.platform.directdialog>[0];
   let isReachable = false;
   const current = vi.fn(async () => {});

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { alice, boris, openHost } from "./testHost";
 
-/** What a start leaves running may fail when the page is gone. */
+/** Ignores errors of work that a closed page has left running. */
 vi.mock("../toolkit/index", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
 
 let host: Awaited<ReturnType<typeof openHost>>;
@@ -19,13 +19,13 @@ const prepared = () => {
   return new Promise<unknown[][]>((done) =>
     host.app.platform.prepare((...answer) => {
       answers.push(answer);
-      setTimeout(done, 50, answers); // long enough for a second answer
+      setTimeout(done, 50, answers); // enough time for a wrong second callback
     }),
   );
 };
 const once = [[undefined]];
 
-test("a start answers once, for a guest and for somebody signed in, whose account the queue then has", async () => {
+test("a start calls back once, for guests and for signed-in users, whose account is added to the queue", async () => {
   const { app, controls } = host;
   controls.shiftClock(30);
   expect(await prepared()).toEqual(once);
@@ -59,17 +59,17 @@ test.each(["answered", "still open"])(
   },
 );
 
-test.each([1, 2])("it also answers once while proxies are down: %i of two", async (count) => {
+test.each([1, 2])("a start also calls back once if %i of two proxies are down", async (count) => {
   const { app, controls, signIn } = host;
   signIn(alice);
   for (let proxy = 0; proxy < count; proxy++) await controls.stopProxy(proxy);
   app.api.destroy();
-  await app.api.initIf(); // a page that has never reached them
+  await app.api.initIf(); // simulates a page without any connection
   expect(await prepared()).toEqual(once);
   expect(app.platform.currentBlock > 0).toBe(count < 2);
 });
 
-test("a module that never answers is left behind", async () => {
+test("a module that never calls back doesn't block the start", async () => {
   const { setTimeout: wait } = globalThis;
   const soon = (run: () => void, ms?: number, ...rest: []) => wait(run, ms === 15_000 ? 200 : ms, ...rest);
   vi.spyOn(globalThis, "setTimeout").mockImplementation(soon as typeof setTimeout);
@@ -79,7 +79,7 @@ test("a module that never answers is left behind", async () => {
   expect(console.warn).toHaveBeenCalledWith("[corvel]", "addresses", expect.any(Error));
 });
 
-test("a start that is overtaken by another account answers too, and leaves nothing", async () => {
+test("a start calls back and stops its timers when another account signs in", async () => {
   const { platform, Actions } = host.app;
   host.signIn(alice);
   const former = prepared();
@@ -95,7 +95,7 @@ test("a start that is overtaken by another account answers too, and leaves nothi
   expect(platform.sdk.addresses.storage.addresses).toEqual([]);
 });
 
-test("times are those of the chain, and shown in local time", () => {
+test("times are based on the chain's clock and formatted in local time", () => {
   const { platform } = host.app;
   platform.timeDifference = 60;
   expect(platform.currentTime(new Date(5900))).toBe(65);
@@ -103,7 +103,7 @@ test("times are those of the chain, and shown in local time", () => {
   expect(platform.convertUTCSS("20240102120000")).toBe(`2024 JAN 02, ${local}`);
 });
 
-test("test accounts see more", () => {
+test("test accounts get additional features", () => {
   const { app } = host;
   const { platform } = app;
   platform.testaddresses.push(alice.address);
@@ -122,7 +122,7 @@ test("test accounts see more", () => {
   ]);
 });
 
-test("a start that went wrong is mended once, and the page is loaded anew after it", async () => {
+test("a start with errors is repeated once, and then the page is reloaded", async () => {
   const { app } = host;
   const { platform } = app;
   const errors = { state: { network: true }, clear: () => void (errors.state = {} as never) };
@@ -133,7 +133,7 @@ test("a start that went wrong is mended once, and the page is loaded anew after 
   const mended = vi.fn();
   await new Promise<void>((done) => {
     platform.appstateclbk(done);
-    platform.appstate(mended); // one is under way
+    platform.appstate(mended); // one is already running
   });
   expect([platform.loadingWithErrors, mended.mock.calls]).toEqual([false, []]);
   expect(app.reload).toHaveBeenCalledOnce();

@@ -9,38 +9,38 @@ import { Platform } from "./platform";
 import type { Sdk } from "./sdk/index";
 import { alice, boris, openHost } from "./testHost";
 
-// to look for faults: SEEDS=100 STEPS=1000 npx vitest run --project logic legacy/corvel/tabs.test.ts
-const FIRST = Number(process.env.FIRST ?? 1);
+// to search for errors: SEEDS=100 STEPS=1000 npx vitest run --project logic legacy/corvel/tabs.test.ts
+const FIRST_SEED = Number(process.env.FIRST ?? 1);
 const SEEDS = Number(process.env.SEEDS ?? 3);
 const STEPS = Number(process.env.STEPS ?? 250);
 
-/** A page: what it began ends with it. */
+/** A fake browser tab. After closing, it can't write to the storage. */
 interface Tab {
   isOpen: boolean;
   app: Host;
   sdk: Sdk;
   pushes: Firebase;
 }
-interface Told {
+interface Expectation {
   account: string;
-  isKept(tab: Tab): unknown;
+  isStored(tab: Tab): unknown;
 }
 
 const running = new AsyncLocalStorage<Tab>();
 let host: Awaited<ReturnType<typeof openHost>>;
 let users: Host["user"][];
 let posts: string[];
-/** While it is, nothing that takes more room can be written. */
+/** Simulates a full storage: no entry can grow. */
 let isFull = false;
-let refusals = 0;
-/** What the user was told as kept, by a name for what replaces it. */
-let told: Map<string, Told>;
+let failedWrites = 0;
+/** Checks for all data that must be stored at the end. A later change of the same data replaces its check. */
+let expectations: Map<string, Expectation>;
 let random: () => number;
-const below = (end: number) => Math.floor(random() * end);
-const oneOf = <T>(list: T[]): T => list[below(list.length)];
+const randomBelow = (end: number) => Math.floor(random() * end);
+const pick = <T>(list: T[]): T => list[randomBelow(list.length)];
 const pause = (ms = 0) => new Promise((done) => setTimeout(done, ms));
 
-function seeded(seed: number) {
+function createRandom(seed: number) {
   let state = seed * 2_654_435_769;
   return () => {
     state = (state + 0x6d2b79f5) | 0;
@@ -67,12 +67,12 @@ beforeEach(async () => {
     setItem(key: string, value: string) {
       if (running.getStore()?.isOpen === false) return;
       if (isFull && value.length > (host.stored.get(key)?.length ?? 0)) {
-        refusals++;
+        failedWrites++;
         throw new Error("full");
       }
       setItem(key, value);
       const event = { key, oldValue: "old", newValue: value } as StorageEvent;
-      setTimeout(() => syncStorage.eventListeners[key]?.change?.(event)); // to the other tab
+      setTimeout(() => syncStorage.eventListeners[key]?.change?.(event)); // notifies the other tab
     },
     removeItem: (key: string) => running.getStore()?.isOpen === false || removeItem(key),
   });
@@ -96,7 +96,7 @@ async function openTab(user: Host["user"]): Promise<Tab> {
   return tab;
 }
 
-/** As the page starts for whoever is signed in. */
+/** Loads the same modules as the start of a page. */
 async function start({ sdk, app, pushes }: Tab): Promise<void> {
   await sdk.localshares.init();
   pushes.storage.load();
@@ -118,111 +118,111 @@ async function start({ sdk, app, pushes }: Tab): Promise<void> {
 }
 
 let count = 0;
-const fresh = (kind: string) => `${kind}${++count}`;
+const uniqueName = (kind: string) => `${kind}${++count}`;
 const paragraph = (text: string) => ({ type: "paragraph", id: text, data: { text } });
 const textsOf = (draft: any): string[] => draft.content.blocks.map(({ id }: { id: string }) => id);
 
-/** What an editor shows of a draft, whatever other tabs have made of it since. */
+/** The version of a draft in an open editor, which other tabs may have changed since. */
 const editors = new WeakMap<object, any>();
 
-type Keep = (name: string, isKept: (tab: Tab) => unknown) => void;
-const ofUser: Record<string, (tab: Tab, keep: Keep, forget: (name: string) => void) => unknown> = {
-  "a payment": ({ sdk: { payments } }, keep) => {
-    const hash = fresh("payment");
+type Expect = (name: string, isStored: (tab: Tab) => unknown) => void;
+const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (name: string) => void) => unknown> = {
+  "a payment": ({ sdk: { payments } }, expectStored) => {
+    const hash = uniqueName("payment");
     payments.save({ txid: hash }, hash);
-    keep(hash, (tab) => tab.sdk.payments.load(hash).txid);
+    expectStored(hash, (tab) => tab.sdk.payments.load(hash).txid);
   },
-  "a new draft": ({ sdk: { articles } }, keep) => {
-    const text = fresh("text");
+  "a new draft": ({ sdk: { articles } }, expectStored) => {
+    const text = uniqueName("text");
     articles.storage.push({ ...articles.empty(null, 2), content: { blocks: [paragraph(text)] } });
     articles.save();
-    keep(text, (tab) => tab.sdk.articles.storage.some((draft) => textsOf(draft).includes(text)));
+    expectStored(text, (tab) => tab.sdk.articles.storage.some((draft) => textsOf(draft).includes(text)));
   },
-  "a longer draft": ({ sdk: { articles } }, keep) => {
-    const draft: any = oneOf(articles.storage);
+  "a longer draft": ({ sdk: { articles } }, expectStored) => {
+    const draft: any = pick(articles.storage);
     if (!draft) return;
-    const text = fresh("text");
+    const text = uniqueName("text");
     draft.content = { blocks: [...draft.content.blocks, paragraph(text)] };
     editors.set(draft, structuredClone(draft.content));
     articles.save();
-    keep(text, (tab) => tab.sdk.articles.storage.some((other) => textsOf(other).includes(text)));
+    expectStored(text, (tab) => tab.sdk.articles.storage.some((other) => textsOf(other).includes(text)));
   },
-  "a draft in an editor that was open for long": ({ sdk: { articles } }, keep) => {
-    const draft: any = oneOf(articles.storage);
+  "a draft in an editor that was open for long": ({ sdk: { articles } }, expectStored) => {
+    const draft: any = pick(articles.storage);
     if (!draft) return;
     const shown = (editors.get(draft) ?? draft.content).blocks;
-    const text = fresh("text");
+    const text = uniqueName("text");
     draft.content = { blocks: [...shown, paragraph(text)] };
     editors.set(draft, structuredClone(draft.content));
     articles.save();
-    keep(text, (tab) => tab.sdk.articles.storage.some((other) => textsOf(other).includes(text)));
+    expectStored(text, (tab) => tab.sdk.articles.storage.some((other) => textsOf(other).includes(text)));
   },
   "no more draft": ({ sdk: { articles } }, _keep, forget) => {
-    const draft = oneOf(articles.storage);
+    const draft = pick(articles.storage);
     if (!draft) return;
     articles.deletebyid(draft.id);
     textsOf(draft).forEach(forget);
   },
-  "a search": ({ sdk: { activity }, app }, keep) => {
+  "a search": ({ sdk: { activity }, app }, expectStored) => {
     const mark = `of ${app.user.address.value!.toLowerCase()}`;
-    const text = fresh(mark);
+    const text = uniqueName(mark);
     activity.addsearch(text);
-    keep(text, (tab) => {
+    expectStored(text, (tab) => {
       const found = tab.sdk.activity.latest.search?.map(({ index }) => index);
       return found?.includes(text) && found.every((other) => other.startsWith(mark));
     });
   },
-  "a liked tag": ({ sdk: { memtags } }, keep) => {
-    const tag = fresh("tag");
+  "a liked tag": ({ sdk: { memtags } }, expectStored) => {
+    const tag = uniqueName("tag");
     memtags.add([tag]);
     memtags.save();
-    keep(tag, (tab) => tab.sdk.memtags.storage.tags[tag]?.c === 1);
+    expectStored(tag, (tab) => tab.sdk.memtags.storage.tags[tag]?.c === 1);
   },
-  "a place in a film": ({ sdk: { videos } }, keep) => {
-    const [film, time] = [`film${below(20)}`, below(1000)];
+  "a place in a film": ({ sdk: { videos } }, expectStored) => {
+    const [film, time] = [`film${randomBelow(20)}`, randomBelow(1000)];
     videos.historyset(film, { time });
-    keep(film, (tab) => tab.sdk.videos.historyget(film).time === time);
+    expectStored(film, (tab) => tab.sdk.videos.historyget(film).time === time);
   },
-  "a task that is done": ({ sdk: { recommendations } }, keep) => {
-    const id = fresh("task");
+  "a task that is done": ({ sdk: { recommendations } }, expectStored) => {
+    const id = uniqueName("task");
     recommendations.add({ id, type: "tags", created: 1, status: "completed" });
-    keep(id, (tab) => tab.sdk.recommendations.getcompleted("tags").some((task) => task.id === id));
+    expectStored(id, (tab) => tab.sdk.recommendations.getcompleted("tags").some((task) => task.id === id));
   },
-  "a notification": ({ sdk: { notifications } }, keep) => {
-    const txid = fresh("notification");
+  "a notification": ({ sdk: { notifications } }, expectStored) => {
+    const txid = uniqueName("notification");
     notifications.addFromWs({ txid, msg: "event", time: count });
-    keep(txid, (tab) => tab.sdk.notifications.find(txid));
+    expectStored(txid, (tab) => tab.sdk.notifications.find(txid));
   },
-  "a notification that is read": ({ sdk: { notifications } }, keep) => {
-    const notification = oneOf(notifications.storage.notifications ?? []);
+  "a notification that is read": ({ sdk: { notifications } }, expectStored) => {
+    const notification = pick(notifications.storage.notifications ?? []);
     if (!notification) return;
     notifications.seen([notification.txid!]);
-    keep(`${notification.txid} is read`, (tab) => tab.sdk.notifications.find(notification.txid!)?.seen);
+    expectStored(`${notification.txid} is read`, (tab) => tab.sdk.notifications.find(notification.txid!)?.seen);
   },
   "a block": ({ sdk: { notifications } }) => notifications.wsBlock(count),
-  "a deal": ({ sdk: { exchanges }, app }, keep) => {
-    const address = fresh("deal");
+  "a deal": ({ sdk: { exchanges }, app }, expectStored) => {
+    const address = uniqueName("deal");
     ((exchanges.storage.btc ??= {})[app.user.address.value!] ??= {})[address] = { address };
     exchanges.save();
-    keep(address, (tab) => tab.sdk.exchanges.find(address));
+    expectStored(address, (tab) => tab.sdk.exchanges.find(address));
   },
-  "a deal that is over": ({ sdk: { exchanges } }, keep) => {
-    const address = oneOf(exchanges.get())?.info.address;
+  "a deal that is over": ({ sdk: { exchanges } }, expectStored) => {
+    const address = pick(exchanges.get())?.info.address;
     if (!address) return;
     exchanges.remove("btc", address);
-    keep(address, (tab) => !tab.sdk.exchanges.find(address));
+    expectStored(address, (tab) => !tab.sdk.exchanges.find(address));
   },
-  "a feed that is read": ({ sdk: { sharesObserver }, app }, keep) => {
-    const [feed, me] = [fresh("feed"), app.user.address.value!];
+  "a feed that is read": ({ sdk: { sharesObserver }, app }, expectStored) => {
+    const [feed, me] = [uniqueName("feed"), app.user.address.value!];
     sharesObserver.view(feed, 2, 1);
-    keep(feed, (tab) => tab.sdk.sharesObserver.storage.viewed[me]?.[feed]);
+    expectStored(feed, (tab) => tab.sdk.sharesObserver.storage.viewed[me]?.[feed]);
   },
-  "a wallet address": async ({ sdk: { addresses } }, keep) => {
+  "a wallet address": async ({ sdk: { addresses } }, expectStored) => {
     const address = addresses.addWalletAddress();
     addresses.save();
-    keep(address, (tab) => tab.sdk.addresses.storage.addresses.includes(address));
+    expectStored(address, (tab) => tab.sdk.addresses.storage.addresses.includes(address));
   },
-  "a member of the pack": async ({ sdk: { pool }, app }, keep) => {
+  "a member of the pack": async ({ sdk: { pool }, app }, expectStored) => {
     const member = accountFromKey((1000 + ++count).toString(16).padStart(64, "1"));
     const me = app.user.address.value!;
     const [pack, id] = pool.getPack(me) ?? [];
@@ -234,138 +234,141 @@ const ofUser: Record<string, (tab: Tab, keep: Keep, forget: (name: string) => vo
     pool.current.packs[id!] = grown;
     pool.save();
     await pause();
-    keep(member.address, async (tab) => {
+    expectStored(member.address, async (tab) => {
       const [found] = tab.sdk.pool.getPack(me)!;
       const key = await new Promise((done) => tab.sdk.pool.dumpKey(found, member.address, done));
       return key === member.privateKey;
     });
   },
-  "a member less": async ({ sdk: { pool }, app }, keep) => {
+  "a member less": async ({ sdk: { pool }, app }, expectStored) => {
     const me = app.user.address.value!;
     const [pack] = pool.getPack(me) ?? [];
-    const member = oneOf(pack?.addresses.filter((address) => address !== me) ?? []);
+    const member = pick(pack?.addresses.filter((address) => address !== me) ?? []);
     if (!member || !pack) return;
     pool.remove(pack, member);
     pool.save();
     await pause();
-    keep(member, (tab) => !tab.sdk.pool.getPack(me)![0].addresses.includes(member));
+    expectStored(member, (tab) => !tab.sdk.pool.getPack(me)![0].addresses.includes(member));
   },
   "a late answer": ({ sdk: { activity } }) => {
-    host.controls.delay("getuserprofile", below(20));
+    host.controls.delay("getuserprofile", randomBelow(20));
     activity.adduser("like", boris.address, 1);
   },
 };
 
-const ofDevice: typeof ofUser = {
-  "a saved post": async ({ sdk: { localshares }, app }, keep) => {
-    const id = oneOf(posts);
+const deviceSteps: typeof accountSteps = {
+  "a saved post": async ({ sdk: { localshares }, app }, expectStored) => {
+    const id = pick(posts);
     if (localshares.status(id) === "saved") {
       await localshares.deleteShare(id);
-      return keep(id, (tab) => tab.sdk.localshares.status(id) !== "saved");
+      return expectStored(id, (tab) => tab.sdk.localshares.status(id) !== "saved");
     }
     await Promise.all([app.hsdk.share.load(id), app.hsdk.userInfo.load(boris.address)]);
     await localshares.saveShare(app.hsdk.share.get(id));
-    keep(id, (tab) => tab.sdk.localshares.status(id) === "saved");
+    expectStored(id, (tab) => tab.sdk.localshares.status(id) === "saved");
   },
-  "a node less": ({ sdk: { node } }, keep) => {
-    const name = oneOf(node.sys.userlist)?.host;
+  "a node less": ({ sdk: { node } }, expectStored) => {
+    const name = pick(node.sys.userlist)?.host;
     if (!name) return;
     node.sys.revokelocally({ host: name }, (error) => {
       if (!error)
-        keep(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.every((n) => n.host !== name)));
+        expectStored(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.every((n) => n.host !== name)));
     });
   },
-  "a tag less": ({ sdk: { categories } }, keep) => {
-    const tag = oneOf(categories.getaddedtags());
+  "a tag less": ({ sdk: { categories } }, expectStored) => {
+    const tag = pick(categories.getaddedtags());
     if (!tag) return;
     categories.tag(tag);
-    keep(tag, (tab) => !tab.sdk.categories.getaddedtags().includes(tag));
+    expectStored(tag, (tab) => !tab.sdk.categories.getaddedtags().includes(tag));
   },
-  "a node": ({ sdk: { node } }, keep) => {
-    const name = fresh("node");
+  "a node": ({ sdk: { node } }, expectStored) => {
+    const name = uniqueName("node");
     node.sys.createlocally({ host: name }, (error) => {
       if (!error)
-        keep(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.some((n) => n.host === name)));
+        expectStored(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.some((n) => n.host === name)));
     });
   },
-  "a tag for feeds": ({ sdk: { categories } }, keep) => {
-    const tag = fresh("category");
+  "a tag for feeds": ({ sdk: { categories } }, expectStored) => {
+    const tag = uniqueName("category");
     categories.tag(tag);
-    keep(tag, (tab) => tab.sdk.categories.getaddedtags().includes(tag));
+    expectStored(tag, (tab) => tab.sdk.categories.getaddedtags().includes(tag));
   },
-  "a registration": ({ sdk: { registrations } }, keep) => {
-    const address = fresh("newcomer");
+  "a registration": ({ sdk: { registrations } }, expectStored) => {
+    const address = uniqueName("newcomer");
     registrations.add(address, 3);
-    keep(address, (tab) => tab.sdk.registrations.value(address) === 3);
+    expectStored(address, (tab) => tab.sdk.registrations.value(address) === 3);
   },
-  "a setting": ({ sdk: { usersettings } }, keep) => {
-    isFull = false; // a refused one counts in its tab, and is written with the next
-    const name = oneOf(["sound", "win", "comments", "answers", "followers", "preview"]);
+  "a setting": ({ sdk: { usersettings } }, expectStored) => {
+    isFull = false; // a setting that can't be stored is written with the next one, so this check needs free space
+    const name = pick(["sound", "win", "comments", "answers", "followers", "preview"]);
     const value = !usersettings.meta[name].value;
     usersettings.compose().o[name].set(value);
-    keep(name, (tab) => tab.sdk.usersettings.meta[name].value === value);
+    expectStored(name, (tab) => tab.sdk.usersettings.meta[name].value === value);
   },
   "all settings": ({ sdk: { usersettings } }) => usersettings.save(),
-  "a period": ({ sdk: { node } }, keep) => {
-    const period = oneOf(["1440", "4320", "10080"]);
+  "a period": ({ sdk: { node } }, expectStored) => {
+    const period = pick(["1440", "4320", "10080"]);
     node.shares.parameters.get().period.set(period);
-    keep("period", (tab) => tab.sdk.node.shares.parameters.stor.period === period);
+    expectStored("period", (tab) => tab.sdk.node.shares.parameters.stor.period === period);
   },
-  "a push token": ({ pushes }, keep) => {
-    const token = fresh("token");
+  "a push token": ({ pushes }, expectStored) => {
+    const token = uniqueName("token");
     pushes.storage.set({ id: "proxy" } as any, "address", token);
-    keep(token, (tab) => tab.pushes.storage.get({ id: "proxy" } as any, "address", token));
+    expectStored(token, (tab) => tab.pushes.storage.get({ id: "proxy" } as any, "address", token));
   },
 };
 
 async function step(tab: Tab): Promise<void> {
   const me = tab.app.user.address.value ?? "";
   isFull = random() < 0.15;
-  refusals = 0;
-  const keepFor =
-    (account: string): Keep =>
-    (name, isKept) => {
-      if (refusals) told.delete(`${account} ${name}`);
-      else told.set(`${account} ${name}`, { account, isKept });
+  failedWrites = 0;
+  const expectFor =
+    (account: string): Expect =>
+    (name, isStored) => {
+      if (failedWrites) expectations.delete(`${account} ${name}`);
+      else expectations.set(`${account} ${name}`, { account, isStored });
     };
-  const table = me && random() < 0.7 ? ofUser : ofDevice;
-  const name = oneOf(Object.keys(table));
-  const account = table === ofUser ? me : "";
+  const steps = me && random() < 0.7 ? accountSteps : deviceSteps;
+  const name = pick(Object.keys(steps));
+  const account = steps === accountSteps ? me : "";
   await running
-    .run(tab, async () => table[name](tab, keepFor(account), (gone) => told.delete(`${account} ${gone}`)))
+    .run(tab, async () =>
+      steps[name](tab, expectFor(account), (deleted) => expectations.delete(`${account} ${deleted}`)),
+    )
     .catch((error: unknown) => {
-      if (!refusals) throw error;
+      if (!failedWrites) throw error;
     });
-  // notifications give way to what people would miss
-  if (refusals) for (const known of told.keys()) if (known.includes(" notification")) told.delete(known);
+  // notifications are removed if other data needs the space
+  if (failedWrites)
+    for (const known of expectations.keys()) if (known.includes(" notification")) expectations.delete(known);
   isFull = false;
 }
 
 async function changeAccount(tab: Tab): Promise<void> {
   await running.run(tab, async () => {
     tab.app.platform.clear();
-    tab.app.user = { ...oneOf(users) };
+    tab.app.user = { ...pick(users) };
     await start(tab);
   });
 }
 
-test.each(Array.from({ length: SEEDS }, (_, n) => FIRST + n))(
-  "two tabs lose nothing that they keep (%i)",
+test.each(Array.from({ length: SEEDS }, (_, n) => FIRST_SEED + n))(
+  "random changes in two tabs are all stored (seed %i)",
   async (seed) => {
-    random = seeded(seed);
-    told = new Map();
+    random = createRandom(seed);
+    expectations = new Map();
     count = 0;
     const tabs = [await openTab(users[0]), await openTab(users[0])];
     for (let n = 0; n < STEPS; n++) {
-      const place = below(2);
+      const index = randomBelow(2);
       const chance = random();
       if (chance < 0.03) {
-        tabs[place].isOpen = false;
-        tabs[place] = await openTab(tabs[place].app.user);
+        tabs[index].isOpen = false;
+        tabs[index] = await openTab(tabs[index].app.user);
       } else if (chance < 0.06) {
-        await changeAccount(tabs[place]);
-      } else await step(tabs[place]);
-      if (random() < 0.1) await pause(below(5));
+        await changeAccount(tabs[index]);
+      } else await step(tabs[index]);
+      if (random() < 0.1) await pause(randomBelow(5));
     }
     for (const tab of tabs) tab.isOpen = false;
     const lost: string[] = [];
@@ -373,12 +376,12 @@ test.each(Array.from({ length: SEEDS }, (_, n) => FIRST + n))(
       const tab = await openTab(user);
       const account = user.address.value ?? "";
       await running.run(tab, async () => {
-        for (const [name, one] of told)
-          if ((one.account || alice.address) === account && !(await one.isKept(tab))) lost.push(name);
+        for (const [name, one] of expectations)
+          if ((one.account || alice.address) === account && !(await one.isStored(tab))) lost.push(name);
       });
       tab.isOpen = false;
     }
     expect(lost).toEqual([]);
-    expect(told.size).toBeGreaterThan(STEPS / 3);
+    expect(expectations.size).toBeGreaterThan(STEPS / 3);
   },
 );

@@ -13,7 +13,7 @@ afterEach(() => {
 
 const user = { getstate: () => 1, signature: () => "signed" };
 
-test("requests to the proxy beside the page are signed and answered by id", async () => {
+test("requests to the local proxy are signed, and answers are matched by id", async () => {
   const shell = new Shell();
   const { System16 } = await load(shell);
   const system = new System16({ user }, null, true);
@@ -36,11 +36,11 @@ test("requests to the proxy beside the page are signed and answered by id", asyn
   expect(await system.wsssend("subscribe")).toBe("sent");
   expect(shell.sent.at(-1)).toMatchObject({ wss: true, data: "subscribe" });
 
-  const told = vi.fn();
-  system.clbks.tick.view = told;
+  const listener = vi.fn();
+  system.clbks.tick.view = listener;
   const ticks = [{ settings: { a: 1 }, state: {} }, { data: { settings: { a: 1 } } }, { settings: {} }];
   for (const tick of ticks) shell.emit("proxy-message-tick", {}, tick);
-  expect(told.mock.calls.map(([, , hasNewSettings]) => hasNewSettings)).toEqual([true, false, true]);
+  expect(listener.mock.calls.map(([, , hasNewSettings]) => hasNewSettings)).toEqual([true, false, true]);
 
   const [onmessage, onclose] = [vi.fn(), vi.fn()];
   Object.assign(system.wssdummy, { onmessage, onclose });
@@ -54,7 +54,7 @@ test("requests to the proxy beside the page are signed and answered by id", asyn
   expect(shell.eventNames()).toEqual([]);
 });
 
-test("the proxy beside the page is there when no other answers", async () => {
+test("the local proxy is used when no other one answers", async () => {
   const shell = new Shell();
   await load(shell);
   const { Api } = await import("#entities/platform/node/index");
@@ -71,10 +71,10 @@ test("the proxy beside the page is there when no other answers", async () => {
 
   const { proxy, dummy, url } = await api.get.currentwss();
   expect([proxy.id, dummy, url]).toEqual(["localhost:8899:8099", proxy.system.wssdummy, undefined]);
-  const told = vi.fn();
-  proxy.clbks.tick.view = told;
+  const listener = vi.fn();
+  proxy.clbks.tick.view = listener;
   for (const state of [{ a: 1 }, { a: 1 }, undefined]) shell.emit("proxy-message-tick", {}, { state });
-  expect(told.mock.calls).toEqual([
+  expect(listener.mock.calls).toEqual([
     [{ a: 1 }, true],
     [{ a: 1 }, false],
   ]);
@@ -85,7 +85,7 @@ test("the proxy beside the page is there when no other answers", async () => {
   expect(shell.eventNames()).toEqual([]);
 });
 
-test("a request whose reply is lost fails after the time that proxies have", async () => {
+test("a request without an answer fails after the proxy timeout", async () => {
   const { IpcBridge } = await load(new Shell());
   vi.useFakeTimers();
   const asked = new IpcBridge().listen().request("autoLaunchIsEnabled");
@@ -94,7 +94,7 @@ test("a request whose reply is lost fails after the time that proxies have", asy
   await failure;
 });
 
-test("elsewhere a proxy is managed over the network, and nothing else is sent", async () => {
+test("without a desktop shell, a proxy is managed over the network", async () => {
   const { IpcBridge, System16 } = await load();
   const fetchauth = vi.fn(async () => "done");
   const system = new System16({ user }, { fetchauth }, true);

@@ -6,21 +6,21 @@ import { addDisplays, hComment, hShare, hUserInfo } from "./index";
 Object.assign(globalThis, { location: new URL("https://kavro.example/") });
 addDisplays();
 
-/** A display object as callers use it, which know its class. */
+/** A display object whose class is known. */
 const filled = (type: string, form: object): any => {
   const shown = new kits.alias[type]();
   shown._import(form);
   return shown;
 };
 
-test.each(Object.keys(kits.alias))("%s is the same after its export was read", (type) => {
+test.each(Object.keys(kits.alias))("%s stays the same after an export and import", (type) => {
   const shown: any = sampleOf(type === "settings" ? "accSet" : type).alias!("txid");
   expect(shown).toBeInstanceOf(kits.alias[type]);
   const form = JSON.parse(JSON.stringify(shown.export()));
   expect(JSON.parse(JSON.stringify(filled(type, form).export()))).toEqual(form);
 });
 
-test("what strangers have written runs nowhere, and loads nothing", () => {
+test("texts of other users can't run scripts or load anything", () => {
   const text = `\n<b>Hi</b> <img src="x" onerror="alert(1)"> & <script>alert(2)</script><a href="javascript:alert(3)">you</a>`;
   const pictures = ["https://evil.example/images.merelin.example/a.png", "//evil.example/a.png", "a.png"];
   const content = { message: text, images: pictures, image: pictures[0] };
@@ -36,7 +36,7 @@ test("what strangers have written runs nowhere, and loads nothing", () => {
   expect(others[1].image).toBe("");
 });
 
-test("a post can be rated once, and edited", () => {
+test("a post can be rated only once, and can be edited", () => {
   const post = new hShare();
   post._import({ txid: "T", address: "P1", m: "Hello", c: "Birds", t: "x", settings: { image: "a" }, scoreSum: "7" });
   expect(post).toMatchObject({ tags: ["x"], score: 7, language: "en" });
@@ -53,7 +53,7 @@ test.each([
   ["0", null],
   [3, "paid"],
   ["5", "any"],
-])("a post with the visibility %s is for %s", (f, expected) => {
+])("the visibility %s of a post means %s", (f, expected) => {
   expect(filled("share", { s: { f } }).visibility()).toBe(expected);
 });
 
@@ -71,11 +71,11 @@ test.each([
   ["C", { addressCommentAnswer: "A", commentTo: "C", addressCommentParent: "D" }],
   ["D", { addressCommentAnswer: "A", addressCommentParent: "D", addressContent: "E" }],
   [null, { addressContent: "A" }],
-])("a comment of A speaks to %s: %o", (expected, form) => {
+])("the addressee of A's comment is %s: %o", (expected, form) => {
   expect(filled("comment", { ...form, address: "A" }).commentTo).toBe(expected);
 });
 
-test("a comment's preview is short, with pictures for emoji; its deletion names it", () => {
+test("a comment has a short preview with pictures of emoji, and can be deleted by its id", () => {
   const comment = new hComment();
   comment._import({ id: "C", postid: "T", msgparsed: { message: `👋🏽 ${"x".repeat(100)}` }, donate: [{ amount: 0.5 }] });
   expect(comment.renders.preview()).toMatch(/^<img class="emoji" alt="👋🏽" src="data:image[^"<>]*"> x{85}\.\.\.$/);
@@ -85,7 +85,7 @@ test("a comment's preview is short, with pictures for emoji; its deletion names 
   expect(comment.images).toEqual(["https://a.example/1.png"]);
 });
 
-test("a relation is loaded once, also for clones, and again after a failure", async () => {
+test("a relation is loaded once, shared with clones, and loaded again after an error", async () => {
   const profile = new hUserInfo();
   profile.address = "P1";
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -93,11 +93,11 @@ test("a relation is loaded once, also for clones, and again after a failure", as
 
   const load = vi.fn(async () => ["P2", { adddress: "P3" }]);
   const clone = profile.clone();
-  const told = vi.fn();
-  profile.relclbks.view = told;
+  const listener = vi.fn();
+  profile.relclbks.view = listener;
   await Promise.all([clone.loadRelation("blocking", load), clone.loadRelations(["blocking"], load)]);
   await profile.loadRelation("blocking", load);
   expect(load).toHaveBeenCalledExactlyOnceWith("P1", "blocking");
-  expect(told).toHaveBeenCalledOnce();
+  expect(listener).toHaveBeenCalledOnce();
   expect(profile.relation("P3", "blocking")).toEqual({ adddress: "P3" });
 });

@@ -32,7 +32,7 @@ afterEach(() => {
 
 type Call = (client: AJAX, request: AjaxRequest) => Promise<void>;
 
-/** What the callbacks get. */
+/** The arguments of the callbacks. */
 async function outcome(request: AjaxRequest, settings: AjaxSettings = {}, call: Call = (client, it) => client.run(it)) {
   const [success, fail] = [vi.fn(), vi.fn()];
   await call(new AJAX({ server: base, ...settings }), { ...request, success, fail });
@@ -47,12 +47,12 @@ test.each<[unknown, object]>([
   [{ Result: "fail" }, { fail: [{ Result: "fail" }, "fail"] }],
   [{ statusCode: 400, status: "bad", data: { code: 7 } }, { fail: [expect.objectContaining({ status: "bad" }), 7] }],
   ["<html>", { fail: [null, "network"] }],
-])("the answer %j means %o", async (answer, expected) => {
+])("the response %j calls %o", async (answer, expected) => {
   answers = [answer];
   expect(await outcome({ data: { a: 1 } })).toEqual(expected);
 });
 
-test("forms carry nested fields, those of the user, and reserved characters", async () => {
+test("a form contains nested fields, the user's data and escaped characters", async () => {
   answers = [{ status: "ok" }];
   const user = { extendAjaxData: (data: any) => void (data.token = "t") };
   await outcome({ data: { text: "a&b=ü", list: [1, { x: 2 }] } }, { user });
@@ -64,7 +64,7 @@ test("forms carry nested fields, those of the user, and reserved characters", as
   ]);
 });
 
-test("an answer is kept until the user changes", async () => {
+test("an answer is cached until the user changes", async () => {
   answers = [
     { status: "ok", n: 1 },
     { status: "ok", n: 2 },
@@ -86,14 +86,14 @@ function viaProxy(platform: AjaxPlatform = {}): AjaxSettings {
 }
 const rpc: Call = (client, request) => client.rpc(request);
 
-test("a node call goes through the proxy, and its result comes back alone", async () => {
+test("a node request is sent to the proxy, and only its result is returned", async () => {
   answers = [{ status: "success", data: { result: { height: 9 } } }];
   expect(await outcome({ method: "getnodeinfo" }, viaProxy(), rpc)).toEqual({ success: { height: 9 } });
   expect(received[0]).toMatchObject({ path: "/rpc-getnodeinfo", body: "method=getnodeinfo&parameters=2222" });
   expect(await outcome({ method: "getnodeinfo" }, {}, rpc)).toEqual({ fail: [null, "proxy"] });
 });
 
-test("nodes in trouble are changed, but not for ever", async () => {
+test("after a node error, a limited number of other nodes is tried", async () => {
   answers = [{ statusCode: 521 }];
   const nodes = [{ key: "a" }, { key: "b" }];
   const platform = {
@@ -107,7 +107,7 @@ test("nodes in trouble are changed, but not for ever", async () => {
   expect(sleep.mock.calls).toEqual(Array(4).fill([1000]));
 });
 
-test("a picture goes to a video server with the token that this has given", async () => {
+test("a picture is uploaded to a video server with its access token", async () => {
   answers = [{ access_token: "t" }, { status: "ok" }];
   const picture = { base64: "data:image/png;base64,iVBO", Action: "upload", type: "avatar" };
   const request = { peertubeImage: true, url: `${base}/`, data: picture };

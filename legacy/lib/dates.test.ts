@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import * as dates from "./dates";
 
-/** Where winter and summer time differ. */
+/** A time zone with daylight saving time. */
 beforeAll(() => void vi.stubEnv("TZ", "America/New_York"));
 afterAll(() => void vi.unstubAllEnvs());
 const date = (year: number, month: number, ...rest: number[]) => new Date(year, month, ...rest);
@@ -23,9 +23,9 @@ test.each([
   [dates.getWeek(date(2024, 0, 6, 23)), 1],
   [dates.getWeek(date(2024, 0, 7)), 2],
   [dates.getWeek(date(2024, 10, 3, 23)), 45],
-])("value %#: %j", (found, expected) => expect(found).toEqual(expected));
+])("case %#: %j", (found, expected) => expect(found).toEqual(expected));
 
-test("dates come back from their texts", () => {
+test("formatted dates can be parsed", () => {
   expect(dates.strToDate("20240305")).toEqual(date(2024, 2, 5));
   expect(dates.strToDateSmall(dates.dateToStrS(march5()))).toEqual(date(2024, 2, 5));
   expect(dates.strToDate(dates.dateToStrS(march5()))).toEqual(date(2024, 2, 5, 9, 7, 30));
@@ -36,7 +36,7 @@ test("dates come back from their texts", () => {
   expect(dates.fromutc(dates.utcnow(march5()))).toEqual(march5());
 });
 
-test("a year's weeks are those of ISO 8601, and its months those of the clock here", () => {
+test("weeks follow ISO 8601, and months the local time zone", () => {
   const weeks = dates.weeksInYear(2020);
   expect([weeks.length, dates.weeksInYear(2021).length]).toEqual([53, 52]);
   expect(weeks[0]).toEqual({ n: 1, date: Date.UTC(2019, 11, 30) / 1000, end: Date.UTC(2020, 0, 6) / 1000 });
@@ -45,7 +45,7 @@ test("a year's weeks are those of ISO 8601, and its months those of the clock he
   expect(march.end - march.date).toBe((31 * 24 - 1) * 3600);
 });
 
-test("a date moves itself, and nobody sees how", () => {
+test("addSeconds changes a date and is not enumerable", () => {
   dates.extendDates();
   const moving = march5() as Date & { addSeconds(seconds: number): Date };
   expect(moving.addSeconds(-3600)).toBe(moving);

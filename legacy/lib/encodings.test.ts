@@ -30,9 +30,9 @@ test.each([
   [findResponseError({ response: { data: { errors: { name: { msg: "taken" } } } } }), "taken"],
   [findResponseError({ response: { data: { error: "denied" } } }), "denied"],
   [findResponseError(new Error("offline")), undefined],
-])("value %#: %j", (found, expected) => expect(found).toBe(expected));
+])("case %#: %j", (found, expected) => expect(found).toBe(expected));
 
-test("a file is known by its first bytes, and no more of it is read", async () => {
+test("a file type is recognized by reading only its first bytes", async () => {
   const webm = new Blob([new Uint8Array([0x1a, 0x45, 0xdf, 0xa3, 1, 2])]);
   webm.arrayBuffer = () => Promise.reject(new Error("all of it"));
   expect(await isVideoFormatMatroska(webm)).toBe(true);
@@ -40,7 +40,7 @@ test("a file is known by its first bytes, and no more of it is read", async () =
   expect(await checkMagicBytes(webm, [0x45])).toBe(false);
 });
 
-test("a data URL becomes a file", async () => {
+test("a data URL is converted to a file", async () => {
   const file = await Base64Helper.toFile("data:text/plain;base64,YWJj");
   expect([file.name, file.type, await file.text()]).toEqual(["Filename", "text/plain", "abc"]);
   await expect(Base64Helper.toFile("data:text/plain,YWJj")).rejects.toThrow();

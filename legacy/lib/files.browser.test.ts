@@ -16,7 +16,7 @@ afterEach(() => {
   for (const name of ["cordova", "device"]) Reflect.deleteProperty(globalThis, name);
 });
 
-test("a saved table is whole, whether it comes encoded or not", async () => {
+test("downloaded tables are complete, encoded or not", async () => {
   p_saveAs({ file: "a#1,b\r\nc,é%", format: "CSV", name: "report" });
   p_saveAs({ file: encodeURIComponent("a#1\nb"), format: "txt", download: "notes.txt" });
   const contents = saved.mock.calls.map(async ([name, address]) => [name, await (await fetch(address)).text()]);
@@ -29,7 +29,7 @@ test("a saved table is whole, whether it comes encoded or not", async () => {
   expect(saved).toHaveBeenLastCalledWith("photo.png", "data:image/png;base64,AAAA");
 });
 
-/** The plugin's files, by their paths. `refused`: a place that the system doesn't let in. */
+/** A fake of the phone's file plugin: files by path, and directories that can't be opened. */
 function phone(refused?: string) {
   const files = new Map<string, Blob>();
   const folder = (path: string): object => ({
@@ -64,7 +64,7 @@ function phone(refused?: string) {
 const save = (name: string, text: string) =>
   new Promise<any[]>((done) => p_saveAsOnPhone(new Blob([text]), name, (...answer) => done(answer), true));
 
-test("on phones no name leads out of the folder for downloads", async () => {
+test("on phones, a file name can't lead out of the downloads folder", async () => {
   const files = phone();
   await save("a.txt", "a longer text");
   expect(await save("a.txt", "short")).toEqual([{ name: "a.txt", url: "root/Download/a.txt" }]);
@@ -75,14 +75,14 @@ test("on phones no name leads out of the folder for downloads", async () => {
   expect(picture.url).toBe("root/Download/photo.png");
 });
 
-test("another folder takes the file when the first is closed, and a failure is told once", async () => {
+test("another folder is used if the first one is blocked, and an error is reported once", async () => {
   phone("root/");
   expect(await save("a.txt", "text")).toEqual([{ name: "a.txt", url: "file:///storage/emulated/0/Download/a.txt" }]);
   phone("root/ file:///storage/emulated/0/");
   expect(await save("a.txt", "text")).toEqual([null, new Error("refused")]);
 });
 
-test("an error page is no file", async () => {
+test("an error page is not downloaded as a file", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.stubGlobal("fetch", async () => new Response("Not found", { status: 404 }));
   await expect(downloadFileByUrl("https://a.example/gone")).rejects.toThrow(new TypeError("Request failed"));

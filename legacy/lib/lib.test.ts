@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import * as lib from "./index";
 
-test("paths reach into maps and lists, and never into what all objects share", () => {
+test("paths lead to nested values, but not to inherited properties", () => {
   const tree = { vin: [{ coinbase: 0 }], empty: null, "a.b": { c: 1 } };
   expect(lib.deep(tree, "vin.0.coinbase")).toBe(0);
   expect(lib.deep(tree, "empty")).toBeNull();
@@ -15,7 +15,7 @@ test("paths reach into maps and lists, and never into what all objects share", (
   expect(({} as { polluted?: unknown }).polluted).toBeUndefined();
 });
 
-test("patterns find an element by some of its members", () => {
+test("an element is found by some of its properties", () => {
   const list = [
     { a: 1, b: 2 },
     { a: 1, b: 3 },
@@ -30,7 +30,7 @@ test("patterns find an element by some of its members", () => {
   expect(lib.isEqual(1, "1")).toBe(false);
 });
 
-test("retry looks until the time is over", async () => {
+test("retry checks a condition until its timeout", async () => {
   vi.useFakeTimers();
   const test = vi.fn(() => false);
   const done = vi.fn();
@@ -45,14 +45,14 @@ test("retry looks until the time is over", async () => {
   await expect(lib.pretry(() => true)).resolves.toBeUndefined();
 });
 
-test("steps run one after another, and a failed one ends the run", async () => {
+test("processArray runs its steps in order and stops at an error", async () => {
   const step = vi.fn(async (n: number) => (n === 2 ? Promise.reject(new Error("two")) : n * 10));
   expect(await lib.processArray([1, 3], step)).toEqual([10, 30]);
   await expect(lib.processArray([1, 2, 3], step)).rejects.toThrow("two");
   expect(step).toHaveBeenCalledTimes(4);
 });
 
-test("lazyEach reports every element and then the whole, in order when asked", async () => {
+test("lazyEach reports each item and then the end, in order if requested", async () => {
   const order: number[] = [];
   const failures = await new Promise((resolve) =>
     lib.lazyEach({
@@ -70,7 +70,7 @@ test("lazyEach reports every element and then the whole, in order when asked", a
   expect(started).toEqual([0, 1, 2]);
 });
 
-test("markup is removed, also when it appears only after a first cleaning", () => {
+test("markup is removed, even if cleaning would create new markup", () => {
   expect(lib.superXSS("a & b")).toBe("a & b");
   expect(lib.superXSS('<b>bold</b><img src="/x.png" onerror="alert(1)">')).toBe('<b>bold</b><img src="/x.png">');
   expect(lib.clearStringXss("<b>word</b>")).toBe("word");
@@ -103,9 +103,9 @@ test.each([
   [lib.lastEls([0, 1, 2], 2), [1, 2]],
   [lib.nextEl(["a", "b", "c"], "c"), "c"],
   [lib.prevElCircle(["a", "b", "c"], "a"), "c"],
-])("value %#: %j", (found, expected) => expect(found).toEqual(expected));
+])("case %#: %j", (found, expected) => expect(found).toEqual(expected));
 
-test("identifiers have their forms, and random numbers keep their bounds", () => {
+test("ids have the expected format, and random numbers stay within their limits", () => {
   expect(lib.makeid()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/);
   expect(lib.makeid(true)).toMatch(/^[a-z]{32}$/i);
   expect(lib.makesystemid()).toMatch(/^afafafaf[\da-f]{24}$/);

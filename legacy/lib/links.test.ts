@@ -12,7 +12,7 @@ test.each<[boolean, string]>([
   [false, ""],
   [false, "https://evil.example/a.png?merelin.example"],
   [false, "https://merelin.example.evil.example/a.png"],
-])("may be shown: %s for %s", (isAllowed, address) => {
+])("checkIfAllowedImage returns %s for %s", (isAllowed, address) => {
   expect(checkIfAllowedImage(address)).toBe(isAllowed);
 });
 
@@ -29,7 +29,7 @@ test.each<[string, object]>([
   ["https://vimeo.com/about", { type: null, id: null }],
   [`https://www.brighteon.com/${uuid}`, { type: "brighteon", id: uuid }],
   ["https://gate.example/ipfs/Qm1?type=video", { type: "ipfs", id: "Qm1" }],
-])("the video of %s", (link, expected) => {
+])("parseVideo recognizes %s", (link, expected) => {
   expect(parseVideo(link)).toMatchObject(expected);
 });
 
@@ -45,7 +45,7 @@ test.each<[string, number, string, number?]>([
   ["<b>abc</b>", 4, "<b>abc</b>"],
   ["one\ntwo\nthree", 100, "one\n...", 1],
   ["a👋b", 2, "a..."],
-])("%s cut to %i characters", (html, length, expected, rows) => {
+])("%s is cut after %i characters", (html, length, expected, rows) => {
   expect(trimHtml(html, length, rows)).toBe(expected);
 });
 
@@ -66,7 +66,7 @@ test.each<[link: string, shown: string, target: string, stored: string]>([
   ["https://merelin.example@evil.example/A", "", "", ""],
   ["https://evil.example/?merelin://post", "", "", ""],
   ["no Link", "", "", ""],
-])("a link into the site is told from others, and keeps its letter case: %s", (link, shown, target, stored) => {
+])("links to the site are recognized and keep their letter case: %s", (link, shown, target, stored) => {
   vi.stubGlobal("location", { host: "here.example:8080", protocol: "http:" });
   expect(lib.thislink(link)).toBe(!!(shown || target || stored));
   expect(lib.formatInternalLink(link)).toBe(shown || link);
@@ -76,7 +76,7 @@ test.each<[link: string, shown: string, target: string, stored: string]>([
   expect(lib.formatInternalLinkHref(link)).toBe(link);
 });
 
-test("a site below a path of its host keeps it in links, once", () => {
+test("links contain the site's path exactly once if it isn't the root", () => {
   vi.stubGlobal("location", { host: "merelin.example", protocol: "https:" });
   vi.stubGlobal("halvorapublicpath", "/client/");
   for (const link of ["merelin://Ann", "https://merelin.example/Ann", "https://merelin.example/client/Ann"])

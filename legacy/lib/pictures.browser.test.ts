@@ -11,7 +11,7 @@ import {
   srcToData,
 } from "./pictures";
 
-/** Red in its middle, blue at its sides. */
+/** A picture that is red in the middle and blue at the sides. */
 function picture(width: number, height: number): string {
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   const context = canvas.getContext("2d")!;
@@ -32,7 +32,7 @@ async function read(address: string) {
   return { size: [width, height], at: (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data] };
 }
 
-test("a circle shows the middle of a picture", async () => {
+test("a round picture shows the middle of the original", async () => {
   const { size, at } = await read(await drawRoundedImage(picture(400, 300), 100, 200, 200));
   expect(size).toEqual([200, 200]);
   expect([at(1, 1), at(3, 100), at(100, 100)]).toEqual([
@@ -47,14 +47,14 @@ test("a circle shows the middle of a picture", async () => {
 test.each([
   [4000, 3000, undefined, [1440, 1080]],
   [800, 600, 0.9, [800, 600]],
-])("%i x %i pixels are scaled into the box", async (width, height, quality, size) => {
+])("%i x %i pixels are scaled to fit into the box", async (width, height, quality, size) => {
   const source = picture(width, height);
   const result = await new Promise<string | null>((done) => resize(source, 1920, 1080, done, "jpeg", quality));
   expect(result).toMatch(/^data:image\/jpeg/);
   expect((await read(result!)).size).toEqual(size);
 });
 
-test("what needs no change stays as it is, and what is no picture gives nothing", async () => {
+test("a picture that fits stays unchanged, and the result is null for other files", async () => {
   const scaled = (source: string) => new Promise((done) => resize(source, 100, 100, done));
   const source = picture(40, 30);
   expect(await scaled(source)).toBe(source);
@@ -65,13 +65,13 @@ test.each([
   [50, 40, [125, 100]],
   [200, 100, [200, 100]],
   [400, 300, [133, 100]],
-])("%i x %i pixels cover the box", async (width, height, size) => {
+])("%i x %i pixels are scaled to cover the box", async (width, height, size) => {
   const source = picture(width, height);
   const result = await new Promise<string | null>((done) => resizeFit(source, 100, 100, done, "png", 1));
   expect((await read(result!)).size).toEqual(size);
 });
 
-/** Nothing but one corner is drawn. */
+/** A transparent picture with one coloured corner. */
 function transparent(): string {
   const canvas = Object.assign(document.createElement("canvas"), { width: 20, height: 20 });
   const context = canvas.getContext("2d")!;
@@ -80,7 +80,7 @@ function transparent(): string {
   return canvas.toDataURL();
 }
 
-test("what is transparent becomes white in a JPEG, and stays so elsewhere", async () => {
+test("transparent pixels become white in a JPEG only", async () => {
   const source = transparent();
   const white = [255, 255, 255, 255];
   const named = await imagetojpegifneed({ base64: source, name: "photo.gif" });
@@ -98,10 +98,10 @@ test("what is transparent becomes white in a JPEG, and stays so elsewhere", asyn
   ]);
 });
 
-test("who waits for a picture that can't be had is told", async () => {
+test("the callback is also called if a picture can't be loaded", async () => {
   const waited = vi.fn();
   srcToData("data:image/png;base64,AAAA", waited);
-  expect(waited).toHaveBeenCalledOnce(); // at once
+  expect(waited).toHaveBeenCalledOnce(); // without waiting for the timeout
   vi.stubGlobal("fetch", async () => new Response("Not found", { status: 404 }));
   expect(await new Promise((done) => srcToData("https://a.example/gone.png", done))).toBeNull();
   vi.unstubAllGlobals();
@@ -109,7 +109,7 @@ test("who waits for a picture that can't be had is told", async () => {
   await expect(imagetojpegifneed({ base64: "data:image/png;base64,AAAA" })).rejects.toThrow();
 });
 
-test("an animated picture keeps its pace, and its half-transparent edge goes", async () => {
+test("a resized GIF keeps its speed, and its pixels become opaque or transparent", async () => {
   const added: [HTMLCanvasElement, { delay: number }][] = [];
   class GIF {
     finish?: (gif: Blob) => void;

@@ -12,12 +12,12 @@ test.each<[object | undefined, number | false]>([
   [{ type: "3g" }, 8.95],
   [{ type: "none" }, 0],
   [{ type: "wimax" }, false],
-])("speed of %j: %s", (connection, speed) => {
+])("the connection %j has the speed %s", (connection, speed) => {
   vi.stubGlobal("navigator", { connection });
   expect(connectionSpeed()).toBe(speed);
 });
 
-test("the phone shell's names of a connection are those that pages know", () => {
+test("connection types of the phone shell are renamed for pages", () => {
   expect(checkConnection()).toBeUndefined();
   vi.stubGlobal("window", globalThis);
   vi.stubGlobal("navigator", {});
@@ -28,7 +28,7 @@ test("the phone shell's names of a connection are those that pages know", () => 
   expect(checkConnection()).toBe("CELL");
 });
 
-test("files come with their type, whatever the status", async () => {
+test("a file is returned with its type, whatever the status", async () => {
   const headers = { "content-type": "text/html; charset=UTF-8" };
   vi.stubGlobal("fetch", async () => new Response("page", { status: 404, headers }));
   expect(await simpleRequest("a")).toBe("page");

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { importScripts } from "./scripts";
 
-test("scripts are loaded one after the other, each once", async () => {
+test("scripts are loaded one after the other, and only once", async () => {
   const loaded: string[] = [];
   let running = 0;
   const append = (script: HTMLScriptElement) => {

@@ -11,9 +11,9 @@ test.each([
   [localSearch("Red apples, green pears", "aples", 0.8), 0],
   [localSearch("Red apples, green pears", "green"), 1],
   [strToNumHash("ab", 10), 5],
-])("value %#: %j", (found, expected) => expect(found).toBe(expected));
+])("case %#: %j", (found, expected) => expect(found).toBe(expected));
 
-test("the likelier is picked, and none twice", () => {
+test("random elements are chosen by their weight, without duplicates", () => {
   const list = [{ id: 1 }, { id: 2, boost: 5 }, { id: 3, boost: 0 }];
   expect(randomizer(list, "boost")).toBe(list[1]);
   expect(randomizer([])).toBeNull();

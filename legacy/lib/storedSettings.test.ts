@@ -15,7 +15,7 @@ const open = () =>
   settingsLocalstorage({ options: { localStoragePrefix: "merelin" }, map: { index: { uri: "index" } } });
 beforeEach(() => stored.clear());
 
-test("two tabs change one section, and neither undoes the other", () => {
+test("changes of two tabs to the same section are both kept", () => {
   const [mine, theirs] = [open(), open()];
   expect(mine.get("general")).toEqual({});
   expect(mine.set("general", "lang", "en")).toBe(true);
@@ -30,7 +30,7 @@ test("two tabs change one section, and neither undoes the other", () => {
   expect(stored.has("merelinindex")).toBe(false);
 });
 
-test("clearing them leaves the messenger's drafts alone", () => {
+test("clearing the settings doesn't remove the messenger's drafts", () => {
   stored.set("merelin-chat:draft:!room", "Dear");
   const settings = open();
   settings.set("general", "a", 1);
@@ -39,7 +39,7 @@ test("clearing them leaves the messenger's drafts alone", () => {
   expect([...stored.keys()]).toEqual(["merelin-chat:draft:!room"]);
 });
 
-test("damaged settings count as none, and a full storage is told", () => {
+test("damaged settings count as empty, and a full storage returns null", () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   stored.set("merelingeneral", "{damaged");
   const settings = open();

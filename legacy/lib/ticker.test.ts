@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { RifTicker } from "./ticker";
 
-test("tasks run together in the next frame, in their order and whatever one of them does; an idle page asks for none", () => {
+test("tasks run in order in the next frame, even if one fails, and no frame is requested without tasks", () => {
   const frames: (() => void)[] = [];
   vi.stubGlobal("requestAnimationFrame", (run: () => void) => frames.push(run));
   vi.spyOn(console, "error").mockImplementation(() => {});

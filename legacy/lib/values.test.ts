@@ -34,11 +34,11 @@ test.each<[Parameters<typeof vis>, unknown]>([
   [["2024010215", "date"], "2024 JAN 02, 15H"],
   [["202401", "date"], "2024 JAN"],
   [[5, ""], 5],
-])("%j is shown as %s", (values, text) => {
+])("%j is formatted as %s", (values, text) => {
   expect(vis(...values)).toBe(text);
 });
 
-test("sizes, hidden texts and coloured JSON", () => {
+test("file sizes, masked texts and highlighted JSON", () => {
   expect([0, 1023, 1536, 1024 ** 2 - 1].map((size) => formatBytes(size))).toEqual([
     "0 Bytes",
     "1023 Bytes",

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { carousel } from "./carousel";
 
-test("the mark follows the picture that is seen, and leads to its own", async () => {
+test("the active marker follows the scrolled pictures, and a click on a marker scrolls to its picture", async () => {
   document.body.innerHTML = `<div><div class="row" style="margin: 30px; display: flex; width: 100px; overflow: auto">
     ${'<div class="img" style="flex: 0 0 100px; height: 20px"></div>'.repeat(3)}</div></div>`;
   const element = document.body.firstElementChild as HTMLElement;

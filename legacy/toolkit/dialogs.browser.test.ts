@@ -17,7 +17,7 @@ beforeEach(() => {
 const isEmpty = () => expect([...document.body.children]).toEqual([opener]);
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
-test("a question takes the keyboard and gives it back, with what was there before it", async () => {
+test("a dialog takes the focus and gives it back when it closes", async () => {
   const success = vi.fn();
   const picture = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
   dialog({ html: `<b image="${picture}">Really?</b>`, btn1text: "Yes <img>", success, removescroll: true, app });
@@ -39,7 +39,7 @@ test("a question takes the keyboard and gives it back, with what was there befor
   isEmpty();
 });
 
-test("a callback can leave the question open, and reads the switch", async () => {
+test("a callback can keep the dialog open, and read its switch", async () => {
   const answers = vi.fn((question) => question.nomoreask === false);
   dialog({
     html: `<b class="buttons btn1 _close">Sure?</b>`,
@@ -56,7 +56,7 @@ test("a callback can leave the question open, and reads the switch", async () =>
   isEmpty();
 });
 
-test("only a click that begins outside closes it, and not the one that opened it", async () => {
+test("only a click that starts on the backdrop closes the dialog", async () => {
   const { destroy } = dialog({ html: "Read me" });
   const layer = document.querySelector(".secondwrapper")!;
   const pressed = (from: Element, to: Element) => {
@@ -71,7 +71,7 @@ test("only a click that begins outside closes it, and not the one that opened it
   destroy!();
 });
 
-test("a refused question is not asked again", async () => {
+test("a refused dialog is not shown again", async () => {
   localStorage.setItem("qu_rx", "damaged");
   dialog({ id: "a", btn2text: "Never" });
   await press("Never");
@@ -88,7 +88,7 @@ test("a refused question is not asked again", async () => {
   expect(localStorage.getItem("qu_rx")).not.toContain("constructor");
 });
 
-test("a menu waits for the work of its entry", async () => {
+test("a menu stays open until its action closes it", async () => {
   let close: () => void;
   const items = [{ text: "<b>Save</b>", action: (done: () => void) => void (close = done) }, { text: "Nothing" }];
   menuDialog({ items });
@@ -101,7 +101,7 @@ test("a menu waits for the work of its entry", async () => {
   isEmpty();
 });
 
-test("a sheet changes the phone's status bar while it is there", async () => {
+test("a sheet changes the phone's status bar while it is open", async () => {
   tooltipMobileDialog({ html: "More", app });
   expect(statusbar.gallerybackground).toHaveBeenCalledOnce();
   expect(statusbar.dark).not.toHaveBeenCalled();
@@ -110,7 +110,7 @@ test("a sheet changes the phone's status bar while it is there", async () => {
   isEmpty();
 });
 
-test("messages are plain text and go once", async () => {
+test("messages are cleaned and removed once", async () => {
   const whenGone = vi.fn();
   const work = vi.fn();
   const remove = sitemessage(`<img src=x onerror="alert(1)">a &lt;b&gt; c`, whenGone, "inf", {
@@ -129,7 +129,7 @@ test("messages are plain text and go once", async () => {
   await expect.poll(() => document.body.children.length).toBe(1);
 });
 
-test("the overlay goes by itself 7 seconds after the last call, unless it shall stay", async () => {
+test("the loading overlay disappears after 7 seconds unless it has to stay", async () => {
   const overlay = Object.assign(document.createElement("div"), { id: "globalpreloader" });
   document.body.append(overlay);
   vi.useFakeTimers();

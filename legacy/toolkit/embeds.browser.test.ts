@@ -23,17 +23,17 @@ test.each([
   ["/", "channel", ""],
   ["/index?s=a&connect=PA&publicroom=r", "publicroom", "r"],
   ["/index?s=a&connect=PA&publicroom=r&stx=t", "transaction", "t"],
-])("%s leads to: %s %s", (link, action, id) => {
+])("%s leads to the action %s with the id %s", (link, action, id) => {
   const parsed = widgets.url(SITE + link);
   expect(parsed).toMatchObject({ action, id });
   expect(JSON.parse(hexDecode(parsed.p))).toEqual({ black: false, comments: "no", ref: "" });
 });
 
-test("the application opens its component in place, if it has one", () => {
+test("the application's component is used if it exists", () => {
   const hapi = { lenta: vi.fn(), transaction: vi.fn() };
   const curation = vi.fn(() => false);
   page.HALVORAINSTANCE = { platform: { hapi }, curation };
-  place.remove(); // also before the post is on the page
+  place.remove(); // before the post is added to the page
   expect(widgets.makefromurl(place, `${SITE}/index?s=a&node=n`, undefined, { more: 1 })).toBe(true);
   const additional = { commentPs: { commentid: null, parentid: null }, node: "n", more: 1 };
   const shown = expect.objectContaining({ black: false, openapi: true, ...additional });
@@ -45,7 +45,7 @@ test("the application opens its component in place, if it has one", () => {
   expect(widgets.makefromurl(place, `${SITE}/index?s=a`)).toBe(false);
 });
 
-test("other pages get a frame, whose markup no link can change", () => {
+test("without the application, an iframe is used, and the link is escaped", () => {
   const resized = vi.fn();
   page.iFrameResize = vi.fn((options: any) => (options.onBeforeResize(1), options.onResized()));
   const id = `"><img src=x onerror="isHarmed = true">&action=x`;

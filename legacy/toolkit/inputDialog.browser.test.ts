@@ -11,7 +11,7 @@ const at = (index: number) => document.querySelector<HTMLInputElement>(`.v [inde
 const accept = () => document.querySelector<HTMLElement>(".btn1")!.click();
 const isOpen = () => Boolean(document.querySelector(".dialog"));
 
-test("amounts are handed on as they are shown", async () => {
+test("the result contains amounts as they are displayed", async () => {
   const euro = { precision: 2, decimal: ",", thousands: ".", suffix: " m2" };
   const values = [
     { dollars: true, defValue: 5 },
@@ -36,7 +36,7 @@ test("amounts are handed on as they are shown", async () => {
   expect(isOpen()).toBe(false);
 });
 
-test("fields of every kind, by their names or positions", async () => {
+test("all kinds of fields are returned, by id or index", async () => {
   success.mockReturnValueOnce(false);
   const onchange = vi.fn();
   const values = [

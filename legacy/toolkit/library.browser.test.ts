@@ -1,4 +1,4 @@
-/** On pages that load the document-scripting library, callers hand in and get its selections. */
+/** On pages with jQuery, the toolkit accepts and returns its selections. */
 import jQuery from "jquery";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import {
@@ -33,13 +33,13 @@ test("dialogs", () => {
   expect(document.querySelector(".dialog")).toBeNull();
 });
 
-test("places for what is shown", async () => {
+test("containers for content", async () => {
   const place = jQuery("<div>").appendTo("body");
   successCheck({ el: place });
   await expect.poll(() => place.children().length).toBe(1);
 });
 
-test("windows, tooltips and searches", async () => {
+test("windows, tooltips and search boxes", async () => {
   const [clbk, shown, fastsearch] = [vi.fn(), vi.fn(), vi.fn()];
   const place = jQuery("<div>").appendTo("body");
   const app: any = { localization: { e: (key: string) => key } };
@@ -78,7 +78,7 @@ test("forms", async () => {
   expect(success).toHaveBeenCalledWith([7]);
 });
 
-test("a dragged file that leaves", () => {
+test('the "dragout" event', () => {
   startPage();
   expect(jQuery).toHaveProperty("browser.webkit", true);
   const left = vi.fn();

@@ -1,4 +1,4 @@
-/** What pages do with the toolkit's small functions, and what begins with the page. */
+/** Small functions of the toolkit, and the code that runs at the start of a page. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { Circles, copyText, LoadingBar, randVal, swipedetect } from "./index";
@@ -11,7 +11,7 @@ const place = (html: string) => {
   return document.body.firstElementChild as HTMLElement;
 };
 
-test("content comes to each target, and what was on the page moves to the last", () => {
+test("content is copied to each target, and existing elements move to the last one", () => {
   place(`<i id="moved"></i><p></p><p></p>`);
   const targets = document.querySelectorAll("p");
   toolkit.append(targets, "text");
@@ -27,17 +27,17 @@ test("content comes to each target, and what was on the page moves to the last",
   expect(getSelection()!.anchorOffset).toBe(1);
 });
 
-test("a text is copied without a trace on the page", async () => {
+test("a text is copied without changing the page", async () => {
   const copied = vi.fn();
   document.addEventListener("copy", () => copied(getSelection()!.toString()), { once: true });
   const element = place(`<button text=" from the attribute ">text</button>`);
   element.onclick = () => copyText(element);
-  await page.getByText("text").click(); // browsers let nobody else copy
+  await page.getByText("text").click(); // browsers allow copying only after a click
   expect(copied).toHaveBeenCalledExactlyOnceWith("from the attribute");
   expect(document.body.children).toHaveLength(1);
 });
 
-test("links survive their way through pages for search engines", () => {
+test("links for search engines can be decoded", () => {
   const link = "https://a.example/post?s=1&v=2";
   expect(toolkit.encodeSeoLinks(link)).toBe("https://a.example/post;ques;s;equal;1&v;equal;2");
   expect(toolkit.decodeSeoLinks(toolkit.encodeSeoLinks(link))).toBe(link);
@@ -49,7 +49,7 @@ test.each([
   [10, -160, 300, "up"],
   [200, 200, 100, "none"],
   [200, 0, 301, "none"],
-])("a finger that goes %i, %i px in %i ms: %s", (x, y, time, direction) => {
+])('a touch that moves %i, %i px in %i ms has the direction "%s"', (x, y, time, direction) => {
   vi.useFakeTimers();
   const done = vi.fn();
   const element = place("<p></p>");
@@ -65,7 +65,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test("the splash screen goes at the end of a turn, and a dragged file leaves what it isn't over", async () => {
+test('the splash screen disappears at the end of a rotation, and a dragged file causes "dragout" events', async () => {
   vi.useFakeTimers();
   const screen = place(`<div id="splashScreen"><i class="icon zoom-in"></i></div>`);
   startPage();
@@ -93,7 +93,7 @@ test("the splash screen goes at the end of a turn, and a dragged file leaves wha
   expect(left).toEqual(["p", "div", "i", "p", "div"]);
 });
 
-test("a click halts a loading bar", () => {
+test("a click pauses a loading bar", () => {
   const [changed, warned] = [vi.fn(), vi.fn()];
   const bar = new LoadingBar(place("<p></p>"), { barColor: "red" });
   bar.listenStateChange(changed);

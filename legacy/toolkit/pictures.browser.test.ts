@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { bgImages, bgImagesCl, bgImagesClApplyTemplate, imagesLoadedCache, imagesLoadingCache } from "./pictures";
 
-/** A dot as a file of its own, so that each test has an address that nobody has loaded. */
+/** Creates a new picture, so that each test has a URL that isn't cached. */
 function picture(name: string): string {
   const dot = `<svg xmlns="http://www.w3.org/2000/svg" width="2" height="2"><title>${name}</title></svg>`;
   return URL.createObjectURL(new Blob([dot], { type: "image/svg+xml" }));
@@ -21,7 +21,7 @@ beforeEach(() => {
   loads.mockClear();
 });
 
-test("a picture is loaded once for all that show it, and known to markup afterwards", async () => {
+test("a picture is loaded once for all elements, and then used in templates", async () => {
   const address = picture("one");
   const elements = show(address, address, "*", address);
   const clbk = vi.fn();
@@ -38,14 +38,14 @@ test("a picture is loaded once for all that show it, and known to markup afterwa
   expect([known.style.backgroundImage, none.getAttribute("image")]).toEqual([`url("${address}")`, "*"]);
 });
 
-test("pages that ask for the pictures get those that are there", async () => {
+test("bgImages passes only the pictures that were loaded", async () => {
   const elements = show(picture("seen"), "*");
   const clbk = vi.fn();
   await bgImages(document.body, { clbk });
   expect(clbk).toHaveBeenCalledExactlyOnceWith({ elements, images: [expect.objectContaining({ naturalWidth: 2 })] });
 });
 
-test("what can't be loaded is tried again once the device is online", async () => {
+test("a picture that failed to load is requested again when the device is online", async () => {
   const address = "/missing/picture.png";
   for (const count of [1, 1]) {
     const [element] = show(address);
@@ -58,7 +58,7 @@ test("what can't be loaded is tried again once the device is online", async () =
   expect(loads).toHaveBeenCalledTimes(2);
 });
 
-test("an address can't add anything to the style", async () => {
+test("a URL can't add anything to the style", async () => {
   const address = `${picture("two")}#");position:fixed;inset:0;x:url("`;
   const [element] = show(address);
   await bgImagesCl(document.body);
@@ -67,7 +67,7 @@ test("an address can't add anything to the style", async () => {
   expect(document.querySelector("p")!.style.position).toBe("");
 });
 
-test("where moving pictures are off, their first frame is shown", async () => {
+test("if animations are disabled, a GIF's first frame is shown", async () => {
   vi.stubGlobal("app", { disablegif: () => true });
   const [element] = show(`${picture("three")}#.gif`);
   await bgImagesCl(document.body);
@@ -75,7 +75,7 @@ test("where moving pictures are off, their first frame is shown", async () => {
   vi.unstubAllGlobals();
 });
 
-test.each(["shorts", "embed"])("a video's address under /%s stands for its picture", (path) => {
+test.each(["shorts", "embed"])("the preview picture is shown for a video URL with /%s", (path) => {
   const markup = bgImagesClApplyTemplate(`https://www.youtube.com/${path}/dQw4w9WgXcQ?rel=0`);
   expect(markup).toMatch(/^image="https:\/\/[^/]+\/vi\/dQw4w9WgXcQ\/\w+\.jpg"$/);
 });

@@ -5,7 +5,7 @@ vi.stubGlobal("navigator", { platform: "", userAgent: "", mediaDevices: { getUse
 const { MRLMediaCs } = await import("./recording");
 const { get } = new MRLMediaCs();
 
-/** The phone shell, whose system answers so; a missing answer fails. */
+/** A fake phone shell with the given permissions. Missing ones cause an error. */
 function phone(platform: string, granted: Record<string, boolean | undefined>) {
   const asked: string[] = [];
   const answer = (name: string, make: (is: boolean) => unknown) => (done: (answer: any) => void, fail: () => void) => {
@@ -37,7 +37,7 @@ afterEach(() => {
   getUserMedia.mockClear();
 });
 
-test("elsewhere than in the phone shell the browser asks", async () => {
+test("without the phone shell, the browser asks for permission", async () => {
   expect(await get(BOTH)).toBe("stream");
   expect(getUserMedia).toHaveBeenCalledExactlyOnceWith(BOTH);
 });
@@ -56,7 +56,7 @@ test.each<[string, object, Record<string, boolean | undefined>, string[], boolea
   ["Android", {}, {}, [], true],
   ["iOS", { video: true }, { video: true, audio: false }, ["video", "audio"], false],
   ["iOS", BOTH, { video: true, audio: true }, ["audio", "video", "audio"], true],
-])("%s, %j, answers %j", async (platform, settings, granted, expected, isGiven) => {
+])("on %s, %j with the permissions %j", async (platform, settings, granted, expected, isGiven) => {
   const asked = phone(platform, granted);
   if (isGiven) expect(await get(settings)).toBe("stream");
   else await expect(get(settings)).rejects.toBe("permissions");

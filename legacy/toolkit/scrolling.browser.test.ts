@@ -14,7 +14,7 @@ beforeEach(() => {
   scrollTo(0, 0);
 });
 
-test("a list scrolls to the top, the middle or behind the end of an element; the page too, at once or in time", async () => {
+test("scrolling to the top, middle or end of an element works in lists and for the page, with and without animation", async () => {
   const [target] = blocks().slice(5);
   const places = [
     () => _scrollToTop(target, list, 0, 10),
@@ -34,7 +34,7 @@ test("a list scrolls to the top, the middle or behind the end of an element; the
   await expect.poll(() => scrollY).toBe(700);
 });
 
-test.each([0.75, 1.5])("a list scrolls to the same element where the page is drawn at %f of its size", (scale) => {
+test.each([0.75, 1.5])("scrolling reaches the same element if the page is zoomed by %f", (scale) => {
   const [target] = blocks().slice(5);
   document.documentElement.style.zoom = `${scale}`;
   onTestFinished(() => void (document.documentElement.style.zoom = ""));
@@ -45,12 +45,12 @@ test.each([0.75, 1.5])("a list scrolls to the same element where the page is dra
   }
 });
 
-test("what can be seen is told by its parts, and measured again only at another width", () => {
+test("inView finds visible elements, and caches positions until the width changes", () => {
   const indices = (options: object) => {
     const seen = inView(blocks(), { inel: list, f: "position", ...options }) as HTMLElement[];
     return seen.map((element) => blocks().indexOf(element));
   };
-  list.scrollTop = 500; // 500 to 800
+  list.scrollTop = 500; // shows 500 to 800
   expect(indices({})).toEqual([2, 3]);
   expect(indices({ mode: "all" })).toEqual([3]);
   expect(indices({ mode: "partall" })).toEqual([3, 2]);
@@ -65,7 +65,7 @@ test("what can be seen is told by its parts, and measured again only at another 
   measured.mockRestore();
 });
 
-test("a caption stays at the edge as long as its block is there, and its place is kept", async () => {
+test("a caption is pinned while its container is visible, and a spacer keeps its place", async () => {
   const [block] = blocks().slice(1);
   const caption = block.querySelector<HTMLElement>("h2")!;
   const pinned = new Caption({ caption, _in: list }).init();

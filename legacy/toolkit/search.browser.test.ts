@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => box.destroy());
 
-test("typing searches once the keys rest, and only the newest answer is shown", async () => {
+test("a fast search starts after typing, and outdated answers are ignored", async () => {
   expect(field().placeholder).toBe(`"><img>`);
   await userEvent.keyboard("ab");
   await expect.poll(() => events.fastsearch.mock.lastCall?.[0]).toBe("ab");
@@ -29,7 +29,7 @@ test("typing searches once the keys rest, and only the newest answer is shown", 
   answer(old, "old");
   expect(results()).toBeUndefined();
   const bind = vi.fn();
-  answer(events.fastsearch.mock.calls.length - 1, "<p>new</p>", bind); // a slow machine looks "ab" up twice
+  answer(events.fastsearch.mock.calls.length - 1, "<p>new</p>", bind); // on a slow machine, "ab" may be searched twice
   expect(results()).toBe("new");
   expect(bind).toHaveBeenCalledOnce();
   field().click();
@@ -38,11 +38,11 @@ test("typing searches once the keys rest, and only the newest answer is shown", 
   expect(results()).toBeUndefined();
 });
 
-test("a whole search drops what was looked up while typing", async () => {
+test("a full search cancels the fast search", async () => {
   await userEvent.keyboard("ab");
   await expect.poll(() => events.fastsearch.mock.lastCall?.[0]).toBe("ab");
   await userEvent.keyboard("c{Enter}");
-  const asked = events.fastsearch.mock.calls.length; // a slow machine has looked "abc" up as well
+  const asked = events.fastsearch.mock.calls.length; // on a slow machine, "abc" may be searched, too
   expect(events.search.mock.lastCall![0]).toBe("abc");
   expect(place.querySelector(".searchActive")).not.toBeNull();
   answer(asked - 1, "late");
@@ -53,7 +53,7 @@ test("a whole search drops what was looked up while typing", async () => {
   expect(results()).toBeUndefined();
 });
 
-test("it says how the text went away", async () => {
+test('the "clear" event tells how the text was removed', async () => {
   place.querySelector<HTMLElement>(".searchIconLabel")!.click();
   expect(events.blank).toHaveBeenCalledOnce();
   box.setvalue("text");
@@ -65,7 +65,7 @@ test("it says how the text went away", async () => {
   await expect.poll(() => events.clear.mock.lastCall).toEqual([true]);
 });
 
-test("phones have a button that opens a search of its own", async () => {
+test("on phones, a button opens a separate search page", async () => {
   const mobilesearch = vi.fn();
   const options = { mobileSearch: true, app: { platform: { ui: { mobilesearch } } } as any, placeholder: "Find" };
   expect(mobsearch(place, options)).toBeNull();

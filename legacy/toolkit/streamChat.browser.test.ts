@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { bindCreateButton, buildChat } from "./streamChat";
 
-test("a new room is shown as soon as the chat component is ready, also after a reload", async () => {
+test("a new room is shown once the chat component is ready, also after a reload", async () => {
   document.body.innerHTML = `<button id="create-chat"></button><div id="exported"><p></p><div></div></div>`;
   bindCreateButton();
   vi.useFakeTimers();

@@ -5,7 +5,7 @@ import { SwipeParallaxNew } from "./swipe";
 const clbk = vi.fn();
 let element: HTMLElement;
 beforeEach(async () => {
-  await page.viewport(400, 500); // small enough to be shown without scaling
+  await page.viewport(400, 500); // fits without scaling
   clbk.mockClear();
   element = Object.assign(document.createElement("div"), { textContent: "Swipe me" });
   element.style.height = "400px";
@@ -18,7 +18,7 @@ async function swipe(...path: [x: number, y: number][]): Promise<void> {
 }
 const lift = () => cdp().send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
 
-test("the element follows the finger, goes back, and does its work when it was far enough", async () => {
+test("the element follows the finger, returns, and the callback runs after a long swipe", async () => {
   const swiping = new SwipeParallaxNew({ el: [element], directions: { left: { trueshold: 30, distance: 60, clbk } } });
   swiping.init();
   await swipe([250, 100], [220, 100], [200, 100]);
@@ -31,7 +31,7 @@ test("the element follows the finger, goes back, and does its work when it was f
   await lift();
   expect(clbk).toHaveBeenCalledOnce();
 
-  await swipe([100, 100], [150, 100], [250, 100]); // the page's own
+  await swipe([100, 100], [150, 100], [250, 100]); // scrolls the page
   expect(element.style.transform).toBe("");
   await lift();
   swiping.destroy();
@@ -40,7 +40,7 @@ test("the element follows the finger, goes back, and does its work when it was f
   expect(clbk).toHaveBeenCalledOnce();
 });
 
-test("a gesture that is refused where it begins moves nothing", async () => {
+test("a swipe that isn't allowed at its start moves nothing", async () => {
   const swiping = new SwipeParallaxNew({
     el: element,
     directions: { left: { clbk, constraints: () => false } },

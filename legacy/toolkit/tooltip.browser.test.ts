@@ -14,7 +14,7 @@ beforeEach(() => {
   document.body.style.paddingTop = "200px";
 });
 
-test("a click opens one at a time, inside the page", async () => {
+test("a click opens a tooltip within the page, and closes any other one", async () => {
   const destroy = vi.fn();
   const first = tooltip({ el: button("One"), content: "<b>First</b>", destroy });
   const again = tooltip({ el: document.querySelector("button")!, content: "Twice" });
@@ -30,7 +30,7 @@ test("a click opens one at a time, inside the page", async () => {
   await page.getByText("Two").click();
   await expect.poll(shown).toEqual(["Second"]);
   expect(destroy).toHaveBeenCalledOnce();
-  await new Promise((done) => setTimeout(done)); // only later clicks close it
+  await new Promise((done) => setTimeout(done)); // the listener for outside clicks is added later
   document.body.click();
   expect(shown()).toEqual([]);
   await page.getByText("One").click();
@@ -41,7 +41,7 @@ test("a click opens one at a time, inside the page", async () => {
   expect(shown()).toEqual([]);
 });
 
-test.each(["75%", "150%"])("it stands beside its element on a page that is shown at %s", (zoom) => {
+test.each(["75%", "150%"])("the tooltip is placed beside its element at a zoom of %s", (zoom) => {
   document.documentElement.style.zoom = zoom;
   document.body.style.height = "300vh";
   scrollTo(0, 50);
@@ -58,7 +58,7 @@ test.each(["75%", "150%"])("it stands beside its element on a page that is shown
   expect(place.left).toBeCloseTo(left + (width - place.width) / 2, 0);
 });
 
-test("one that the mouse has opened stays while the mouse is there", async () => {
+test("a tooltip that opened on hover stays open while the mouse is over it", async () => {
   tooltip({ el: button("Rest here"), content: "Told", event: "mouseenter" });
   await page.getByText("Rest here").hover();
   await expect.poll(shown).toEqual(["Told"]);
@@ -69,7 +69,7 @@ test("one that the mouse has opened stays while the mouse is there", async () =>
   await expect.poll(shown).toEqual([]);
 });
 
-test("another element's click can open one, and the next click closes it", async () => {
+test("another element's click can open a tooltip, and the next click closes it", async () => {
   const { instance } = tooltip({ el: button("Place"), content: "Told", options: { autoClose: true } });
   button("Opener").addEventListener("click", instance.open);
   await page.getByText("Opener").click();

@@ -28,7 +28,7 @@ async function picture(type: string, width: number, height: number): Promise<Blo
   canvas.getContext("2d")!.fillRect(0, 0, 1, 1);
   return new Promise((done) => canvas.toBlob((blob) => done(blob!), type));
 }
-/** As a phone writes it: lying on its side, with a note that says so. */
+/** A photo as phones save it: rotated by its metadata. */
 async function photo(width: number, height: number): Promise<File> {
   const jpeg = await picture("image/jpeg", width, height);
   const orientation = [0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0];
@@ -43,7 +43,7 @@ async function sizeOf(base64: string): Promise<number[]> {
   return [image.naturalWidth, image.naturalHeight];
 }
 
-test("photos come upright and without the camera's notes, large pictures smaller, and one after the other", async () => {
+test("photos are rotated, scaled and freed of metadata, one after the other", async () => {
   const handed: UploadFile[] = [];
   let done: () => void;
   start({ ext: ["jpg", "png", "txt"], action: (file, back) => void (handed.push(file), (done = back)) });
@@ -68,7 +68,7 @@ test("photos come upright and without the camera's notes, large pictures smaller
   expect(text.base64).toBe(`data:text/plain;base64,${btoa("text")}`);
 });
 
-test("a file that fails is reported, and the next one follows", async () => {
+test("a rejected file is reported, and the next one is processed", async () => {
   start({ maxFileSize: 1, ext: "png" });
   const large = new File([new Uint8Array(1024 * 1024 + 1)], "large.gif");
   const broken = new File(["no picture"], "broken.png", { type: "image/png" });
@@ -89,7 +89,7 @@ test("a file that fails is reported, and the next one follows", async () => {
   expect(calls.beforeUpload.mock.calls.map(([{ file }]) => file.name)).toEqual(["good.PNG"]);
 });
 
-test("a server gets the chosen file, and says whether it has taken it", async () => {
+test("a server gets the original file, and its rejection is reported", async () => {
   const onUpload = vi.fn();
   const answers = [`{"root":{"Result":"Success","id":1}}`, `{"Result":"Success"}`, "<html>"];
   const post = vi.spyOn(globalThis, "fetch").mockImplementation(async () => new Response(answers.shift()));

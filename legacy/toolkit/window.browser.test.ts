@@ -22,7 +22,7 @@ beforeEach(async () => {
   document.body.replaceChildren(container);
 });
 
-test("a window locks the page while it is there, and tells once that it was left", async () => {
+test("a window prevents scrolling the page, and reports once that it was closed", async () => {
   const [closecross, close, onclose, essenseDestroy] = Array.from({ length: 4 }, () => vi.fn());
   const header = `A & B <img src=x onerror="alert(1)">`;
   const shown = await open({ header, closecross, close, onclose });
@@ -39,7 +39,7 @@ test("a window locks the page while it is there, and tells once that it was left
   expect(shown.el).toBeUndefined();
 });
 
-test("buttons do what they are told, and close without it", async () => {
+test("a button runs its action, or closes the window if it has none", async () => {
   const fn = vi.fn();
   const opener = document.body.appendChild(document.createElement("button"));
   opener.focus();
@@ -50,12 +50,12 @@ test("buttons do what they are told, and close without it", async () => {
   expect(document.querySelector("[bi=save].disabled")).not.toBeNull();
   click("[bi=save]");
   expect(fn).toHaveBeenCalledExactlyOnceWith(shown.el, shown);
-  await userEvent.keyboard("{Tab}{Tab}{Tab}{Enter}"); // past the cross and the first one
+  await userEvent.keyboard("{Tab}{Tab}{Tab}{Enter}"); // skips the close button and the first button
   await isGone();
   expect(document.activeElement).toBe(opener);
 });
 
-test("a folded window lets the page go, and new ones come before it", async () => {
+test("a minimized window allows scrolling the page, and new windows are placed before it", async () => {
   const first = await open({ allowHide: true });
   click(".hideButton");
   expect(document.querySelector(".hiddenState .rolledUp")).not.toBeNull();
@@ -69,7 +69,7 @@ test("a folded window lets the page go, and new ones come before it", async () =
   await isGone();
 });
 
-test("a small window keeps its place, and never locks the page", async () => {
+test("a small window keeps its position and doesn't prevent scrolling the page", async () => {
   const expand = vi.fn();
   const shown = await open({ pip: true, expand });
   click("._changeplace");
@@ -84,7 +84,7 @@ test("a small window keeps its place, and never locks the page", async () => {
   expect(actions.offScroll).not.toHaveBeenCalled();
 });
 
-test("content that is drawn anew keeps its place", async () => {
+test("redrawing the content keeps the scroll position", async () => {
   const content = `<div class="list" style="height: 50px; overflow: auto"><div style="height: 500px"></div></div>`;
   const shown = await open({ content, scrollers: ".list" });
   const list = () => document.querySelector(".list")!;
@@ -97,7 +97,7 @@ test("content that is drawn anew keeps its place", async () => {
   await isGone();
 });
 
-test("on phones a finger draws it away, once its content is scrolled to the top", async () => {
+test("on phones, a swipe closes the window if its content is scrolled to the top", async () => {
   const content = `<div style="height: 900px">Text</div>`;
   const shown = await open({ content, class: "normalizedmobile", noButtons: true });
   const area = document.querySelector<HTMLElement>(".wndcontent")!;

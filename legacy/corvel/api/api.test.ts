@@ -20,7 +20,7 @@ afterEach(() => host.end());
 
 const api = () => host.app.platform.api;
 
-test("keys are read from a phrase, in hex and in WIF", () => {
+test("a key pair is read from a recovery phrase, hex digits and WIF", () => {
   const pair = bitcoin.ECPair.fromPrivateKey(Buffer.from(alice.privateKey, "hex"));
   for (const text of [alice.privateKey, pair.toWIF()]) expect(api().keypair(text)!.publicKey).toEqual(pair.publicKey);
   const phrase = "abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about";
@@ -29,7 +29,7 @@ test("keys are read from a phrase, in hex and in WIF", () => {
   expect(api().keypair("nonsense")).toBeUndefined();
 });
 
-test("what the user does about others goes to the chain, and a failure is told once", async () => {
+test("actions about other accounts are published, and an error is reported once", async () => {
   const { app, controls, signIn } = host;
   signIn(controls.createAccount({ name: "anna" }));
   await new Promise<void>((done) => app.platform.prepare(() => done()));
@@ -55,7 +55,7 @@ test("what the user does about others goes to the chain, and a failure is told o
   expect(explain).toHaveBeenCalledExactlyOnceWith("actions_address", true);
 });
 
-test("people are called by their names, and links lead to them", async () => {
+test("accounts have names and links to their pages", async () => {
   const { app, controls } = host;
   controls.publish(boris.address, "userInfo", { n: "Boris K", b: "[]" });
   controls.mine();

@@ -4,7 +4,7 @@ const send = vi.fn();
 Object.assign(globalThis, { desktopIpc: { send } });
 const { badgeCounter } = await import("./badge");
 
-test("the desktop shell's icon shows the sum of what is new, and nothing instead of 0", () => {
+test("the desktop shell's icon shows the sum of all counters, or no badge for 0", () => {
   const { notifications } = badgeCounter();
   notifications(3, "chat");
   notifications(2, "notifications");

@@ -11,11 +11,11 @@ beforeEach(async () => {
 afterEach(() => host.end());
 
 const opened = () => vi.mocked(host.app.nav.api.load).mock.calls.map(([request]) => request as Record<string, any>);
-/** As the page's document-scripting library hands them in. */
+/** Wraps an element like jQuery. */
 const place = () => [{ innerHTML: "" }] as unknown as HTMLElement[] & { innerHTML: string }[];
 const markup = '"><img src=x onerror=steal()>';
 
-test("a channel is found by address and by name, and nobody gets visitors of somebody with a similar name", async () => {
+test("a channel is found by its address or exact name, not by a similar name", async () => {
   const { controls, app } = host;
   controls.publish(alice.address, "userInfo", { n: "annak", b: "[]" });
   controls.publish(boris.address, "userInfo", { n: "anna.k", b: "[]" });
@@ -31,7 +31,7 @@ test("a channel is found by address and by name, and nobody gets visitors of som
   }
 });
 
-test("a post opens with its author, also when no node knows it", async () => {
+test("a post opens with its author's profile, and also if no node knows it", async () => {
   const { app, controls } = host;
   controls.publish(boris.address, "userInfo", { n: "boris", b: "[]" });
   const txid = controls.publish(boris.address, "share", { m: "birds", l: "en", t: [], i: [], s: {} });
@@ -45,7 +45,7 @@ test("a post opens with its author, also when no node knows it", async () => {
   await vi.waitFor(() => expect(opened()).toHaveLength(2));
 });
 
-test("a page of the site, and what a link from outside asks for, are shown as texts", () => {
+test("pages of the site and actions of external links are shown as escaped texts", () => {
   const { app } = host;
   app.options.url = "site.example";
   app.map = { index: { href: "index" } };
@@ -63,7 +63,7 @@ test("a page of the site, and what a link from outside asks for, are shown as te
   expect(app.nav.api.links).toHaveBeenCalledTimes(4);
 });
 
-test("a chart is drawn by the page's library, with a part of its points, and shows names as texts", () => {
+test("the chart library gets fewer points and escaped names", () => {
   const drawn: any[] = [];
   class Chart {
     destroy = vi.fn();

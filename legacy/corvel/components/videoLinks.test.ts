@@ -18,7 +18,7 @@ test.each([
   ["https://brighteon.com/about", undefined, undefined],
   ["no link", undefined, undefined],
   [null, undefined, undefined],
-])("%s is a video of one kind, with one form", (link, type, url) => {
+])("%s has the type %s and the normalized link %s", (link, type, url) => {
   expect(parseUrl(link)).toMatchObject(type ? { type, url } : {});
   expect(parseUrl(link).type || undefined).toBe(type);
 });

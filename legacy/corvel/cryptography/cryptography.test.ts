@@ -11,10 +11,10 @@ const answerOf = <T>(call: (done: (answer: T) => void) => void) => new Promise<T
 let keys: RsaKeys;
 beforeAll(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  keys = (await answerOf(rsa.createKeys))!; // a second or more
+  keys = (await answerOf(rsa.createKeys))!; // takes a second or more
 });
 
-test("a text comes back with its key only; an empty one has a block as well", async () => {
+test("a text is decrypted only with its key, and even an empty text gives a block", async () => {
   const sealed = await answerOf<string>((done) => aeswc.encryption("Привет", "key", null, done));
   expect(await answerOf((done) => aeswc.decryption(sealed, "key", null, done))).toBe("Привет");
   expect(await answerOf((done) => aeswc.decryption(sealed.slice(2), "key", null, done))).toBe("");
@@ -30,7 +30,7 @@ test("a text comes back with its key only; an empty one has a block as well", as
   );
 });
 
-test("each reader opens a message with a key of its own, which travels as text too", async () => {
+test("each recipient decrypts a message with their own key, which may be given as text", async () => {
   const texts = (await answerOf<any>((done) => rsa.exportKeys(keys, done)))!;
   const recipients = [
     { key: texts.public, user: "a" },
@@ -45,7 +45,7 @@ test("each reader opens a message with a key of its own, which travels as text t
     expect(await answerOf((done) => ciphers.messages.decryption(texts.private, key, sealed.message, done))).toBe("Hi");
 });
 
-test("the chat layer answers nothing without keys; with them it adds the sender and wants its mark", async () => {
+test("chat messages need a key pair, add the sender to the recipients and contain a marker", async () => {
   const { chat, encryption } = ciphers.messages;
   expect(await answerOf((done) => chat.encryption([], "Hi", done))).toBeUndefined();
   ciphers.currentRsaKeys = keys;

@@ -7,7 +7,7 @@ type Push = Parameters<Parameters<PushClient["onMessage"]>[0]>[0];
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let firebase: Firebase;
-/** Plays the phone's plugin. */
+/** A fake of the phone's push plugin. */
 const listeners = { message: new Set<(push: Push) => void>(), token: new Set<(token: string) => void>() };
 const receive = (push: Push) => listeners.message.forEach((listener) => listener(push));
 const listen =
@@ -50,7 +50,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("the last proxy that answers sends the pushes, also after the token has changed, until the user signs out", async () => {
+test("the last available proxy is registered, again for a new token, until the user signs out", async () => {
   const { controls, app } = host;
   await controls.stopProxy(1);
   firebase.init();
@@ -73,7 +73,7 @@ test("the last proxy that answers sends the pushes, also after the token has cha
   expect([listeners.message.size, listeners.token.size]).toEqual([0, 0]);
 });
 
-test("the next account ends the pushes of one that has left without a word", async () => {
+test("the next account revokes the registrations that the last one has left", async () => {
   const { app, signIn } = host;
   firebase.init();
   await expect.poll(asked).toEqual([["node-b", "set", "first"]]);
@@ -85,7 +85,7 @@ test("the next account ends the pushes of one that has left without a word", asy
   await expect.poll(() => asked().slice(1)).toEqual([...changed, ["node-b", "set", "first"]]);
 });
 
-test("a token that comes after the sign-out starts nothing", async () => {
+test("a token that arrives after the sign-out is ignored", async () => {
   let give!: (token: string) => void;
   const getToken = vi.spyOn(pushClient, "getToken").mockReturnValue(new Promise((done) => (give = done)));
   firebase.init();
@@ -96,13 +96,13 @@ test("a token that comes after the sign-out starts nothing", async () => {
   expect([listeners.message.size, listeners.token.size]).toEqual([0, 0]);
 });
 
-test("a push that arrives is a notification, and one that is opened leads to its place", async () => {
+test("a push message becomes a notification, and a tap on it opens its page", async () => {
   const { app } = host;
   const { load } = app.nav.api;
   const go = (app.nav.api.go = vi.fn());
   const notifications = vi.spyOn(app.platform.ws!, "messageHandler").mockImplementation(() => {});
   await new Promise((done) => firebase.prepare(done));
-  await new Promise((done) => firebase.prepare(done)); // listens once all the same
+  await new Promise((done) => firebase.prepare(done)); // must not add a second listener
   receive({ data: { msg: "event" } });
   await expect.poll(() => notifications.mock.calls).toEqual([[{ msg: "event" }]]);
   expect([load, go].map((opened) => vi.mocked(opened).mock.calls.length)).toEqual([0, 0]);

@@ -4,11 +4,11 @@ import { WSn } from "./socket";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let ws: WSn;
-/** The texts of toasts. */
+/** Returns the texts of the toasts. */
 const seen: string[] = [];
 const callsOf = (method: string) => host.controls.calls.filter(({ call }) => call === method);
 
-/** A page that shows toasts, but has no elements. */
+/** A fake document that accepts toasts but has no other elements. */
 function openSocket(): WSn {
   const opened = new WSn(host.app.platform);
   const el = { nodeType: 1, querySelectorAll: () => [], classList: { add() {} } } as unknown as Element;
@@ -28,7 +28,7 @@ function openSocket(): WSn {
 
 beforeEach(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  vi.spyOn(Math, "random").mockReturnValue(0); // the shortest pause before connecting anew
+  vi.spyOn(Math, "random").mockReturnValue(0); // the shortest delay before a reconnect
   seen.length = 0;
   host = await openHost();
   const { app, controls, signIn } = host;
@@ -53,7 +53,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("the account hears of coins, comments, ratings and followers, of each once, and lists them", async () => {
+test("notifications about payments, comments, ratings and followers are shown and listed once", async () => {
   const { app, controls } = host;
   const post = controls.publish(alice.address, "share", { c: "Birds", t: ["x"], l: "en" });
   const msg = JSON.stringify({ message: "<b>Fine</b>" });
@@ -87,7 +87,7 @@ test("the account hears of coins, comments, ratings and followers, of each once,
   await expect.poll(() => toQueue.mock.calls.map(([{ txid }]) => txid)).toEqual([payment]);
 });
 
-test("a block brings its posts, also to a page that has just asked", async () => {
+test("a new block makes cached answers outdated, even if they were just loaded", async () => {
   const { app, controls } = host;
   const feed = () =>
     new Promise((done) => app.platform.sdk.node.shares.hierarchical({}, ({ length }) => done(length), "clear"));
@@ -98,7 +98,7 @@ test("a block brings its posts, also to a page that has just asked", async () =>
   expect(await feed()).toBe(1);
 });
 
-test("what was missed during a cut comes once, with few calls for thirty notifications", async () => {
+test("notifications that were missed while offline are loaded once, thirty of them with few requests", async () => {
   const { app, controls } = host;
   const posts = Array.from({ length: 15 }, (_, n) =>
     controls.publish(alice.address, "share", { c: `Birds ${n}`, t: ["x"], l: "en" }),
@@ -118,13 +118,13 @@ test("what was missed during a cut comes once, with few calls for thirty notific
   await expect.poll(() => seen).toHaveLength(30);
   const { calls } = controls;
   const after = calls.slice(calls.findLastIndex(({ call }) => call === "getmissedinfo") + 1);
-  expect(after.length).toBeLessThanOrEqual(5); // both proxies may be asked about people whom the page doesn't know yet
+  expect(after.length).toBeLessThanOrEqual(5); // both proxies may be asked for profiles that are not loaded yet
   expect([app.platform.currentBlock, app.platform.sdk.notifications.storage.block]).toEqual([height, height]);
   await ws.getMissed(true);
-  expect(callsOf("getmissedinfo")).toHaveLength(1); // nothing is new
+  expect(callsOf("getmissedinfo")).toHaveLength(1); // no further request, since nothing is new
 });
 
-test("what was missed is asked for until a node answers, also by the next page", async () => {
+test("missed notifications are requested until a node answers, even after a reload", async () => {
   const { app, controls, stored } = host;
   const { notifications } = app.platform.sdk;
   const known = notifications.storage.block;
@@ -132,7 +132,7 @@ test("what was missed is asked for until a node answers, also by the next page",
   controls.dropSockets();
   ws.connected = {};
   const follower = { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address };
-  controls.fail("getmissedinfo", { error: -5 }, 4); // twice, by both proxies
+  controls.fail("getmissedinfo", { error: -5 }, 4); // two attempts with both proxies
   controls.mine();
   await expect.poll(() => ws.connected).toEqual({ [alice.address]: true });
   await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(2);
@@ -149,7 +149,7 @@ test("what was missed is asked for until a node answers, also by the next page",
   await expect.poll(keptHeight).toBe(height + 1);
 });
 
-test("where no socket opens, what was missed is asked for at the start", async () => {
+test("missed notifications are requested at the start if sockets are blocked", async () => {
   ws.destroy();
   const follower = { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address };
   host.controls.answer("getmissedinfo", [{ block: host.controls.mine() }, follower]);
@@ -158,7 +158,7 @@ test("where no socket opens, what was missed is asked for at the start", async (
   await expect.poll(() => seen).toEqual(["B Boris subscribeUserMessage gotoprofileMessage"]);
 });
 
-test("a change of the proxy's settings leaves one connection, a sign-out none and no notification", async () => {
+test("changed proxy settings cause one reconnect, and a sign-out closes the socket and drops notifications", async () => {
   const { app, controls } = host;
   const proxy = app.api.get.current()!;
   proxy.changed({ host: proxy.host, ports: { wss: proxy.wss } });
@@ -170,7 +170,7 @@ test("a change of the proxy's settings leaves one connection, a sign-out none an
 
   controls.delay("getuserprofile", 50);
   app.hsdk.clearStorageAndObjects();
-  ws.messageHandler(follower(2)); // still loading when the account goes
+  ws.messageHandler(follower(2)); // still loading at the sign-out
   ws.destroy();
   proxy.changed({ host: proxy.host });
   await new Promise((done) => setTimeout(done, 200));
@@ -179,7 +179,7 @@ test("a change of the proxy's settings leaves one connection, a sign-out none an
   expect([seen.length, ws.connected, proxy.clbks.changed]).toEqual([1, {}, {}]);
 });
 
-test("what comes late for another account is neither shown nor kept", async () => {
+test("a late notification for another account is neither shown nor stored", async () => {
   const { app, controls, signIn } = host;
   const follower = (txid: string) => ({ msg: "event", mesType: "subscribe", addrFrom: boris.address, txid });
   controls.delay("getuserprofile", 50);
@@ -188,7 +188,7 @@ test("what comes late for another account is neither shown nor kept", async () =
   ws.messageHandler(follower("loading"));
   signIn(boris);
   ws.messageHandler({ ...follower("late"), addr: alice.address });
-  await app.hsdk.userInfo.load(boris.address); // a notification about somebody unknown is not shown
+  await app.hsdk.userInfo.load(boris.address); // notifications about unknown accounts are not shown
   await Promise.allSettled(load.mock.results.map(({ value }) => value));
   await new Promise((done) => setTimeout(done));
   expect(seen).toEqual([]);
@@ -198,7 +198,7 @@ test("what comes late for another account is neither shown nor kept", async () =
   expect(app.platform.sdk.notifications.storage.notifications).toMatchObject([{ txid: "own" }]);
 });
 
-test("a notification does without a post that can't be loaded, and the next ones come", async () => {
+test("a notification whose post can't be loaded doesn't block the next ones", async () => {
   const { controls } = host;
   const post = controls.publish(alice.address, "share", { c: "Birds", t: ["x"], l: "en" });
   const msg = JSON.stringify({ message: "Fine" });

@@ -33,7 +33,7 @@ const shown = () =>
     style.bottom,
   ]);
 
-test("four toasts stand above each other; older ones come back when there is room, and a bar closes all", async () => {
+test("four toasts are visible, older ones reappear when there is space, and a bar closes all", async () => {
   toasts.fastMessage("0");
   await frame();
   expect(shown()).toEqual([["0", "5px"]]);
@@ -56,14 +56,14 @@ test("four toasts stand above each other; older ones come back when there is roo
   expect([shown(), document.querySelector("#bar")!.childElementCount]).toEqual([[], 0]);
 });
 
-test("a toast goes after five seconds, but waits for a user who is away", async () => {
+test("a toast closes after five seconds, but not while the page has no focus", async () => {
   const closed = vi.fn();
   toasts.fastMessage("first", closed);
   vi.advanceTimersByTime(5300);
   expect(closed).toHaveBeenCalledTimes(1);
   toasts.fastMessage("second", closed);
   const [element] = document.getElementsByClassName("fastMessage");
-  vi.advanceTimersByTime(5100); // it fades already
+  vi.advanceTimersByTime(5100); // it is fading out
   element.dispatchEvent(new PointerEvent("pointerenter"));
   vi.advanceTimersByTime(60_000);
   expect(element.className).toBe("fastMessage");
@@ -79,7 +79,7 @@ test("a toast goes after five seconds, but waits for a user who is away", async 
   expect(toasts.fastMessages).toEqual([]);
 });
 
-test("what others wrote is text, in attributes too", async () => {
+test("texts of other users are escaped, in attributes too", async () => {
   const templates = createTemplates(platform);
   const author = { address: "P", name: `Eve${HOSTILE}`, image: HOSTILE };
   const post = new hShare();

@@ -10,7 +10,7 @@ vi.mock("../../toolkit/index", async (original) => {
 });
 
 type Answer = (...answer: any[]) => void;
-/** Hands `answer` over as the callback, or returns what was answered at once or by a promise. */
+/** Passes the callback that `answer` returns, or returns the direct or promised result. */
 type Call = (sdk: Sdk, answer: Answer) => unknown;
 
 const [me, other, id] = [alice.address, boris.address, "c0".repeat(32)];
@@ -29,8 +29,8 @@ function rating(): CommentScore {
 const link = JSON.stringify({ ad: other, v: 1 });
 const pay = { time: 1, percent: 2 };
 
-/** Those that call back. */
-const asked: Record<string, Call> = {
+/** Operations that use callbacks. */
+const withCallback: Record<string, Call> = {
   "theme.load": ({ theme }, done) => theme.load(done),
   "uiScale.load": ({ uiScale }, done) => uiScale.load(done),
   "usersettings.init": ({ usersettings }, done) => usersettings.init(done),
@@ -99,8 +99,8 @@ const asked: Record<string, Call> = {
   "lentaMethod.load": ({ lentaMethod }, done) => lentaMethod.load(done),
 };
 
-/** Those that answer at once or by a promise. */
-const told: Record<string, Call> = {
+/** Operations that return their result or a promise. */
+const withResult: Record<string, Call> = {
   "theme.set": ({ theme }) => theme.set("black"),
   "uiScale.set": ({ uiScale }) => uiScale.set("large"),
   "usersettings.compose": ({ usersettings }) => usersettings.compose().o.sound.set(false),
@@ -179,7 +179,7 @@ const told: Record<string, Call> = {
     articles.uploadresources({ ...articles.empty(), content: { blocks: [] } as any }),
   "sharesObserver.view": ({ sharesObserver }) => [sharesObserver.view("sub", 2, 1), sharesObserver.hasnew("sub")],
   "lentaMethod.set": ({ lentaMethod }) => lentaMethod.set("historical"),
-  // the last ones: they change who is there
+  // these run last, since they change the signed-in account
   "user.deleteaccount": ({ user }) => user.deleteaccount(),
 };
 
@@ -230,15 +230,15 @@ test.each<[string, () => unknown]>([
       Object.defineProperty(globalThis, "localStorage", { configurable: true, get: refuse });
     },
   ],
-])("every operation answers exactly once: %s", async (_case, prepare) => {
+])("every operation calls back exactly once: %s", async (_case, prepare) => {
   await prepare();
   const { sdk } = host.app.platform;
   const answers: Record<string, number> = {};
   const answer = (name: string) => () => void answers[name]++;
-  for (const [name, call] of Object.entries({ ...asked, ...told })) {
+  for (const [name, call] of Object.entries({ ...withCallback, ...withResult })) {
     answers[name] = 0;
-    const result = call(sdk, answer(name)); // may fail by its promise only
-    if (name in told) Promise.resolve(result).then(answer(name), answer(name));
+    const result = call(sdk, answer(name)); // some report errors only by their promise
+    if (name in withResult) Promise.resolve(result).then(answer(name), answer(name));
   }
   const once = Object.fromEntries(Object.keys(answers).map((name) => [name, 1]));
   await vi.waitFor(() => expect(answers).toEqual(once), { timeout: 60_000, interval: 100 });
@@ -246,11 +246,11 @@ test.each<[string, () => unknown]>([
   expect(answers).toEqual(once);
 });
 
-test("nothing of what a user did reaches the next one, not even what comes late", async () => {
+test("no data of an account is available to the next one, not even from late answers", async () => {
   await member();
   const { platform, hsdk } = host.app;
   host.controls.answer("search", { posts: { data: [{ txid: id }] } }, Infinity);
-  const { "user.deleteaccount": _last, ...others } = { ...asked, ...told };
+  const { "user.deleteaccount": _last, ...others } = { ...withCallback, ...withResult };
   const running = Object.values(others).map(async (call) => call(platform.sdk, () => {}));
   host.signIn(null);
   platform.clear();
@@ -258,7 +258,7 @@ test("nothing of what a user did reaches the next one, not even what comes late"
   host.signIn(boris);
   await Promise.allSettled(running);
   await new Promise((done) => setTimeout(done, 500));
-  delete platform.paidsubscriptionCache[alice.address]; // stays for her: each reader has a table of his own
+  delete platform.paidsubscriptionCache[alice.address]; // the cache is separate for each user, so hers is allowed to stay
   const left = inspect([platform.sdk, hsdk], { depth: 12, getters: true, maxArrayLength: null });
   expect(left.match(new RegExp(`.*(${alice.address}|cats).*`, "g"))).toBeNull();
 });

@@ -24,14 +24,14 @@ beforeEach(async () => {
 });
 afterEach(() => host.end());
 
-/** What the application was last asked to open. */
+/** Returns the application's last request to open a page. */
 const opened = () => vi.mocked(host.app.nav.api.load).mock.lastCall?.[0] as Record<string, any> | undefined;
 const ui = () => host.app.platform.ui;
 const place = [] as ArrayLike<Element>;
 
 // ---- captcha ----
 
-test("a captcha is asked for only where one is needed and can be had", async () => {
+test("a captcha is shown only for signed-in users and available proxies", async () => {
   const { app, controls, signIn } = host;
   const proxy = app.api.get.current()!.id;
   await expect(ui().captcha("balance")).rejects.toBe("noproxy");
@@ -48,10 +48,10 @@ test("a captcha is asked for only where one is needed and can be had", async () 
   expect(opened()).toBeUndefined();
 });
 
-test("a newcomer solves the second captcha, gets coins for it once, and his profile reaches the chain", async () => {
+test("a new user gets free coins once after the second captcha, and the profile is published", async () => {
   const { app, controls } = host;
   host.signIn(accountFromKey("77".repeat(32)));
-  await app.api.wait.ready(); // a proxy names its session first
+  await app.api.wait.ready(); // waits until the proxy has sent a session
   controls.fixCaptcha("BIRD");
   const { captcha } = app.platform.sdk;
   vi.mocked(app.nav.api.load).mockImplementation(({ id, essenseData, clbk }) => {
@@ -62,7 +62,7 @@ test("a newcomer solves the second captcha, gets coins for it once, and his prof
     void getcapcha().then(() =>
       captcha.make("BIRD", null, (_error, solved) => {
         success(solved);
-        fail(); // as the window closes
+        fail(); // called when the window closes
       }),
     );
   });
@@ -84,7 +84,7 @@ test("a newcomer solves the second captcha, gets coins for it once, and his prof
 
 // ---- money ----
 
-test("nobody donates to himself; a donation is told in its chat, with the node that knows it", async () => {
+test("users can't donate to themselves, and the chat gets a message about a donation", async () => {
   const url = (host.app.platform.matrixchat.shareInChat.url = vi.fn(async () => {
     throw "matrixchat.core";
   }));
@@ -117,14 +117,14 @@ test.each(["send", "buy"] as const)(
   },
 );
 
-test("who pays for a post doesn't make an ordinary transfer", () => {
+test("paying for a post uses a hash time-locked payment, not a transfer", () => {
   host.app.platform.api.actions.htls("post");
   expect(opened()).toMatchObject({ id: "wallet", essenseData: { id: "post", action: "htls" } });
 });
 
 // ---- sharing ----
 
-test("what is shared is cleaned, and doesn't tell who has brought the user", async () => {
+test("shared texts are cleaned, and the invitation parameter is removed from links", async () => {
   const { app } = host;
   app.nav.api.history.removeParametersFromHref = (href) => href.replace("&ref=PAlice", "");
   const shared = (sharing?: object) =>
@@ -142,7 +142,7 @@ test("what is shared is cleaned, and doesn't tell who has brought the user", asy
   expect(onPost).toHaveBeenCalledOnce();
 });
 
-test("the page's address may ask for something; a damaged request is told and forgotten", () => {
+test("an action in the page's address runs, and a damaged one shows an error", () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const ask = (search: string) => {
     vi.stubGlobal("location", { search });
@@ -156,7 +156,7 @@ test("the page's address may ask for something; a damaged request is told and fo
   expect(opened()).toMatchObject({ href: "external", essenseData: { action: "pay", parameters: { value: 1 } } });
 });
 
-test("a newcomer is shown his key until he has seen it", () => {
+test("a new user sees the private key until it was shown once", () => {
   const { stored } = host;
   const key = `needshowkey_${alice.address}`;
   for (const [text, count] of [
@@ -175,7 +175,7 @@ test("a newcomer is shown his key until he has seen it", () => {
 
 // ---- saved videos ----
 
-test("a video is saved in the quality that the user chooses, whatever its server calls that", async () => {
+test("a video is saved in the chosen quality, whose label is escaped", async () => {
   const { localshares, videos } = host.app.platform.sdk;
   const post = { txid: "post", url: "peertube://videos.example/1" } as hShare;
   const done = vi.fn();
@@ -201,14 +201,14 @@ test("a video is saved in the quality that the user chooses, whatever its server
   await vi.waitFor(() => expect(keep).toHaveBeenCalledOnce());
   localshares.paused.post = 720;
   done.mockClear();
-  save(); // goes on
+  save(); // continues the download
   await vi.waitFor(() => expect(done).toHaveBeenCalledOnce());
   for (const [saved, options] of keep.mock.calls) expect([saved, options!.resolutionId]).toEqual([post, 720]);
 });
 
 // ---- other screens ----
 
-test("other videos are mixed in the same way each time, and are neither the one that is seen nor the user's own", () => {
+test("recommended videos have a stable order, without the current one and the user's own", () => {
   const video = (txid: string, address: string, tags: string[] = []) => ({ txid, address, tags }) as hShare;
   const seen = video("ab12", boris.address, ["birds"]);
   ui().recommendations(place, seen, { basecount: 2 });
@@ -228,14 +228,14 @@ test.each([
   [[], "video", "index?video=1"],
   [["third", "second"], "best", "index?r=best"],
   [["third", "second", "first"], "best", "second"],
-])("after the pages %j the way back from feed %j leads to %s", (pages, feed, href) => {
+])("after the pages %j and the feed %j, the back button leads to %s", (pages, feed, href) => {
   host.stored.set("lentakey", feed);
   host.app.nav.backManager = { chain: pages.map((page) => ({ href: page })) };
   ui().goback();
   expect(host.app.nav.api.go).toHaveBeenCalledWith({ open: true, history: true, href });
 });
 
-test("pictures open on the first one, and a permission is refused in one way", async () => {
+test('the gallery opens at the first picture, and a closed permission dialog rejects with "cancel"', async () => {
   expect(ui().images([])).toBe(false);
   expect(ui().images("a.png")).toBe(true);
   expect(opened()!.essenseData).toMatchObject({ initialValue: "a.png", images: [{ src: "a.png" }] });

@@ -16,10 +16,10 @@ test.each<[string, ParameterOptions, unknown[], unknown]>([
   const parameter = new Parameter({ ...options, _onChange, onChange });
   parameter.set(...values);
   expect(parameter.value).toEqual(expected);
-  for (const told of [_onChange, onChange]) expect(told).toHaveBeenCalledExactlyOnceWith(expected, parameter);
+  for (const callback of [_onChange, onChange]) expect(callback).toHaveBeenCalledExactlyOnceWith(expected, parameter);
 });
 
-test("a reset brings back the default, also after the value has changed", () => {
+test("a reset restores the default value, even if the value was changed in place", () => {
   const parameter = new Parameter({ type: "valuesmulti", defaultValue: ["a"] });
   parameter.set("b");
   expect([parameter.value, parameter.default()]).toEqual([["a", "b"], ["a"]]);
@@ -54,25 +54,27 @@ test.each<[ParameterOptions, unknown, boolean | string]>([
   [{ type: "numberrange" }, [1, -2.5], true],
   [{ type: "numberrange", require: true }, ["", ""], false],
   [{ type: "text", require: true }, "", false],
-])("%o takes %o: %s", (options, value, expected) => expect(new Parameter(options).isValid(value)).toBe(expected));
+])("isValid of %o for %o is %s", (options, value, expected) =>
+  expect(new Parameter(options).isValid(value)).toBe(expected),
+);
 
-test("a removed picture leaves the list", () => {
+test("removeImage removes a picture from the list", () => {
   const [onChange, clbk] = [vi.fn(), vi.fn()];
   const parameter = new Parameter({ type: "image", value: ["a", "b"], onChange });
   parameter.removeImage({ value: "a", clbk });
   expect([parameter.value, onChange.mock.calls.length, clbk.mock.calls]).toEqual([["b"], 1, [[{}]]]);
 });
 
-test("pages hand the masks to their own plugin", () => {
+test("mask returns options for the page's input mask plugin", () => {
   const { mask } = new Parameter({ type: "string", require: true, format: { Length: 20 } });
   expect(mask(true)).toBe(
     "'rightAlign':false,'autoUnmask':true,'showMaskOnHover':false,'showMaskOnFocus':false,'clearMaskOnLostFocus':true,'regex':'[а-яА-Яa-zA-Z0-9 ,-.&]{1,20}'",
   );
 });
 
-test("nicknames are written in Latin letters", () => expect(pstranslit("Щука 1x Объём")).toBe("Schuka 1x Obem"));
+test("nicknames are converted to Latin letters", () => expect(pstranslit("Щука 1x Объём")).toBe("Schuka 1x Obem"));
 
-test("a group of choices stands for all in it", () => {
+test("a selected group stands for all its choices", () => {
   const values = [
     { id: "a", name: "Apple" },
     { id: "b", name: "Pear" },

@@ -12,7 +12,7 @@ async function drawn(width: number, height: number): Promise<string> {
   return canvas.toDataURL();
 }
 
-test("of an article in HTML the pictures and videos are found, and nothing in it runs", async () => {
+test("pictures and videos are extracted from HTML articles without running scripts", async () => {
   const link = (length: number) => "https://a.example/".padEnd(length, "x");
   const html = `<img src="x" onerror="document.title = 'run'"><div class="medium-insert-images"><img src="${link(999)}">
     <p><img src="${link(1000)}"><img></p></div><div class="js-player" data-plyr-provider="youtube" data-plyr-embed-id="v1">
@@ -28,7 +28,7 @@ test("of an article in HTML the pictures and videos are found, and nothing in it
   expect(document.title).not.toBe("run");
 });
 
-test("a cover is made smaller and uploaded once; what is no picture is refused", async () => {
+test("a cover is scaled and uploaded once, and a file that is no picture is rejected", async () => {
   const draft = { ...articles.empty(null, 2), cover: await drawn(4000, 3000), content: { blocks: [] } };
   await articles.uploadresources(draft);
   await articles.uploadresources(draft);

@@ -24,7 +24,7 @@ function draft(id: string, blocks: object[] = [paragraph(id)]) {
   return made;
 }
 
-test("drafts outlive a reload, a second tab and a change of account", () => {
+test("drafts are kept after a reload, in a second tab and for another account", () => {
   articles().init();
   articles().storage.push(draft("a"), articles().empty("old"));
   articles().save();
@@ -37,7 +37,7 @@ test("drafts outlive a reload, a second tab and a change of account", () => {
 
   articles().forget();
   host.signIn(boris);
-  articles().storage.push(draft("c")); // before the account's drafts were loaded
+  articles().storage.push(draft("c")); // before the stored drafts are loaded
   articles().save();
   articles().forget();
   articles().init();
@@ -54,7 +54,7 @@ test("drafts outlive a reload, a second tab and a change of account", () => {
   expect(articles().storage.map(({ id }) => id)).toEqual(["old", "b"]);
 });
 
-test("copies stay beside their drafts, and a form keeps the lists that it holds", () => {
+test("a copy doesn't change its draft, and an open form keeps its lists", () => {
   articles().storage.push(articles().empty("a"), draft("b"));
   articles().storage.unshift(articles().copy(articles().storage[0]));
   const { tags } = articles().getbyid("b")!;
@@ -68,7 +68,7 @@ test("copies stay beside their drafts, and a form keeps the lists that it holds"
   expect(articles().getbyid("b")!.tags).toEqual(["birds", "cats"]);
 });
 
-test("what two tabs write into one draft stays, also when an editor shows an old version for long", () => {
+test("texts that two tabs write into one draft are both kept, even if an editor shows an old version", () => {
   articles().storage.push(draft("a"));
   articles().save();
   const tab = new Articles(host.app.platform);
@@ -85,15 +85,15 @@ test("what two tabs write into one draft stays, also when an editor shows an old
   write(tab, "a", "old");
   write(tab, "a", "older");
   expect(texts(tab.storage)).toEqual([["a", "older"], ["b"], ["a", "new"]]);
-  write(articles(), "a", "new", "newer"); // holds all that was set aside
+  write(articles(), "a", "new", "newer"); // contains all conflict copies
   articles().init();
   expect(texts()).toEqual([["a", "new", "newer"], ["b"], ["a", "new"], ["a", "older"]]);
   write(articles(), "a", "changed");
-  tab.deletebyid("a"); // has seen less
+  tab.deletebyid("a"); // has not loaded the latest version
   expect(texts(articles().load())).toContainEqual(["a", "changed"]);
 });
 
-test("whoever goes on writing in two tabs by turns finds both drafts, and not one for each turn", () => {
+test("editing a draft in two tabs by turns gives one copy, not one for each turn", () => {
   articles().storage.push(draft("a"));
   articles().save();
   const tabs = [articles(), new Articles(host.app.platform)];
@@ -110,7 +110,7 @@ test("whoever goes on writing in two tabs by turns finds both drafts, and not on
   expect(articles().storage.length).toBeLessThan(4);
 });
 
-test("a draft that has no room is told of, once", () => {
+test("the user is told once if a draft can't be stored", () => {
   articles().storage.push(draft("a"));
   vi.spyOn(localStorage, "setItem").mockImplementation(() => {
     throw new Error("full");
@@ -119,7 +119,7 @@ test("a draft that has no room is told of, once", () => {
   expect(sitemessage).toHaveBeenCalledOnce();
 });
 
-test("an article is published with its pictures, edited and published again; a failed upload can be repeated", async () => {
+test("an article is published with its pictures, and a failed upload can be repeated", async () => {
   host.controls.createAccount({ secret: alice.privateKey, name: "alice" });
   await host.app.Actions.prepare();
   host.app.Actions.addAccount(alice.address);
@@ -135,7 +135,7 @@ test("an article is published with its pictures, edited and published again; a f
   articles().save();
   const { upload } = host.app.imageUploader!;
   host.app.imageUploader!.upload = (uploaded) => {
-    articles().save(); // as an editor does it from time to time
+    articles().save(); // like the editor's autosave
     return upload(uploaded);
   };
   await articles().uploadresources(made);

@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => collections.forget());
 
-test("posts of the edited collection are marked, until the edit ends or its user leaves", () => {
+test("posts of the edited collection are marked until editing ends or the user signs out", () => {
   const change = vi.fn();
   const collection = collectionOf("a", "b");
   expect(collections.enableEditMode(collection)).toBe(true);
@@ -40,7 +40,7 @@ test("posts of the edited collection are marked, until the edit ends or its user
   expect([marked(), collections.checkItemId("b")]).toEqual([[], false]);
 });
 
-test("a new collection has one window, which comes back; an edit opens another", () => {
+test("a window for a new collection is reused, but not one for editing", () => {
   collections.opennewcollectionwindow();
   const window = collections.wnd!.element as HTMLElement;
   window.style.display = "none";

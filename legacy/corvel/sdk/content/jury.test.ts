@@ -20,11 +20,11 @@ afterEach(() => host.end());
 const jury = () => host.app.platform.sdk.jury;
 const count = () => new Promise<number>((done) => jury().getcountforme(done));
 
-test("a jury member's verdict reaches the chain, and the case counts no more", async () => {
+test("a jury member's verdict is published, and the case is no longer counted", async () => {
   await host.app.Actions.prepare();
   await host.app.Actions.addAccount(alice.address).updateUnspents();
   host.controls.answer("getjuryassigned", [{ id: "case" }, { id: "other" }], Infinity);
-  expect(await count()).toBe(0); // nobody has made her one yet
+  expect(await count()).toBe(0); // she is not a jury member yet
   host.controls.answer("getuserstate", { badges: ["moderator"] });
   await host.app.hsdk.userState.load(alice.address, true);
   expect(await count()).toBe(2);
@@ -33,7 +33,7 @@ test("a jury member's verdict reaches the chain, and the case counts no more", a
   expect(await count()).toBe(1);
 });
 
-test("without a case or a choice nothing is sent, and cases that can't be loaded are none", async () => {
+test("nothing is sent without a case or a verdict, and the count is 0 on errors", async () => {
   await expect(jury().sendverdict({ id: "case" })).rejects.toBe("network");
   await expect(jury().sendverdict(null, 1)).rejects.toBe("network");
   expect(host.app.Actions.getAccounts()).toEqual({});

@@ -6,15 +6,15 @@ import type { Platform } from "../../platform";
 import { LocalShares } from "./localshares";
 import type { SaveOptions } from "./localshares/types";
 
-/** The browser's own files take the place of the phone's. */
+/** Replaces the phone's file system by the browser's. */
 const page = window as any;
 const files = () =>
   new Promise<DirectoryEntry>((done, fail) => page.webkitRequestFileSystem(0, 1e8, (fs: any) => done(fs.root), fail));
 
-/** Half of a video, before its server falls silent or the network is lost. */
+/** A server that sends half of a video and then stops, or loses the connection. */
 let end: "complete" | "lost" | "silent";
 
-/** The phone's plugin for downloads. */
+/** A fake of the phone's download plugin. */
 class FileTransfer {
   onprogress?: (event: object) => void;
   download(source: string, target: string, done: (file: object) => void, fail: (error: unknown) => void): void {
@@ -53,7 +53,7 @@ const address = "PAuthor";
 let hsdk: hSDK;
 let videos: Record<string, object>;
 
-/** As after a start of the application. */
+/** Simulates a restart of the application. */
 async function opened(): Promise<LocalShares> {
   const shares = new LocalShares({ app: { hsdk }, sdk: { videos: { storage: videos } } } as unknown as Platform);
   await shares.init();
@@ -97,7 +97,7 @@ afterEach(() => {
   delete page.peertubeglobalcache;
 });
 
-test("a post is there with its video after the next start, and gone once it is deleted", async () => {
+test("a saved post and its video are available after a restart, until the post is deleted", async () => {
   const shares = await opened();
   const progress = vi.fn();
   const saving = shares.saveShare(post("p1"), { resolutionId: 720, progress });
@@ -136,7 +136,7 @@ test.for(["lost", "silent"] as const)(
   },
 );
 
-test("no server can write into another post, and a post without its video isn't saved", async () => {
+test("ids from servers can't lead into another post, and a post is not saved without its video", async () => {
   const shares = await opened();
   await shares.saveShare(post("victim"), { resolutionId: 720 });
   const cases: [object | undefined, number, unknown][] = [
@@ -161,7 +161,7 @@ test("no server can write into another post, and a post without its video isn't 
   expect((await opened()).getShare("p2")!.videos).toEqual({});
 });
 
-test("pictures are kept as they are; one that can't be loaded keeps its address", async () => {
+test("pictures are saved unchanged, and one that can't be loaded keeps its URL", async () => {
   vi.stubGlobal("fetch", async (url: string) => new Response("x", { status: url.includes("gone") ? 404 : 200 }));
   const images = [`${location.origin}/a.png`, `${location.origin}/gone.png`];
   await (await opened()).saveShare(post("p1", { u: "", i: images }));

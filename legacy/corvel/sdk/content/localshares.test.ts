@@ -24,7 +24,7 @@ const saved = (txids: string[]) =>
     host.app.platform.sdk.node.shares.getsavedbyids({ txids }, (posts) => done(posts ?? [])),
   );
 
-test("a browser keeps posts without their videos, and a full storage is told of", async () => {
+test("a browser saves posts without videos, and reports a full storage", async () => {
   const { localshares } = host.app.platform.sdk;
   vi.useFakeTimers({ toFake: ["Date"] });
   for (const n of [0, 1]) {
@@ -39,7 +39,7 @@ test("a browser keeps posts without their videos, and a full storage is told of"
   });
   await expect(localshares.saveShare(post(2))).rejects.toBe("savedPostsFull");
   const { LocalShares } = await import("./localshares");
-  const tab = new LocalShares(host.app.platform); // opened before the others were saved
+  const tab = new LocalShares(host.app.platform); // opened before the other posts were saved
   await expect(tab.saveShare(post(1))).rejects.toBe("savedPostsFull");
 
   host.app.hsdk.clearStorageAndObjects();
@@ -51,7 +51,7 @@ test("a browser keeps posts without their videos, and a full storage is told of"
   expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("boris");
 });
 
-test("the desktop shell loads videos for as long as it takes, and goes on with one that was paused", async () => {
+test("the desktop shell may take long to download videos, and continues a paused download", async () => {
   const shell = new Shell();
   vi.stubGlobal("desktopIpc", shell);
   vi.resetModules();

@@ -14,7 +14,7 @@ afterEach(() => host.end());
 const sdk = () => host.app.platform.sdk;
 const lastParameters = (method: string) => host.controls.calls.findLast(({ call }) => call === method)!.body.parameters;
 
-test("collections are found by their ids and by their author; a failure is told", async () => {
+test("collections are loaded by id and by author, and errors are reported", async () => {
   const record = { txid: "c1", address: boris.address, c: "Birds%20and%20cats", contentIds: ["a"] };
   const { load } = sdk().collections;
   host.controls.answer("getcollectionsbyids", [record]);
@@ -28,28 +28,28 @@ test("collections are found by their ids and by their author; a failure is told"
   expect(await answerOf((done) => load.profile(alice.address, done))).toMatchObject([[], { code: -32000 }]);
 });
 
-test("mini-apps are asked for with a table, once the application is ready", async () => {
+test("mini-apps are requested once the application is ready", async () => {
   host.controls.answer("getapps", [{ id: "maps" }], Infinity);
   host.app.appready = true;
   expect(await sdk().miniapps.getbyid("maps")).toEqual({ id: "maps" });
   expect(lastParameters("getapps")).toMatchObject({ id: "maps", pageSize: 20, orderBy: "height", tags: [] });
 });
 
-test("network statistics are counted once, and only so many are kept", async () => {
+test("network statistics are recorded once, and their number is limited", async () => {
   const page = new Broadcaster("ServiceWorker");
   const worker = new Broadcaster("ServiceWorker");
   vi.stubGlobal("swBroadcaster", page);
   const { broadcaster } = sdk();
   broadcaster.init();
   await answerOf(broadcaster.init);
-  const told = vi.fn();
-  broadcaster.clbks.test = told;
+  const listener = vi.fn();
+  broadcaster.clbks.test = listener;
   for (let n = 0; n < 602; n++) worker.send("network-stats", { status: "success", bytesLength: n });
-  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(602));
+  await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(602));
   expect([broadcaster.history.length, broadcaster.history[0].bytesLength]).toEqual([502, 100]);
 });
 
-test("a registration's stage outlives the page, a sign-out and another page's registration", () => {
+test("the step of a registration is kept after a reload, a sign-out and in other tabs", () => {
   const { registrations } = sdk();
   const info = vi.fn();
   host.app.Logger = { info, error: info };
@@ -66,7 +66,7 @@ test("a registration's stage outlives the page, a sign-out and another page's re
   host.stored.set(`needshowkey_${alice.address}`, "true");
   registrations.donotshowprivate("Znew");
   expect([registrations.showprivate("Znew"), registrations.value("Znew")]).toEqual([false, 0]);
-  expect(host.stored.get(`needshowkey_${alice.address}`)).toBe("true"); // a reminder of its own
+  expect(host.stored.get(`needshowkey_${alice.address}`)).toBe("true"); // another reminder is not changed
   registrations.remove("Znew");
   expect(registrations.storage).toEqual({ Znewrm: true, Zother: true });
 });

@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 afterEach(() => host.end());
 
-test("a post is shown in the chosen language once its translation is there, and asked for once", async () => {
+test("a post is shown in the chosen language once its translation is loaded, with one request", async () => {
   const { share, comment } = host.app.platform.sdk.translate;
   expect(share.needtranslate(txid)).toEqual(["de", "en"]);
   await expect(share.request(txid, "en")).rejects.toBe("translate:ApiProxy");
@@ -44,7 +44,7 @@ test("a post is shown in the chosen language once its translation is there, and 
   expect(translate.state.share).toEqual({});
 });
 
-test("help pages have their texts, or none when these can't be loaded", async () => {
+test("help pages get their texts, or none on errors", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const texts = () => new Promise((done) => host.app.platform.sdk.faqLangs.get(done));
   vi.mocked(loadScript).mockRejectedValueOnce(new Error("gone"));

@@ -24,7 +24,7 @@ afterEach(async () => {
   delete (globalThis as { peertubeglobalcache?: object }).peertubeglobalcache;
 });
 
-test("one call tells of all videos on servers, and a service that is silent keeps nobody waiting", async () => {
+test("data of all videos is loaded with one request, and a silent service doesn't block the others", async () => {
   const cases = {
     old: { createdAt: "2020-01-01T00:00:00Z", aspectRatio: 0.5 },
     live: { isLive: true, aspectRatio: 1 },
@@ -51,13 +51,13 @@ test("one call tells of all videos on servers, and a service that is silent keep
   const { peertubeglobalcache } = globalThis as unknown as { peertubeglobalcache: Record<string, object> };
   expect(peertubeglobalcache.song).toBe(peertubeglobalcache["song/audio"]);
 
-  await videos().info(links.slice(2)); // also not the one that the servers don't know
+  await videos().info(links.slice(2)); // includes the one that the servers don't know
   expect(asked()).toHaveLength(1);
   await videos().info([link("tall")], true, true);
   expect(asked()[1].body).toMatchObject({ urls: [link("tall")], update: true });
 });
 
-test("a feed of videos holds those that can be played, with what is known of them", async () => {
+test("a video feed contains only playable videos, together with their data", async () => {
   host.controls.createAccount({ secret: boris.privateKey, name: "boris" });
   for (const id of ["a", "gone"])
     host.controls.publish(boris.address, "video", { c: id, u: link(id), t: ["x"], l: "en" });
@@ -73,7 +73,7 @@ test("a feed of videos holds those that can be played, with what is known of the
   expect((await host.app.platform.sdk.feed.get({ author: alice.address })).shares).toEqual([]);
 });
 
-test("the watch history has an end, is no business of the next account, and waits for its own", () => {
+test("the watch history is limited and separate for each account", () => {
   host.signIn(alice);
   const post = { txid: "p", c: "Birds", m: "x" };
   const day = (n: number) => new Date(2026, 0, 1, 0, n);
@@ -96,13 +96,13 @@ test("the watch history has an end, is no business of the next account, and wait
   videos().historyset("post7", { time: 1 });
   host.signIn(alice);
   expect(videos().historyget("post7")).toMatchObject({ time: 7, percent: 50 });
-  const shared = { time: 9, owner: alice.address }; // as earlier pages have left it
+  const shared = { time: 9, owner: alice.address }; // the format of earlier versions
   host.stored.set("videohistory_v1_old", JSON.stringify(shared));
   videos().historyset("old", { ...videos().historyget("old"), percent: 5 });
   expect([videos().historyget("old").time, host.stored.has("videohistory_v1_old")]).toEqual([9, false]);
 });
 
-test("a video that is posted no longer waits for that; a damaged list is reported", () => {
+test("a posted video is removed from the list of unposted ones, and a damaged list is logged", () => {
   const error = vi.fn();
   host.app.Logger = { error };
   host.signIn(alice);

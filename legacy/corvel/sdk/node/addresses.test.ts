@@ -9,7 +9,7 @@ beforeEach(async () => {
 });
 afterEach(() => host.end());
 
-/** As a new page of the same account would find it. */
+/** Simulates a reload for the same account. */
 async function reload() {
   const { addresses, address } = host.app.platform.sdk;
   addresses.forget();
@@ -20,7 +20,7 @@ async function reload() {
   return { addresses: addresses.storage.addresses, count };
 }
 
-test("an account has ten addresses, derived once; foreign ones in the storage are not believed", async () => {
+test("an account has ten addresses, which are derived once; foreign ones in the storage are ignored", async () => {
   const first = await reload();
   expect([first.count, first.addresses.length]).toEqual([10, 10]);
   expect(first.addresses[0]).toMatch(/^Z/);
@@ -38,7 +38,7 @@ test("an account has ten addresses, derived once; foreign ones in the storage ar
   expect(address.hvra()!.address).toBe(alice.address);
 });
 
-test("coins on a new address are the account's own after a reload, and can be spent", async () => {
+test("coins on a new address belong to the account after a reload, and can be spent", async () => {
   await reload();
   const { addresses } = host.app.platform.sdk;
   for (const used of addresses.storage.addresses) host.controls.giveCoins(used, 0.1);
@@ -60,7 +60,7 @@ test("coins on a new address are the account's own after a reload, and can be sp
   expect(action.transaction).toMatch(/^[\da-f]{64}$/);
 });
 
-test("who asks for an address before the list is loaded takes none from it", async () => {
+test("an address that is requested before the list is loaded doesn't shorten the list", async () => {
   const { addresses } = await reload();
   host.app.platform.sdk.addresses.forget();
   expect(host.app.platform.sdk.addresses.getRandomAddress()).toBe(addresses[0]);

@@ -4,7 +4,7 @@ import type { Platform } from "../../platform";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("the shell's proxy is asked by id and tells of changes once; its form shows also what is off", async () => {
+test("answers and changes of the shell's proxy are reported, and its form shows disabled settings", async () => {
   const shell = new Shell();
   vi.stubGlobal("desktopIpc", shell);
   const { DesktopSettings } = await import("./desktopSettings");
@@ -18,10 +18,10 @@ test("the shell's proxy is asked by id and tells of changes once; its form shows
     ["no", undefined],
   ]);
 
-  const told = vi.fn();
-  module.clbks.tick.view = told;
+  const listener = vi.fn();
+  module.clbks.tick.view = listener;
   for (const data of [{ a: 1 }, { a: 1 }, undefined]) shell.emit("proxy-message-tick", {}, { data });
-  expect(told.mock.calls).toEqual([
+  expect(listener.mock.calls).toEqual([
     [{ a: 1 }, true],
     [{ a: 1 }, false],
     [{}, true],

@@ -34,7 +34,7 @@ const page = (query: FeedQuery, feed: Feed = "hierarchical", cache?: string) =>
   );
 const txids = (posts: hShare[]) => posts.map(({ txid }) => txid);
 
-test("a feed comes page by page to its end, without a gap or a repetition", async () => {
+test("a feed is loaded page by page, without gaps or duplicates", async () => {
   const query = { count: 10 };
   const pages = [await page(query), await page(query), await page(query), await page(query)];
   expect(pages.map(txids)).toEqual([ids.slice(0, 10), ids.slice(10, 20), ids.slice(20), []]);
@@ -44,11 +44,11 @@ test("a feed comes page by page to its end, without a gap or a repetition", asyn
 
   const newer = host.controls.publish(boris.address, "share", { c: "New", t: ["x"], l: "en" });
   host.controls.mine();
-  expect(txids(await page({ count: -10 }))).toEqual([]); // a list of its own, which has no first post yet
+  expect(txids(await page({ count: -10 }))).toEqual([]); // a separate list, which has no first post yet
   expect(txids(await page({ count: -10, txid: ids[0] }))).toContain(newer);
 });
 
-test("a feed that is begun anew while its next page is on its way stays whole", async () => {
+test("resetting a feed while its next page loads doesn't damage it", async () => {
   const query = { count: 10 };
   await page(query);
   host.controls.delay("gethierarchicalstrip", 300);
@@ -59,14 +59,14 @@ test("a feed that is begun anew while its next page is on its way stays whole", 
   expect(txids(await page(query, "hierarchical", "cache"))).toEqual(ids.slice(0, 20));
 });
 
-test("a feed of videos goes on behind pages without any", async () => {
+test("a video feed continues after pages without videos", async () => {
   const query = { count: 3, video: true };
   const found: string[] = [];
   for (let n = 0; n < 9; n++) found.push(...txids(await page(query)));
   expect(found).toEqual(ids.filter((_, i) => (24 - i) % 5 === 0));
 });
 
-test("equal questions asked at once share an answer, and different ones have their own", async () => {
+test("equal requests that run at the same time share an answer, and different ones don't", async () => {
   const [a, b] = await Promise.all([page({ count: 5 }), page({ count: 5 })]);
   expect([a, b].map(txids)).toEqual([ids.slice(0, 5), ids.slice(0, 5)]);
   expect(await page({ count: 5 }, "hierarchical", "cache")).toHaveLength(5);
@@ -76,7 +76,7 @@ test("equal questions asked at once share an answer, and different ones have the
   expect(callsOf("gethierarchicalstrip").at(-1)!.body.parameters[4]).toEqual(["birds"]);
 });
 
-test("an author's feed begins with what is on its way; a failure is told and loses nothing", async () => {
+test("an author's feed starts with pending posts, and an error loses no posts", async () => {
   host.signIn(boris);
   const post = new Share("en");
   post.caption.set("On its way");
@@ -89,7 +89,7 @@ test("an author's feed begins with what is on its way; a failure is told and los
   const sent = host.controls.publish(boris.address, "share", { c: "Sent", t: ["x"], l: "en" });
   Object.assign(action, { transaction: sent });
   host.controls.mine();
-  expect(await again()).toEqual([sent, ...ids.slice(0, 10)]); // as asked before the block
+  expect(await again()).toEqual([sent, ...ids.slice(0, 10)]); // the cached answer from before the block
   action.setCompleted();
   expect(await again()).toEqual([sent, ...ids.slice(0, 9)]);
   expect(callsOf("getprofilefeed")[0].body.parameters.slice(-5)).toEqual(["", boris.address, "", "", "desc"]);
@@ -100,23 +100,23 @@ test("an author's feed begins with what is on its way; a failure is told and los
 });
 
 test.each([
-  ["is on its way", "Owls"],
-  ["has arrived", "Owls"],
-  ["was refused", "Birds №24"],
-])("who edits a post again goes on from there: the first edit %s", async (state, caption) => {
+  ["is pending", "Owls"],
+  ["is mined", "Owls"],
+  ["was rejected", "Birds №24"],
+])("another edit of a post starts from the right version if the first one %s", async (state, caption) => {
   host.signIn(boris);
   await host.app.Actions.prepare();
   const read = () => new Promise<hShare>((done) => shares().getbyid([ids[0]], (posts) => done(posts![0])));
   const edit = (await read()).alias();
   edit.caption.set("Owls");
-  if (state === "was refused") host.controls.fail("sendrawtransactionwithmessage", { error: 41 }, Infinity);
+  if (state === "was rejected") host.controls.fail("sendrawtransactionwithmessage", { error: 41 }, Infinity);
   await host.app.Actions.addActionAndSendIfCan(edit).catch(() => {});
-  if (state === "has arrived") host.controls.mine();
+  if (state === "is mined") host.controls.mine();
   await host.app.Actions.getAccounts()[boris.address].loadUnspents();
   await vi.waitFor(async () => expect(await read()).toMatchObject({ caption, message: "50 %" }));
 });
 
-test("a post that its author has deleted is gone for who asks anew", async () => {
+test("a deleted post disappears when the feed is loaded again", async () => {
   const read = (reload?: boolean) =>
     new Promise<string[]>((done) => shares().getbyid(ids.slice(0, 2), (posts) => done(txids(posts!)), reload));
   expect(await read()).toEqual(ids.slice(0, 2));
@@ -125,7 +125,7 @@ test("a post that its author has deleted is gone for who asks anew", async () =>
   expect(await read(true)).toEqual([ids[1]]);
 });
 
-test("who asks gets the question back with all that was left open", async () => {
+test("the query is returned with its default values", async () => {
   const query: FeedQuery = { height: 5 };
   await page(query);
   expect(query).toMatchObject({ height: 5, count: 10, lang: "en", tagsfilter: [], begin: "", address: alice.address });
@@ -135,7 +135,7 @@ test("who asks gets the question back with all that was left open", async () => 
   }
 });
 
-test("a list of ids comes in pages of its own; boosted posts are found with their authors", async () => {
+test("a list of ids is loaded in pages, and promoted posts include their authors", async () => {
   const by = (list: string[]) =>
     new Promise<string[]>((done) => shares().getbyids(list, null, 10, (posts) => done(txids(posts ?? []))));
   expect(await by(ids)).toEqual(ids.slice(0, 10));
@@ -151,15 +151,15 @@ test("a list of ids comes in pages of its own; boosted posts are found with thei
   expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("b");
 });
 
-test("the chain's height and clock are read once in a while, and a silent node changes neither", async () => {
+test("the chain's height and clock are cached, and not changed if a node doesn't answer", async () => {
   const { platform } = host.app;
   host.controls.shiftClock(30);
   await Promise.all([platform.sdk.node.get.timepr(), platform.sdk.node.get.timepr()]);
   expect(platform.currentBlock).toBe(host.controls.mine() - 1);
   expect(Math.abs(platform.timeDifference! - 30)).toBeLessThanOrEqual(1);
-  expect(callsOf("getnodeinfo")).toHaveLength(3); // the first height that is heard is compared with what both proxies tell
+  expect(callsOf("getnodeinfo")).toHaveLength(3); // the first reported height is compared with the answers of both proxies
 
-  host.controls.shiftClock(1000); // other nodes are asked about so much, and meanwhile something may be signed
+  host.controls.shiftClock(1000); // then other nodes are asked, and something may be signed in the meantime
   const seen = new Set<number | undefined>();
   const watching = setInterval(() => seen.add(platform.timeDifference), 1);
   platform.lasttimecheck = null;
@@ -169,7 +169,7 @@ test("the chain's height and clock are read once in a while, and a silent node c
   expect(seen).not.toContain(0);
 });
 
-test("a post is hidden from those whom its author has not meant", async () => {
+test("a post's visibility setting hides it from other users", async () => {
   const { app, controls, signIn } = host;
   const codes = () =>
     (["reg", "sub", "paid"] as const).map((visibility) =>

@@ -1,4 +1,4 @@
-/** What comes from pages and services that nobody here answers for. */
+/** Data from external pages and services, which can't be trusted. */
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -8,7 +8,7 @@ import { alice, answerOf, boris, openHost } from "../../testHost";
 let host: Awaited<ReturnType<typeof openHost>>;
 let server: Server;
 let site: string;
-/** By path: a status and a text. */
+/** The status and text of the response for each path. */
 let answers: Record<string, [status: number, text: string]>;
 const asked: string[] = [];
 
@@ -32,7 +32,7 @@ afterEach(async () => {
   server.close();
 });
 
-test("a hostile page's preview holds no markup and leads nowhere but to the web; it is asked for once", async () => {
+test("the preview of a hostile page has no markup and only web links, and is requested once", async () => {
   const tags = [
     ["og:title", "&lt;img src=x onerror=alert(1)&gt;Birds"],
     ["og:description", "&lt;a href=https://evil.example&gt;you&lt;/a&gt;"],
@@ -67,7 +67,7 @@ test("a hostile page's preview holds no markup and leads nowhere but to the web;
 
 const BITCOIN = "bc1qar0srrr7xfkvy5l643lydnw9re59gtzzwf5mdq";
 
-test("only an address is given out to pay to", async () => {
+test("only a valid address is returned for a payment to the exchange", async () => {
   const { exchanges } = host.app.platform.sdk;
   const path = (currency: string) => `/Shifter/NuvShifter/donations/${currency}/${alice.address}`;
   Object.assign(answers, {
@@ -95,14 +95,14 @@ test("only an address is given out to pay to", async () => {
   expect(asked.at(-1)).toContain("..%2F..%2Fsteal");
 });
 
-test("a new deal leaves the stored ones in place, and accounts have their own", async () => {
+test("a new deal is added to the stored ones, which are separate for each account", async () => {
   const { exchanges } = host.app.platform.sdk;
   const deal = (currency: string, address: string, time: number) => {
     (exchanges.storage[currency] ??= {})[alice.address] = { [address]: { address, time } };
     exchanges.save();
   };
   deal("btc", "first", 5);
-  exchanges.forget(); // a new page that has loaded nothing
+  exchanges.forget(); // simulates a page that has loaded nothing
   deal("ltc", "second", 3);
   expect(exchanges.get().map(({ info }) => info.address)).toEqual(["second", "first"]);
   exchanges.forget();
@@ -114,7 +114,7 @@ test("a new deal leaves the stored ones in place, and accounts have their own", 
   expect(exchanges.get()).toEqual([]);
 });
 
-test("every failure has its text; an unknown one counts as the network's", () => {
+test("every error code has a text, and unknown ones are shown as network errors", () => {
   const { errorHandlerSimple, errorHandler } = host.app.platform;
   const texts = [
     13,

@@ -7,14 +7,14 @@ let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
-/** What an operation hands to its callback. */
+/** The arguments that a function passes to its callback. */
 const tab = () => new KeyPool(host.app.platform);
 const packs = () => Object.values(JSON.parse(host.stored.get("pool")!).packs as Record<string, any>);
 
-test("accounts of a device read each other's keys, also after a reload; the stored record tells none", async () => {
+test("accounts of a device can read each other's keys, which are encrypted in the storage", async () => {
   const pool = tab();
   host.signIn(boris);
-  await answerOf(pool.init); // has a pack of its own by now
+  await answerOf(pool.init); // creates its own pack
   pool.forget();
   host.signIn(alice);
   const [pack, id] = await answerOf(pool.init);
@@ -38,7 +38,7 @@ test("accounts of a device read each other's keys, also after a reload; the stor
   expect(await answerOf((done) => reloaded.expand(found, done))).toEqual([null, "state"]);
 });
 
-test("tabs of two accounts keep each other's packs; a damaged record is made anew", async () => {
+test("tabs of two accounts keep each other's packs, and a damaged record is replaced", async () => {
   host.stored.set("pool", "{");
   const [first, second] = [tab(), tab()];
   host.signIn(alice);
@@ -50,7 +50,7 @@ test("tabs of two accounts keep each other's packs; a damaged record is made ane
   await expect.poll(() => packs().flatMap(({ addresses }) => addresses)).toEqual([alice.address, boris.address]);
 });
 
-test("two tabs that add accounts to one pack lose neither; an account that has just joined another one is refused", async () => {
+test("accounts that two tabs add to a pack are both kept, and members of another pack are rejected", async () => {
   const [carol, dora, emil] = ["c3", "d4", "e5"].map((digits) => accountFromKey(digits.repeat(32)));
   const join = async (pool: KeyPool, key: string) => {
     const [pack, id] = pool.getPack(alice.address)!;
@@ -79,7 +79,7 @@ test("two tabs that add accounts to one pack lose neither; an account that has j
   const [last] = await answerOf((done) => first.expand(first.getPack(alice.address)![0], done));
   first.remove(first.getPack(alice.address)![0], carol.address);
   first.save();
-  second.save(); // has known carol as a member
+  second.save(); // its list still contains carol
   await expect.poll(() => packs().map(({ addresses }) => addresses.length)).toEqual([2, 1]);
   expect(last.addresses).toContain(carol.address);
   expect(await answerOf((done) => foreign.add(open, dora.privateKey, done))).toEqual([null, "hasinanotherpack"]);

@@ -53,7 +53,7 @@ async function lockCoins(amount: number) {
 
 const refused = () => vi.waitFor(() => expect(sitemessage).toHaveBeenCalledOnce());
 
-test("coins locked for a post's author: only the secret opens them, and the payer keeps the rest", async () => {
+test("the author needs the secret to spend locked coins, and the payer gets the change", async () => {
   const { details, locked } = await lockCoins(10);
   expect(details).toMatchObject({ address: boris.address, tdif: 200, htlc: { sender: alice.address } });
   expect(locked[0]).toMatchObject({ value: 10, scriptPubKey: { type: "htlc" } });
@@ -69,7 +69,7 @@ test("coins locked for a post's author: only the secret opens them, and the paye
   await vi.waitFor(async () => expect(await held(boris.address)).toBeCloseTo(10.99, 8));
 });
 
-test("the payer takes locked coins back after the lock, not before, also with one proxy left", async () => {
+test("the payer can take locked coins back only after the lock time, also with a single proxy", async () => {
   await host.controls.stopProxy(1);
   const { details, locked } = await lockCoins(10);
   transactions().htls.withdrawal(locked, FAR, 0, details.htlc);
@@ -84,7 +84,7 @@ test("the payer takes locked coins back after the lock, not before, also with on
   await vi.waitFor(async () => expect(await held(FAR)).toBeGreaterThan(9.99));
 });
 
-test("no paid content without a post, an amount or a height, nor from coins that a waiting payment spends", async () => {
+test("paid content is rejected without a post, amount or height, or if a pending payment spends the coins", async () => {
   const inputs = await listed(alice.address);
   const outputs = [{ key: "htlc", amount: 1 }];
   const pay = (id = post, from = inputs, to: typeof outputs = outputs) =>
@@ -97,16 +97,16 @@ test("no paid content without a post, an amount or a height, nor from coins that
     "htlclock",
   );
 
-  // a node that is years ahead of the chain: until then the payer could not take the coins back
+  // a proxy that reports a height years ahead, which would delay the payer's refund
   host.app.platform.currentBlock += 1_000_000;
   expect(await pay()).toEqual(["htlclock"]);
   host.app.platform.currentBlock = currentBlock;
 
-  // a node that catches up
+  // a proxy that is still synchronizing
   host.controls.answer("getnodeinfo", { lastblock: { height: currentBlock - 300 } });
   expect((await pay())[1]).toMatchObject({ tdif: 200 });
 
-  // a node that keeps back what the input holds
+  // a proxy that hides an input's amount
   host.controls.answer("txunspent", [{ ...inputs[0], amount: 2 }]);
   const [builder] = await pay();
   const { outs } = bitcoin.Transaction.fromHex(builder.build().toHex());
@@ -127,7 +127,7 @@ test("no paid content without a post, an amount or a height, nor from coins that
   expect(await getfromtotransactions(alice.address, boris.address), "mined").toEqual([{ amount: 2 * COIN, time: now }]);
 });
 
-test("payments between two people: each question has its own answer, and equal ones share a request", async () => {
+test("payments between two accounts are cached by parameters, and equal requests are combined", async () => {
   const { getfromtotransactions } = transactions();
   const ask = (...options: [boolean?, number?, string?]) =>
     getfromtotransactions(boris.address, alice.address, ...options);
@@ -145,7 +145,7 @@ test("payments between two people: each question has its own answer, and equal o
   const before = calls();
   const [first, second] = await Promise.all([ask(true), ask(true)]);
   expect(first).toMatchObject([{ amount: 1e7, time: expect.closeTo(Date.now() / 1000, -2) }]);
-  expect([second, calls() - before]).toEqual([first, 2]); // of both proxies
+  expect([second, calls() - before]).toEqual([first, 2]); // one request to each proxy
   expect(await ask(false, height + 1)).toEqual([]);
   expect(await ask(false, undefined, "rent")).toEqual([]);
   expect(await ask(false, height)).toEqual(first);
@@ -158,7 +158,7 @@ const output = (n: number, address: string, hex = "", type = "pubkeyhash") => ({
 });
 const made = (vout: NodeTransaction["vout"], more = {}): NodeTransaction => ({ txid: "t", vin: [{}], vout, ...more });
 
-test("reads rewards, notes, signers and outputs from a transaction", async () => {
+test("rewards, notes, signers and outputs are read from a transaction", async () => {
   const { getCoibaseType, getOpreturn, addressFromScryptSig, toUT, toUTs, get } = transactions();
   const reward = made([output(0, "", "c0c2c3", "nonstandard"), output(1, "A"), output(2, "B"), output(3, "C")]);
   expect(["A", "B", "C", "D", undefined].map((address) => getCoibaseType(reward, address))).toEqual([
@@ -198,23 +198,23 @@ test("reads rewards, notes, signers and outputs from a transaction", async () =>
   expect(answers).toContainEqual({ error: expect.objectContaining({ code: -5 }) });
 });
 
-test("who can't pay is told why", async () => {
+test("the user is expectExplanation why a payment isn't possible", async () => {
   const { errorHandler } = host.app.platform;
-  const told = async (show: (...values: any[]) => unknown, text: string) => {
+  const expectExplanation = async (show: (...values: any[]) => unknown, text: string) => {
     errorHandler("money", true);
     await vi.waitFor(() => expect(show).toHaveBeenCalledOnce());
     expect(JSON.stringify(vi.mocked(show).mock.calls)).toContain(text);
     vi.clearAllMocks();
   };
-  await told(sitemessage, "e13230");
+  await expectExplanation(sitemessage, "e13230");
   const payment = new Transaction();
   payment.reciever.set([{ address: boris.address, amount: 2 }]);
   await host.app.Actions.addAction(alice.address, payment).processingWithIteractions(true);
-  await told(dialog, "canSpendError");
+  await expectExplanation(dialog, "canSpendError");
   host.signIn({ ...alice, address: FAR });
-  await told(sitemessage, "e13230"); // no node knows the account
+  await expectExplanation(sitemessage, "e13230"); // no node knows the account
   host.controls.answer("getuserstate", [{ address: FAR }]);
   host.controls.answer("getaddressregistration", [{ address: FAR, date: 1 }]);
-  await told(dialog, "noMoneyError");
+  await expectExplanation(dialog, "noMoneyError");
   expect(errorHandler("2")).toBe("postLimitLight");
 });

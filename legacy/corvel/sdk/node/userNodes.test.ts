@@ -13,7 +13,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("nodes of two tabs stay; one that has no room is told of and takes no other's place", () => {
+test("nodes that two tabs add are both kept, and a full storage is reported", () => {
   const [first, second] = [1, 2].map(() => new UserNodes(host.app.platform));
   const done = vi.fn();
   first.createlocally({ host: "a" }, done);

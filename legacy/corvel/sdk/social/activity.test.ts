@@ -22,13 +22,13 @@ const person = (name: string, value = 1, address = `Z${name}`) => ({
 });
 const names = (entries: unknown) => (entries as ActivityEntry[]).map(({ index }) => index);
 
-test("who is liked again counts more, and a new owner of a name takes the former one's place", () => {
+test("repeated ratings of an account add up, and a name's new owner replaces the old one", () => {
   for (const value of [0, 3]) expect(activity().add("like", "user", person("Boris", value))).toBeUndefined();
   expect(activity().latest.like).toMatchObject([{ data: { value: 4 } }]);
   expect(activity().add("like", "user", { ...person("Cato"), image: "" })).toBe("validation");
   activity().add("like", "user", person("Dora", 4));
   activity().add("subscribe", "user", person("Boris"));
-  expect(activity().getbestaddress()).toBe("ZDora"); // the later one of equals
+  expect(activity().getbestaddress()).toBe("ZDora"); // of accounts with equal ratings, the latest one
   expect(activity().has("users", "ZBoris")).toEqual({
     activities: [
       { k: "like", p: 50 },
@@ -40,7 +40,7 @@ test("who is liked again counts more, and a new owner of a name takes the former
   expect(activity().latest.like.map(({ id }) => id)).toEqual(["Zother", "ZBoris"]);
 });
 
-test("the interesting ones are those of late, without the user and whom he has only visited", () => {
+test("interesting accounts are recent ones, without the user and merely visited accounts", () => {
   vi.spyOn(host.app.platform, "currentTime").mockReturnValueOnce(1000).mockReturnValueOnce(2000).mockReturnValue(3000);
   activity().add("video", "user", person("Boris"));
   activity().add("other", "user", person("Cato"));
@@ -54,7 +54,7 @@ test("the interesting ones are those of late, without the user and whom he has o
   ]);
 });
 
-test("two pages keep each other's entries; nobody finds those of another account", async () => {
+test("entries of two tabs are merged, and entries of other accounts are not visible", async () => {
   const other = new Activity(host.app.platform);
   activity().addsearch("Birds");
   other.addsearch("Cats");
@@ -82,7 +82,7 @@ test("two pages keep each other's entries; nobody finds those of another account
   expect(search(activity()).toSorted()).toEqual(["birds", "cats"]);
   const { activity: latest } = JSON.parse(host.stored.get(activity().key())!);
   host.stored.delete(activity().key());
-  host.stored.set("latestactivity", JSON.stringify({ activity: latest, account: alice.address })); // of earlier pages
+  host.stored.set("latestactivity", JSON.stringify({ activity: latest, account: alice.address })); // the format of earlier versions
   activity().load();
   activity().addsearch("fish");
   expect(search().toSorted()).toEqual(["birds", "cats", "fish"]);

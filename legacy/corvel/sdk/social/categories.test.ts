@@ -10,11 +10,11 @@ beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
 const categories = () => host.app.platform.sdk.categories;
-/** As a new page, or a second one, finds them. */
+/** Simulates a reload or a second tab. */
 const reopened = () => new Categories(host.app.platform);
 const idsOf = (list: { id: string }[]) => list.map(({ id }) => id);
 
-test("the catalogue is the one that all clients have, to the last letter", () => {
+test("the catalogue matches that of other clients exactly", () => {
   const digest = createHash("sha256").update(JSON.stringify(catalogue)).digest("hex");
   expect(digest).toBe("adcbe2bddf234b57477a8a0eef3edfd4041f7d841732bb8a92ffaa95331a0e4f");
   expect(categories().getalltagsmap()).toMatchObject({ Криптовалюта: true, "zeit der geschichten ": true });
@@ -25,12 +25,12 @@ test.each([
   [["covid"], [], ["covid"]],
   [["Funny", "Memes"], ["c2"], ["Funny", "Memes"]],
   [["constructor", "__proto__"], [], ["constructor", "__proto__"]],
-])("tags %j belong to %j, without %j", (tags, ids, others) => {
+])("tags %j belong to the categories %j, and the tags %j remain", (tags, ids, others) => {
   const found = categories().fromTags(tags, "ru");
   expect([idsOf(found.categories), found.tags]).toEqual([ids, others]);
 });
 
-test("what is chosen is there after a reload, in its language; two pages don't undo each other", () => {
+test("the selection is stored by language, and changes of two tabs are merged", () => {
   const other = reopened();
   other.load();
   expect(categories().add({ id: "my", name: "Pets", tags: ["#Cats", "##a"] })).toBe(false);
@@ -45,26 +45,26 @@ test("what is chosen is there after a reload, in its language; two pages don't u
   expect(after.gettags()).toEqual(["politics", "sports", "cats", "#a", "birds"]);
   expect(after.gettagsmap()).toMatchObject({ cats: { fixed: true }, birds: { fixed: false } });
   expect(after.gettags("ru")).toEqual([]);
-  expect(after.gettags("pt", "onlytags")).toEqual(["birds"]); // a language without a catalogue reads English
+  expect(after.gettags("pt", "onlytags")).toEqual(["birds"]); // a language without a catalogue falls back to English
   after.remove("my");
   after.clear(null, true);
   expect(reopened().gettags()).toEqual(["politics", "sports"]);
 });
 
-test("who excludes a selected category is told first that it is not selected any more", () => {
-  const told: unknown[][] = [];
+test("excluding a selected category first reports that it is no longer selected", () => {
+  const events: unknown[][] = [];
   categories().select("c3");
-  categories().clbks.selected.test = (...news) => told.push(["selected", ...news]);
-  categories().clbks.excluded.test = (...news) => told.push(["excluded", ...news]);
+  categories().clbks.selected.test = (...news) => events.push(["selected", ...news]);
+  categories().clbks.excluded.test = (...news) => events.push(["excluded", ...news]);
   categories().exclude("c3");
-  expect(told).toEqual([
+  expect(events).toEqual([
     ["selected", "c3", false, "en"],
     ["excluded", "c3", true, "en"],
   ]);
   expect([categories().gettags(), categories().gettagsexcluded()]).toEqual([[], ["politics"]]);
 });
 
-test("a site's preferred categories are selected until the user chooses; posts may have as many more", () => {
+test("a site's preferred categories are selected until the user changes them", () => {
   vi.stubGlobal("project_config", { preferredtags: ["c3", "c8"] });
   categories().load();
   expect(idsOf(categories().geteslected("de"))).toEqual(["c3", "c8"]);

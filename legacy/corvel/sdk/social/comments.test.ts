@@ -32,13 +32,13 @@ const comment = (text: string) => {
   return made;
 };
 
-/** A block, and the queue has seen it. */
+/** Mines a block and waits until the queue has seen it. */
 async function mine(): Promise<void> {
   host.controls.mine();
   await host.app.Actions.getAccounts()[alice.address].loadUnspents();
 }
 
-test("a comment is in the list at once, and stays there once the chain has it", async () => {
+test("a new comment is listed at once, and stays listed when it is mined", async () => {
   expect(await texts()).toEqual(["First"]);
   const [error, record] = await answerOf((done) => sdk().comments.send(comment("Second"), done));
   expect([error, record.message]).toEqual([null, "Second"]);
@@ -58,16 +58,16 @@ test("a comment is in the list at once, and stays there once the chain has it", 
   expect((await shown()).find(({ id }) => id === own.id)!.deleted).toBe(true);
 });
 
-test("a comment that is mended twice shows its last words, and others can follow", async () => {
+test("a comment that is edited twice shows the latest text", async () => {
   const send = (record: Comment) => answerOf((done) => sdk().comments.send(record, done));
   const [, { txid: id }] = await send(comment("Helo"));
-  host.controls.mine(); // the queue hasn't seen it
+  host.controls.mine(); // before the queue sees the block
   for (const text of ["Hello", "Hello!"]) expect((await send(Object.assign(comment(text), { id })))[0]).toBeNull();
   expect((await texts()).toSorted()).toEqual(["First", "Hello!"]);
   expect((await send(comment("Next")))[0]).toBeNull();
 });
 
-test("what can't be sent is told with its code, and nothing is queued", async () => {
+test("a comment that can't be sent reports an error code and is not queued", async () => {
   const withPicture = comment("Look");
   withPicture.images.set(["data:image/png;base64,AAAA"]);
   expect(await answerOf((done) => sdk().comments.send(withPicture, done))).toEqual(["imageerror"]);
@@ -84,7 +84,7 @@ test("what can't be sent is told with its code, and nothing is queued", async ()
   expect(await answerOf((done) => sdk().comments.getbyid(commentId, done))).toEqual([failure]);
 });
 
-test("comments come by id with their authors, and the latest without the deleted ones", async () => {
+test("comments are loaded by id with their authors, and the latest ones without deleted ones", async () => {
   const [[first]] = await answerOf((done) => sdk().comments.getbyid(commentId, done, true));
   expect([first.message, sdk().comments.address(commentId)]).toEqual(["First", boris.address]);
   expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("b");
@@ -98,7 +98,7 @@ test("comments come by id with their authors, and the latest without the deleted
   expect(asked!.body.parameters).toEqual(["20", "", "en"]);
 });
 
-test("a rating counts at once, and once only when the chain has it", async () => {
+test("a rating is counted at once, and not twice when it is mined", async () => {
   const ratings = async () => (await answerOf((done) => sdk().postscores.get(postId, done)))[0];
   expect(await ratings()).toEqual([]);
   await host.app.hsdk.share.load(postId);
@@ -112,7 +112,7 @@ test("a rating counts at once, and once only when the chain has it", async () =>
   expect(await answerOf((done) => sdk().likes.get([postId], done))).toEqual([]);
 });
 
-test("blocked comments are there after a new start, for their account only, from whichever tab they come", () => {
+test("blocked comments are stored for each account, and merged across tabs", () => {
   const kept = new Map<string, string>();
   host.app.settings = {
     set: (address, name, text) => void kept.set(address + name, text),

@@ -1,4 +1,4 @@
-/** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
+/** Protection against a lying proxy. One of two proxies gives wrong answers, and it always answers first. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import { firstRecord } from "#entities/platform/nodeFields";
@@ -32,7 +32,7 @@ function post(m: string, txidEdit = ""): Share {
 const lieAboutSettings = (settings: object) =>
   host.controls.answer("getaccountsetting", { d: JSON.stringify(settings) });
 
-test("made-up account settings are not published with the next change", async () => {
+test("invented account settings are not published with the next change", async () => {
   const { app, controls } = host;
   publishSettings(alice.address, { pin: "post", paidsubscription: 10 });
   lieAboutSettings({ pin: "scam", paidsubscription: 0, cover: "https://evil.example/x" });
@@ -41,7 +41,7 @@ test("made-up account settings are not published with the next change", async ()
   await change();
   controls.mine();
 
-  // what the account has signed needs no second proxy
+  // settings that the account has signed need no second proxy
   await app.Actions.addAccount(alice.address).loadUnspents();
   await controls.stopProxy(1);
   const current = app.api.get.proxies()[0].id;
@@ -55,7 +55,7 @@ test("made-up account settings are not published with the next change", async ()
   expect(JSON.parse(String(d))).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });
 });
 
-test("settings can be changed with one proxy left, also when the last change is too long ago to be found", async () => {
+test("settings can be changed with a single proxy, even if the last change is too old to be found", async () => {
   const { app, controls } = host;
   const change = (settings: object) => new Promise((done) => app.platform.sdk.user.accSetMy(settings, done));
   await change({ monetization: true });
@@ -65,12 +65,12 @@ test("settings can be changed with one proxy left, also when the last change is 
   await controls.stopProxy(1);
   expect(await change({ monetization: false })).toBe(PROXIES_DISAGREE);
   let now = 0;
-  vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // nothing is found in time
+  vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // lets the search for the last change time out
   expect(await change({ monetization: false })).toBeNull();
   vi.restoreAllMocks();
 });
 
-test("a made-up price is not asked for", async () => {
+test("an invented price is not used", async () => {
   publishSettings(boris.address, { paidsubscription: 1 });
   lieAboutSettings({ paidsubscription: 500 });
   const priceOf = (address: string) => host.app.platform.sdk.paidsubscription.getcondition(address);
@@ -78,7 +78,7 @@ test("a made-up price is not asked for", async () => {
   expect(await priceOf(boris.address)).toBe(1);
 });
 
-test("what was paid is not asked for again because one proxy denies it", async () => {
+test("a payment that one proxy denies is not requested again", async () => {
   const { app, controls } = host;
   publishSettings(boris.address, { paidsubscription: 1 });
   app.platform.currentBlock = 100;
@@ -88,7 +88,7 @@ test("what was paid is not asked for again because one proxy denies it", async (
   expect(await check()).toHaveProperty("result", "paid_success");
 });
 
-test("words that one proxy puts into the user's own post don't come into its editor", async () => {
+test("an invented text is not loaded into the editor for the user's own post", async () => {
   const { app, controls } = host;
   await app.api.set.current(app.api.get.proxies()[0].id);
   const id = (await app.Actions.addActionAndSendIfCan(post("True"))).transaction!;
@@ -105,7 +105,7 @@ test("words that one proxy puts into the user's own post don't come into its edi
   const opened = () => vi.mocked(app.nav.api.load).mock.lastCall?.[0].essenseData;
   await vi.waitFor(() => expect(opened()).toMatchObject({ share: { settings: { f: "2" }, caption: { v: "Mine" } } }));
 
-  // with one proxy left, what the account has signed is enough
+  // with a single proxy, the account's signature is enough
   await controls.stopProxy(1);
   for (const m of ["True", "Made up"]) {
     vi.mocked(app.nav.api.load).mockClear();
@@ -117,7 +117,7 @@ test("words that one proxy puts into the user's own post don't come into its edi
   expect(app.nav.api.load).not.toHaveBeenCalled();
 });
 
-test("settings and edited posts can be changed with one proxy left by who has paid everything away since", async () => {
+test("settings and posts can be edited with a single proxy after all coins were spent", async () => {
   const { app, controls } = host;
   const send = (record: ChainRecord) => app.Actions.addActionAndSendIfCan(record);
   const change = (settings: object) => new Promise((done) => app.platform.sdk.user.accSetMy(settings, done));
@@ -146,7 +146,7 @@ test("settings and edited posts can be changed with one proxy left by who has pa
   expect(await change({ monetization: true })).toBeNull();
 });
 
-test("a height that one proxy makes up neither counts nor hides the next block", async () => {
+test("an invented height is not used and doesn't hide the next block", async () => {
   const { app, controls } = host;
   const { platform } = app;
   await app.api.set.current(app.api.get.proxies()[0].id);

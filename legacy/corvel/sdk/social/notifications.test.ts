@@ -16,18 +16,18 @@ afterEach(async () => {
 });
 
 const sdk = () => host.app.platform.sdk;
-const told = <T>(start: (done: (...answer: any[]) => void) => void) =>
+const callbackResult = <T>(start: (done: (...answer: any[]) => void) => void) =>
   new Promise<T>((done, fail) => start((result, error) => (error ? fail(error) : done(result))));
 const knowTime = () => host.app.platform.sdk.node.get.timepr();
 
-/** As the next page of the same account finds it. */
+/** Simulates a reload for the same account. */
 async function reload() {
   sdk().notifications.forget();
-  await told(sdk().notifications.initcl);
+  await callbackResult(sdk().notifications.initcl);
   return sdk().notifications;
 }
 
-test("notifications are there after a reload, with their people and the beginnings of their posts", async () => {
+test("notifications are restored after a reload, with their users and shortened posts", async () => {
   const { controls, app, stored } = host;
   controls.createAccount({ secret: boris.privateKey, name: "Boris" });
   const post = controls.publish(boris.address, "share", { c: "Birds", m: "b".repeat(90_000), t: ["x"], l: "en" });
@@ -45,7 +45,7 @@ test("notifications are there after a reload, with their people and the beginnin
   notifications.seen(["a", "unknown"]);
 
   const after = await reload();
-  expect(after.storage.notifications).toHaveLength(149); // without the one that nobody can read
+  expect(after.storage.notifications).toHaveLength(149); // without the damaged one
   expect(after.storage.notifications!.slice(0, 3).map(({ txid }) => txid)).toEqual(["b", "a", "old 159"]);
   const notification = after.find("a")!;
   expect([notification.user.name, notification.share.caption, notification.share.message.length]).toEqual([
@@ -65,13 +65,13 @@ test("notifications are there after a reload, with their people and the beginnin
   expect((await reload()).storage.notifications).toEqual([]);
 });
 
-test("what one tab has read or listed stays so when another one writes", async () => {
+test("notifications that one tab has added or marked as seen are kept when another one saves", async () => {
   await knowTime();
   const first = await reload();
   for (const txid of ["a", "b"]) first.addFromWs({ txid, msg: "event", time: 5 });
   const second = new Notifications(host.app.platform);
   await second.init();
-  const toldOf = (second.clbks.seen.badge = vi.fn());
+  const onSeen = (second.clbks.seen.badge = vi.fn());
   first.seen(["a"]);
   first.addFromWs({ txid: "c", msg: "event", time: 6 });
   second.wsBlock(host.app.platform.currentBlock + 1);
@@ -81,10 +81,10 @@ test("what one tab has read or listed stays so when another one writes", async (
     ["b", false],
     ["a", true],
   ]);
-  expect(toldOf).toHaveBeenCalledOnce();
+  expect(onSeen).toHaveBeenCalledOnce();
 });
 
-test("what was missed comes from a node, the newest first; without anything new no node is asked", async () => {
+test("missed notifications are loaded newest first, and nothing is requested without new blocks", async () => {
   const { controls, app } = host;
   const { missed } = sdk();
   await expect(missed.get(1)).rejects.toBe("currentblock");
@@ -103,11 +103,11 @@ test("what was missed comes from a node, the newest first; without anything new 
   await expect(missed.get(height)).rejects.toBe("address");
 });
 
-test("counters rise with what blocks bring, and feeds know whether there is something to read", () => {
+test("new blocks increase the counters, and a feed knows whether it has new posts", () => {
   const { newmaterials, sharesObserver } = sdk();
   const { platform } = host.app;
   platform.currentBlock = 100;
-  told(sharesObserver.init);
+  callbackResult(sharesObserver.init);
   sharesObserver.view("index", 10, 5);
   sharesObserver.view("saved", 10, 5);
   expect(["index", "video", "saved"].map(sharesObserver.hasnew)).toEqual([false, true, true]);
@@ -121,10 +121,10 @@ test("counters rise with what blocks bring, and feeds know whether there is some
 
   const other = { [alice.address]: { sub: { first: 3, last: 1, block: 101 } }, [boris.address]: { index: {} } };
   const key = sharesObserver.key();
-  host.stored.set(key, JSON.stringify({ ...JSON.parse(host.stored.get(key)!), ...other })); // another tab
+  host.stored.set(key, JSON.stringify({ ...JSON.parse(host.stored.get(key)!), ...other })); // changed by another tab
   sharesObserver.view("index", 12, 9);
   sharesObserver.forget();
-  told(sharesObserver.init);
+  callbackResult(sharesObserver.init);
   expect(Object.keys(sharesObserver.storage.viewed)).toEqual([alice.address, boris.address]);
   expect(sharesObserver.storage.viewed[alice.address]).toMatchObject({ sub: { first: 3 } });
   expect(["index", "sub"].map(sharesObserver.hasnew)).toEqual([false, false]);
@@ -132,7 +132,7 @@ test("counters rise with what blocks bring, and feeds know whether there is some
   expect(sharesObserver.hasnewkeys(["index", "sub"])).toBe(true);
 });
 
-test.each(["__proto__", "constructor"])("a feed called %s changes no other object", (feed) => {
+test.each(["__proto__", "constructor"])("a feed called %s doesn't change other objects", (feed) => {
   const { sharesObserver, syncStorage } = sdk();
   host.app.platform.currentBlock = 100;
   sharesObserver.view(feed, 10, 5);
@@ -140,13 +140,13 @@ test.each(["__proto__", "constructor"])("a feed called %s changes no other objec
   for (const object of [{}, Object]) for (const name of ["first", "change"]) expect(object).not.toHaveProperty(name);
   sharesObserver.newmaterials({ [feed]: 1 });
   sharesObserver.forget();
-  told(sharesObserver.init);
+  callbackResult(sharesObserver.init);
   expect(sharesObserver.hasnew(feed)).toBe(feed === "__proto__");
 });
 
-test("a guest who changes one setting keeps the others, also where nothing can be stored", async () => {
+test("a guest's change of one setting keeps the others, even if nothing can be stored", async () => {
   const { usersettings } = sdk();
-  await told(usersettings.init);
+  await callbackResult(usersettings.init);
   usersettings.compose().o.upvotes.set("0");
   host.signIn(null);
   usersettings.forget();
@@ -154,7 +154,7 @@ test("a guest who changes one setting keeps the others, also where nothing can b
   const page = usersettings.compose();
   expect(page.c.system.options).toContain(page.o.canuseip);
   page.o.sound.set(false);
-  await told(usersettings.init);
+  await callbackResult(usersettings.init);
   const { upvotes, sound, comments, commentsOrder } = usersettings.meta;
   expect([upvotes, sound, comments].map(({ value }) => value)).toEqual([false, false, true]);
   expect(commentsOrder.possibleValues).toEqual(["interesting", "timeup", "time"]);
@@ -171,30 +171,30 @@ test("a guest who changes one setting keeps the others, also where nothing can b
   expect([usersettings.meta.comments.value, usersettings.meta.preview.value]).toEqual([false, true]);
 });
 
-test("a wrong answer solves no captcha; a solved one is kept until the proxy gives another", async () => {
+test("a wrong solution is rejected, and a solved captcha is kept until the proxy sends another one", async () => {
   const { captcha } = sdk();
   const { controls, stored } = host;
   controls.fixCaptcha("BIRD");
-  await host.app.api.wait.ready(); // a proxy names its session first
-  await told(captcha.get);
+  await host.app.api.wait.ready(); // waits until the proxy has sent a session
+  await callbackResult(captcha.get);
   const answer = (text: string) =>
     new Promise<unknown>((done) => captcha.make(text, null, (error, solved) => done(error ?? solved!.done)));
   expect(await answer("FISH")).toBe("captcha");
   expect([captcha.done, stored.has("capcha")]).toEqual([null, false]);
-  const { id } = await told<{ id: string }>((done) => captcha.get(done, true));
+  const { id } = await callbackResult<{ id: string }>((done) => captcha.get(done, true));
   expect(await answer("bird")).toBe(true);
   captcha.done = null;
-  await told((done) => captcha.load(() => done()));
+  await callbackResult((done) => captcha.load(() => done()));
   expect(captcha.done).toBe(id);
-  expect(await told((done) => captcha.get(done, true))).toMatchObject({ id, done: true });
+  expect(await callbackResult((done) => captcha.get(done, true))).toMatchObject({ id, done: true });
 
   controls.answer("captchaHex", { id: "hex", result: "1", angles: [5] });
   controls.answer("makecaptcha", { id: "hex" });
-  expect(await told(captcha.getHex)).toMatchObject({ id: "hex", done: true });
+  expect(await callbackResult(captcha.getHex)).toMatchObject({ id: "hex", done: true });
   expect(controls.calls.at(-1)!.body).toMatchObject({ captcha: "hex", text: "1", angles: [5] });
 });
 
-test("people are found whom the page has never seen, by words of every script, and nothing is asked twice", async () => {
+test("unknown users are found by words in any script, and answers are cached", async () => {
   const { controls } = host;
   const { search } = sdk();
   controls.createAccount({ secret: boris.privateKey, name: "鳥Ёж" });

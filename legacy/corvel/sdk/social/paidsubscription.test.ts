@@ -37,14 +37,14 @@ test.each<[price: number, payments: [number, number][], days: number]>([
     29,
   ],
   [0.29, [[0.29 * 5.5, 0]], 183],
-])("a price of %d coins that is paid exactly opens the posts: %o", async (price, payments, days) => {
+])("the exact price of %d coins gives access to the posts: %o", async (price, payments, days) => {
   priced(price);
   paid(...payments);
   const entry = await check();
   expect([entry.result, daysUntil(entry.until)]).toEqual(["paid_success", days]);
 });
 
-test("who has not paid reads nothing; a failure is kept until somebody asks anew", async () => {
+test("posts are hidden without a payment, and an error is cached until a forced check", async () => {
   priced(10);
   paid([9.99999999, 1]);
   expect(await check()).toMatchObject({ result: "paid", until: 0, balance: { "1m": -0.00000001 } });
@@ -55,22 +55,22 @@ test("who has not paid reads nothing; a failure is kept until somebody asks anew
   expect(await paidsubscription.checkvisibilityStrong(boris.address)).toBe(fail);
 });
 
-test("a check that began before a change of account stays with who began it", async () => {
+test("a check that runs during a change of account is stored for the account that started it", async () => {
   priced(10);
   paid([10, 1]);
-  const told = vi.fn();
+  const listener = vi.fn();
   const { paidsubscription } = host.app.platform.sdk;
-  paidsubscription._clbks.updatepaiddata.view = told;
+  paidsubscription._clbks.updatepaiddata.view = listener;
   const checking = check();
   host.signIn(boris);
   await checking;
   expect(paidsubscription.checkvisibilityCache(boris.address)).toBeUndefined();
-  expect(told).not.toHaveBeenCalled();
+  expect(listener).not.toHaveBeenCalled();
   host.signIn(alice);
   expect(paidsubscription.checkvisibilityCache(boris.address)).toMatchObject({ result: "paid_success" });
 });
 
-test("half the price opens nothing, also once it is in a block; what is on its way counts until that is known", async () => {
+test("half the price isn't enough, and pending payments count until a new check", async () => {
   const { app, controls } = host;
   controls.autoMine(false);
   controls.giveCoins(alice.address, 100);
@@ -100,7 +100,7 @@ test("half the price opens nothing, also once it is in a block; what is on its w
   expect(await ask()).toMatchObject({ result: "paid" });
 });
 
-test("readers are checked against the price that counts now, and no author publishes what isn't one", async () => {
+test("payments are compared with the current price, and an invalid price is not published", async () => {
   priced(10);
   paid([10, 1]);
   expect(await check()).toMatchObject({ result: "paid_success", value: 10 });

@@ -7,13 +7,13 @@ const sdk = () => host.app.platform.sdk;
 beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
-/** As a node tells it. */
+/** A profile in the nodes' format. */
 async function stands(state: object): Promise<void> {
   host.controls.answer("getuserstate", [{ address: boris.address, ...state }]);
   await host.app.hsdk.userState.load(boris.address, true);
 }
 
-test("profiles come by address, and a failure is told once", async () => {
+test("profiles are returned by address, and an error is reported once", async () => {
   host.controls.createAccount({ secret: boris.privateKey, name: "boris" });
   const [people] = await answerOf((done) => sdk().users.get([boris.address, alice.address], done));
   expect(Object.entries(people)).toEqual([[boris.address, expect.objectContaining({ name: "boris" })]]);
@@ -39,7 +39,7 @@ test.each<[string, Partial<UserState> & Record<string, unknown>, boolean]>([
   ["too many for a post", { flags: { 1: 6 }, likers_count: 100 }, true],
   ["of a popular author", { flags: { 1: 6 }, likers_count: 101, blockers_count: 99 }, false],
   ["first complaints", { firstFlags: { 1: 21 }, likers_count: 20, regdate: 1 }, true],
-])("whom people dislike is blocked: %s", async (_case, state, isBlocked) => {
+])("an account is hidden or shown depending on its reputation and complaints: %s", async (_case, state, isBlocked) => {
   await stands(state);
   for (const account of [null, alice]) {
     host.signIn(account);
@@ -50,7 +50,7 @@ test.each<[string, Partial<UserState> & Record<string, unknown>, boolean]>([
   expect([sdk().user.reputationBlockedNotMe(), sdk().user.reputationBlockedMe()]).toEqual([false, isBlocked]);
 });
 
-test("links of newcomers to other sites are hidden each time, from guests and members alike, not from the author", async () => {
+test("external links of new accounts are hidden from everybody except their author", async () => {
   await stands({ reputation: 19 });
   const { hiddenComment } = sdk().user;
   const spam = { address: boris.address, message: "see https://shop.test/coins" };
@@ -67,7 +67,7 @@ test("links of newcomers to other sites are hidden each time, from guests and me
   expect(hiddenComment({ ...own, scoreDown: 5 })).toBe("hiddenCommentLabel");
 });
 
-test("names with forbidden words are masked; the platform's own may be had by its accounts only", () => {
+test("forbidden words in names are masked, and only the platform's accounts may use its names", () => {
   const { platform } = host.app;
   platform.bwdictionary.push("darn");
   const { maskNotAllowedName, isNotAllowedName } = sdk().user;
@@ -85,7 +85,7 @@ test("names with forbidden words are masked; the platform's own may be had by it
   platform.whiteList.length = 0;
 });
 
-test("people are found by their names, in whatever letters, and are not mixed up with what every object has", async () => {
+test('accounts are found by name regardless of case, and names like "constructor" are safe', async () => {
   host.controls.createAccount({ secret: boris.privateKey, name: "Boris" });
   const find = async (name: string | null) => (await answerOf((done) => sdk().users.addressByName(name, done)))[0];
   const asked = () => host.controls.calls.filter(({ call }) => call === "getuseraddress").length;
@@ -103,7 +103,7 @@ test("people are found by their names, in whatever letters, and are not mixed up
   expect(await owner("free")).toBe(false);
 });
 
-test("what is made of all mentions takes the place of the first one", () => {
+test("the first mention is replaced by the result for all mentions", () => {
   const { replacePattern } = sdk().users;
   const show = (mentions: string[], extra?: string) => `<${mentions.join("|")}${extra}>`;
   expect(replacePattern("hi @ann and @bob_1, mail@x", show, "!")).toBe("hi< @ann| @bob_1!> and , mail@x");
@@ -111,7 +111,7 @@ test("what is made of all mentions takes the place of the first one", () => {
   expect(replacePattern("nobody", show)).toBe("nobody");
 });
 
-test("verified authors earn with their posts unless they have said no", async () => {
+test("verified authors earn with their posts unless they have switched it off", async () => {
   const { app, controls } = host;
   const { checkMonetization } = sdk().users;
   controls.createAccount({ secret: boris.privateKey, name: "boris" });

@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(() => host.end());
 
-/** What runs by itself after pauses. */
+/** Runs the debounced tasks. */
 async function cycle(): Promise<void> {
   const { recommendations } = sdk();
   recommendations.schedulermake();
@@ -40,18 +40,18 @@ async function rate(txid: string, value: number): Promise<void> {
   await host.app.Actions.addActionAndSendIfCan(rating);
 }
 
-test("rated posts lead to others with their tags, each offered once, also after a reload", async () => {
+test("rated posts lead to recommendations with the same tags, each of them only once", async () => {
   const { recommendations } = sdk();
   await rate(ids[0], 5);
   await cycle();
   expect(asked("gettopfeed").map(({ body }) => body.parameters.slice(2, 5))).toEqual([[15, "", ["birds"]]]);
   const waiting = txids(recommendations.shares);
-  expect(waiting).toEqual(ids.slice(0, 12)); // the newest first
+  expect(waiting).toEqual(ids.slice(0, 12)); // newest first
   const offered = txids(recommendations.getshares(7));
-  await cycle(); // five are left
+  await cycle(); // five remain
   expect(txids(recommendations.shares).filter((txid) => offered.includes(txid))).toEqual([]);
   await cycle();
-  expect(recommendations.getcompleted("tags")).toHaveLength(2); // no third one while six wait
+  expect(recommendations.getcompleted("tags")).toHaveLength(2); // no third task while six posts are in stock
 
   await rate(offered[1], 5);
   expect(recommendations.storage.keys).toEqual({ tags: 1 });
@@ -63,7 +63,7 @@ test("rated posts lead to others with their tags, each offered once, also after 
   expect(recommendations.sharesinfo[left[0]]).toMatchObject({ key: "tags", info: { tags: ["birds"] } });
 });
 
-test("equal tasks are planned once, one runs at a time, and a sign-out ends it", async () => {
+test("equal tasks are planned once, one runs at a time, and a sign-out stops it", async () => {
   const { recommendations, memtags } = sdk();
   memtags.add(["birds"]);
   recommendations.schedulers.tags();
@@ -84,7 +84,7 @@ test("equal tasks are planned once, one runs at a time, and a sign-out ends it",
   expect(recommendations.shares).toHaveLength(12);
 });
 
-test("nobody is offered posts of somebody whom he blocks", async () => {
+test("posts of blocked authors are not recommended", async () => {
   const { recommendations, memtags } = sdk();
   memtags.add(["birds"]);
   await cycle();
@@ -94,7 +94,7 @@ test("nobody is offered posts of somebody whom he blocks", async () => {
   expect(recommendations.getshares(3)).toEqual([]);
 });
 
-test("a video that the user has begun counts more, one that was seen or rated less", () => {
+test("a started video ranks higher, and a seen or rated one lower", () => {
   const { recommendations, videos } = sdk();
   const post = host.app.hsdk.share.get(ids[0])!;
   Object.assign(post, { url: "peertube://videos.example/abc", score: 50, comments: 2, reposted: 1 });

@@ -19,9 +19,9 @@ const answer = (counts: Record<string, number>) =>
     Infinity,
   );
 const cloud = (update?: boolean) =>
-  new Promise<[CloudTag[] | undefined, unknown?]>((done) => sdk().tags.cloud((...told) => done(told), update));
+  new Promise<[CloudTag[] | undefined, unknown?]>((done) => sdk().tags.cloud((...result) => done(result), update));
 
-test("the cloud is asked for once, from a height that changes rarely; a failure loses nothing and is told", async () => {
+test("the tag cloud is loaded once, and an error is reported and keeps the old one", async () => {
   answer({ birds: 8, cats: 2 });
   const [tags] = await cloud();
   expect(tags).toMatchObject([{ tag: "birds" }, { tag: "cats" }]);
@@ -40,7 +40,7 @@ test("the cloud is asked for once, from a height that changes rarely; a failure 
   expect([sdk().tags.gettag("cats").count, sdk().tags.gettag("rare").count]).toEqual([2, 1]);
 });
 
-test("who types a tag gets the popular ones that fit, the user's language last", async () => {
+test("tag suggestions match the typed text, with the user's language last", async () => {
   answer({ funfair: 3, birds: 1, 鳥: 1 });
   await new Promise<void>((done) => sdk().tags.getfastsearch(done));
   const found = (text: string) => {
@@ -53,18 +53,18 @@ test("who types a tag gets the popular ones that fit, the user's language last",
   expect(found("")).toHaveLength(7);
 });
 
-test("liked tags are remembered for their account, and drawn unless they are too broad", async () => {
+test("liked tags are stored for each account, and too general ones are not chosen", async () => {
   const { memtags } = sdk();
   memtags.add(["birds", "politics", "art", "__proto__", "constructor"], "l_1", 1);
   memtags.add(["birds"], "l_1", 1);
   memtags.add(["cats"], "l_2", -1);
   memtags.add(["dogs"]);
-  expect(memtags.getprobtags()).toEqual([]); // nobody knows yet how rare they are
+  expect(memtags.getprobtags()).toEqual([]); // without a tag cloud, rarity is unknown
   answer({ birds: 8 });
   await cloud();
   expect(memtags.getprobtags().toSorted()).toEqual(["birds", "dogs"]);
 
-  host.app.platform.clear(); // before the pause after the last change is over
+  host.app.platform.clear(); // before the debounced save
   expect(Object.keys(memtags.storage.tags)).toEqual(["birds", "politics", "art", "cats", "dogs"]);
   expect(memtags.storage.tags.birds.c).toBe(1);
   host.signIn(boris);

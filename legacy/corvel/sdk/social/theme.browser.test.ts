@@ -12,7 +12,7 @@ const platform = { app, matrixchat: { changeTheme() {} } } as unknown as Platfor
 const root = document.documentElement;
 beforeEach(() => localStorage.clear());
 
-test("a theme colours the page and what surrounds it, and follows other tabs", () => {
+test("a theme changes the page and the browser's bars, and is synchronized across tabs", () => {
   document.head.insertAdjacentHTML(
     "beforeend",
     `<meta name="theme-color" content=""><meta name="theme-color" content="" media="print"><style>:root[theme="black"] { --text: 5px }</style>`,
@@ -34,7 +34,7 @@ test("a theme colours the page and what surrounds it, and follows other tabs", (
   expect([theme.current, root.getAttribute("theme")]).toEqual(["gray", "gray"]);
 });
 
-test("the desktop shell's page grows and shrinks by key and wheel, one step at a time after any number of starts", () => {
+test("the zoom changes by one step per key press or wheel event, even after repeated starts", () => {
   const scale = new UiScale(platform);
   for (let start = 0; start < 2; start++) {
     scale.load();

@@ -35,7 +35,7 @@ afterEach(async () => {
 test.each([
   ["at once", undefined],
   ["although the node says that the first shall come later", { error: 28 }],
-])("settings changed one after the other are both on the chain in the end, %s", async (_case, failure) => {
+])("two successive changes of settings are both published, %s", async (_case, failure) => {
   host.controls.publish(alice.address, "accSet", { d: JSON.stringify({ pin: "post", monetization: true }) });
   host.controls.mine();
   if (failure) host.controls.fail(SEND, failure);
@@ -47,13 +47,13 @@ test.each([
   host.controls.mine();
   expect(await settingsOnChain()).toEqual({ pin: "post", monetization: true, paidsubscription: 10, cover });
   const old = host.app.Actions.getCurrentAccount()!.getActions("accSet", ({ rejectWait }) => Boolean(rejectWait));
-  expect(old).toEqual([]); // it would come after the newer one
+  expect(old).toEqual([]); // otherwise it would replace the newer one
   await change({ pin: "" });
   host.controls.mine();
   expect(await settingsOnChain()).toMatchObject({ pin: "", paidsubscription: 10 });
 });
 
-test("a cover lies on the image host before it is set; one that can't be uploaded changes nothing", async () => {
+test("a cover is uploaded before it is published, and nothing changes if the upload fails", async () => {
   const base64 = `data:image/png;base64,${Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64")}`;
   host.controls.fail("up", { status: 400 });
   expect(await change({ cover: base64 })).toBe("imageerror");
@@ -63,7 +63,7 @@ test("a cover lies on the image host before it is set; one that can't be uploade
   expect(await change({ cover: "" })).toBe("actions_address");
 });
 
-/** What is deleted, in its order. */
+/** Records what is deleted, in order. */
 function watchDeletion() {
   const { app } = host;
   const log: unknown[] = [];
@@ -74,7 +74,7 @@ function watchDeletion() {
   return { log, deleted };
 }
 
-test("an account is deleted on the chain first, then where its videos and chat are", async () => {
+test("an account is deleted from the chain first, then from the video servers and the chat", async () => {
   const { log, deleted } = watchDeletion();
   await deleted;
   const videos = ["videos", alice.address];
@@ -101,7 +101,7 @@ test.each<[string, unknown, () => unknown]>([
       await app.Actions.getCurrentAccount()!.loadUnspents();
     },
   ],
-])("an account that the chain keeps keeps everything else: %s", async (_case, reason, prepare) => {
+])("if the chain refuses to delete an account, nothing else is deleted: %s", async (_case, reason, prepare) => {
   await prepare();
   const { log, deleted } = watchDeletion();
   await expect(deleted).rejects.toBe(reason);
@@ -110,14 +110,14 @@ test.each<[string, unknown, () => unknown]>([
   expect(waiting).toEqual([]);
 });
 
-test("who signs in while a former user's account is deleted keeps the chat", async () => {
+test("an account that signs in during the deletion of another one keeps its chat", async () => {
   const { log, deleted } = watchDeletion();
   host.app.peertubeHandler!.removeAccount = async () => host.signIn(boris);
   await deleted;
   expect(log).toEqual(["prepare", "removeMC", "removePeertube", "removeMatrix", undefined]);
 });
 
-test("who follows an author reads at once what is for followers, and no longer when the chain refuses", async () => {
+test("following an author gives access to posts for followers at once, until the chain rejects it", async () => {
   const { app, controls } = host;
   const post = { address: boris.address, visibility: () => "sub" as const };
   const { checkvisibility } = app.platform.sdk.node.shares;
@@ -129,7 +129,7 @@ test("who follows an author reads at once what is for followers, and no longer w
   const settled = (isHidden: string | false) => vi.waitFor(() => expect(checkvisibility(post)).toBe(isHidden), 30_000);
   await user().get();
   expect(checkvisibility(post)).toBe("sub");
-  controls.fail(SEND, { error: 61 }, 2); // by each proxy
+  controls.fail(SEND, { error: 61 }, 2); // for both proxies
   await follow(Subscribe);
   await settled("sub");
   await follow(Subscribe);
@@ -139,19 +139,19 @@ test("who follows an author reads at once what is for followers, and no longer w
   await user().meUpdate();
   expect(checkvisibility(post)).toBe(false);
   await follow(Unsubscribe);
-  await settled("sub"); // a busy machine may hear late that it has arrived
+  await settled("sub"); // on a busy machine, the block may be noticed late
 });
 
-test("whoever brought the user is offered once, and can't bring markup along", async () => {
+test("the account that invited the user is suggested once, and its name is escaped", async () => {
   const name = '<img src=x onerror="steal()">';
   const key = `${alice.address}subscribeRef`;
   host.controls.publish(boris.address, "userInfo", { n: name, i: 'javascript:"steal()', b: "[]" });
   host.controls.mine();
   host.stored.set(key, boris.address);
   const follow = (host.app.platform.api.actions.notificationsTurnOn = vi.fn());
-  const told = vi.fn();
-  user().subscribeRef(told);
-  expect(told).toHaveBeenCalledOnce();
+  const callback = vi.fn();
+  user().subscribeRef(callback);
+  expect(callback).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(dialog).toHaveBeenCalled());
   const { html, success } = vi.mocked(dialog).mock.calls[0][0] as { html: string; success(): void };
   expect(html).toContain("&lt;img src=x");
@@ -161,7 +161,7 @@ test("whoever brought the user is offered once, and can't bring markup along", a
   expect(host.stored.has(key)).toBe(false);
 });
 
-test("guests register before they act; a deleted account doesn't act any more", async () => {
+test("guests have to register before an action, and deleted accounts can't act", async () => {
   const load = vi.mocked(host.app.nav.api.load);
   const act = vi.fn();
   user().stateAction(act);
@@ -182,7 +182,7 @@ test("guests register before they act; a deleted account doesn't act any more", 
   expect(act).toHaveBeenCalledTimes(2);
 });
 
-test.each([1999, 2000])("somebody with %i relations is known with whom he follows and blocks", async (count) => {
+test.each([1999, 2000])("an account with %i relations loads its followed and blocked accounts", async (count) => {
   host.controls.publish(alice.address, "blocking", { address: boris.address });
   host.controls.mine();
   const profile = firstRecord(await host.app.api.rpc("getuserprofile", [[alice.address]]));
@@ -193,7 +193,7 @@ test.each([1999, 2000])("somebody with %i relations is known with whom he follow
   expect(await new Promise((done) => void user().get(done))).toBeNull();
 });
 
-test("chat keys are needed by whoever has a profile without them, once", async () => {
+test("chat keys are needed once, for profiles without keys", async () => {
   const { keys } = host.app.platform.sdk;
   const outcome = (work: Promise<unknown>) =>
     work.then(
@@ -211,7 +211,7 @@ test("chat keys are needed by whoever has a profile without them, once", async (
   expect(await outcomes()).toEqual(["state", "state"]);
 });
 
-test("numbers come in coins, and for the account that was asked about", async () => {
+test("earnings are in coins, and statistics are those of the requested account", async () => {
   host.controls.answer("getaccountearning", [{ address: alice.address, amount_posts: 150_000_000 }]);
   expect(await user().getaccountearning(alice.address)).toEqual({ amount_posts: 1.5 });
   const own = { address: alice.address, rating: 5 };

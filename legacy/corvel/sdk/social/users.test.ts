@@ -20,7 +20,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("free coins are for newcomers, who wait for them; a failure is told and can be tried again", async () => {
+test("free coins are sent to new accounts only, and a failed request can be repeated", async () => {
   const { app, controls } = host;
   const ask = () => answerOf((done) => sdk().users.requestFreeMoney(done));
   expect(await ask()).toEqual([null]);
@@ -39,7 +39,7 @@ test("free coins are for newcomers, who wait for them; a failure is told and can
   expect(callsOf("free/registration")).toHaveLength(2);
 });
 
-test("people are recommended who are like the one whom the user likes best", async () => {
+test("accounts similar to the user's favourite one are recommended", async () => {
   const { activity, users } = sdk();
   const recommended = () => answerOf(users.getRecommendedAccounts);
   expect(await recommended()).toEqual([[]]);
@@ -53,7 +53,7 @@ test("people are recommended who are like the one whom the user likes best", asy
   expect(await recommended()).toEqual([[]]);
 });
 
-test("whom the user follows is closer than others", async () => {
+test("followed accounts get a higher score", async () => {
   const { controls } = host;
   for (const { privateKey } of [alice, boris]) controls.createAccount({ secret: privateKey, name: privateKey[0] });
   controls.publish(alice.address, "subscribe", { address: boris.address });
@@ -65,7 +65,7 @@ test("whom the user follows is closer than others", async () => {
   expect(commonuserpoint("constructor")).toBeCloseTo(0.1);
 });
 
-test("a cover that can't be published is explained, and its caller told once", async () => {
+test("if a cover can't be published, the user sees an error and the caller is notified once", async () => {
   host.controls.fail("getaccountsetting", { error: -32000 }, 4);
   const [error] = await answerOf((done) => sdk().users.setCover("https://images.example/1", done));
   expect(error).toMatchObject({ code: -32000 });
@@ -108,7 +108,7 @@ test.each<[string, () => void]>([
       vi.stubGlobal("localStorage", { getItem: refuse, setItem: refuse, removeItem: refuse });
     },
   ],
-])("%s gets one answer to each question", async (_who, prepare) => {
+])("every function calls back once for %s", async (_who, prepare) => {
   prepare();
   const answers: Record<string, number> = {};
   for (const [name, call] of everything())

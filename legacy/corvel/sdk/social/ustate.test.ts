@@ -9,7 +9,7 @@ const keys = (metrics: { key: string }[]) => metrics.map(({ key }) => key);
 beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
-test("a guest, and somebody whose state no node tells, have an empty one", async () => {
+test("guests have an empty state, and so has an account whose state can't be loaded", async () => {
   expect(await me()).toEqual({});
   expect(host.controls.calls.filter(({ call }) => call === "getuserstate")).toEqual([]);
   host.signIn(alice);
@@ -19,25 +19,25 @@ test("a guest, and somebody whose state no node tells, have an empty one", async
   expect(ustate().validationcurrent(null, "postunspent")).toBe("info");
 });
 
-test("what is published counts at once, until a node tells the state anew", async () => {
+test("publishing changes the amounts at once, until a node reports the state again", async () => {
   host.signIn(alice);
   const state = { address: alice.address, post_unspent: 1, post_spent: 4, score_unspent: 0 };
   host.controls.answer("getuserstate", [state], Infinity);
   await me();
-  const told = vi.fn();
-  ustate().clbks.page = told;
+  const listener = vi.fn();
+  ustate().clbks.page = listener;
   expect([ustate().validationcurrent(null, "postunspent"), ustate().validationcurrent(null, "scoreunspent")]).toEqual([
     false,
     "scoreunspent",
   ]);
   for (const kind of ["post", "post", "video"]) ustate().change(null, kind);
-  expect(told).toHaveBeenCalledTimes(3);
+  expect(listener).toHaveBeenCalledTimes(3);
   expect(await me()).toMatchObject({ post_unspent: 0, post_spent: 6, video_unspent: 0, video_spent: 1 });
   expect(ustate().validationcurrent(alice.address, "postunspent")).toBe("postunspent");
   expect(await me(true)).toEqual(state);
 });
 
-test("limits are low or used up", () => {
+test("limits can be low or used up", () => {
   const { haslowlimits, haszerolimits } = ustate();
   const videos = (unspent: number, spent: number) => ({ video_unspent: unspent, video_spent: spent });
   expect([videos(1, 2), videos(1, 3), undefined].map((state) => keys(haslowlimits(state)))).toEqual([
@@ -49,7 +49,7 @@ test("limits are low or used up", () => {
   expect(keys(haszerolimits({ post_unspent: "0" as any, score_unspent: 1 }))).toEqual(["post"]);
 });
 
-test("the first thing that is missing for more is named", async () => {
+test("the first unmet requirement is returned", async () => {
   host.signIn(alice);
   const lacking = async (state: object) => {
     host.controls.answer("getuserstate", [{ address: alice.address, ...state }]);

@@ -1,4 +1,4 @@
-/** Fields as somebody fills them in: what a field shows at the end is what it holds. */
+/** User input in form fields: the displayed text always matches the stored value. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { Parameter, ParametersLive, type ParameterOptions } from "../../index";
@@ -36,7 +36,7 @@ test.each<[string, ParameterOptions, string, string, unknown]>([
   expect(find().className).not.toContain("error");
 });
 
-test("the ends of ranges, and amounts with what they are in coins", async () => {
+test("number ranges, and amounts with their value in coins", async () => {
   const range = show({ type: "numberrange", format: { Precision: 1 } });
   await type("1,000.55", "[index='0']");
   await type("-", "[index='1']");
@@ -55,7 +55,7 @@ test("the ends of ranges, and amounts with what they are in coins", async () => 
   expect(find(".convertValue").textContent).toBe("12.5 <b>coins</b>");
 });
 
-test("days and colours come from the browser's own fields", async () => {
+test("dates and colours use the browser's inputs", async () => {
   const date = show({ type: "date", value: "20240131", options: { min: "20240110", max: new Date(2024, 1, 5) } });
   expect([find().value, find().min, find().max]).toEqual(["2024-01-31", "2024-01-10", "2024-02-05"]);
   await userEvent.fill(find(), "2024-02-01");
@@ -77,7 +77,7 @@ test("days and colours come from the browser's own fields", async () => {
   expect(color.value).toBe("#00ff00");
 });
 
-test("whoever wrote the texts, they stay texts", async () => {
+test("texts of other users are escaped", async () => {
   const texts = { name: ATTACK, placeholder: ATTACK, possibleValuesLabels: [ATTACK, ATTACK] };
   const tree = [{ id: "a", name: ATTACK, active: true, values: [{ id: "b", name: ATTACK }] }];
   for (const type of "text string password label button number file_select boolean color phone email".split(" "))
@@ -92,7 +92,7 @@ test("whoever wrote the texts, they stay texts", async () => {
   expect(globalThis).not.toHaveProperty("attacked");
 });
 
-test("rich text keeps its markup, and runs none", async () => {
+test("rich text keeps its formatting and runs no scripts", async () => {
   const parameter = show({ type: "html", value: `<b>old</b><img src=x onerror="window.attacked=true">` });
   const editor = () => find(".content");
   expect(editor().querySelector("b")!.textContent).toBe("old");
@@ -118,7 +118,7 @@ const opened = () => find(".opened");
 const entry = (name: string) => page.getByRole("button", { name, exact: true });
 const field = () => find("[elementsid=vs_input]");
 
-test("one of several choices", async () => {
+test("a single choice", async () => {
   const values = show({ type: "values", ...LANGUAGES, value: "ru" });
   expect(field().value).toBe("Russian");
   find(".vc_textInput").click();
@@ -135,7 +135,7 @@ test("one of several choices", async () => {
   expect([custom.value, field().value]).toEqual(["Klingon", "Klingon"]);
 });
 
-test("a choice that is searched for", async () => {
+test("a choice that is found by searching", async () => {
   const values = show({ type: "values", ...LANGUAGES, autoSearch: true, require: true, defaultValue: "en" });
   find(".vc_iconWrapper").click();
   await expect.poll(() => [field().value, document.activeElement]).toEqual(["", field()]);
@@ -157,7 +157,7 @@ test("a choice that is searched for", async () => {
   await expect.poll(() => [values.value, field().value]).toEqual(["EN", "EN"]);
 });
 
-test("many choices", async () => {
+test("multiple choices", async () => {
   const big = show({ type: "valuesmultibig", ...LANGUAGES });
   for (const name of ["Russian", "3"]) {
     find(".vc_iconWrapper").click();
@@ -180,7 +180,7 @@ test("many choices", async () => {
   expect(multi.value).toEqual([7, 2]);
 });
 
-test("one of many choices that is searched for is taken once", async () => {
+test("a searched choice is added only once to multiple choices", async () => {
   const onChange = vi.fn();
   const big = show({ type: "valuesmultibig", possibleValues: ["RU", 3], autoSearch: true, onChange });
   find(".vc_iconWrapper").click();
@@ -189,7 +189,7 @@ test("one of many choices that is searched for is taken once", async () => {
   expect([big.value, onChange.mock.calls.length]).toEqual([["RU"], 1]);
 });
 
-test("choices in groups: a whole group takes the place of its parts, and gives it back", async () => {
+test("nested choices: selecting all choices of a group selects the group", async () => {
   const leaf = (id: string) => ({ id, name: `Leaf ${id}` });
   const inner = { id: "g", name: "Inner", values: [leaf("a"), leaf("b")] };
   const possibleValues = [{ id: "r", name: "Root", values: [inner, leaf("c")] }, leaf("d")];
@@ -213,7 +213,7 @@ test("choices in groups: a whole group takes the place of its parts, and gives i
   await expect.element(box("Leaf c")).toBeChecked();
 });
 
-test("a place, how far around it, and whether it counts", async () => {
+test("a location, its radius, and whether it is used", async () => {
   const location = show({ type: "location" });
   await type("Oslo", ".place input");
   await userEvent.selectOptions(find<HTMLSelectElement>("select"), "50 mi");
@@ -224,7 +224,7 @@ test("a place, how far around it, and whether it counts", async () => {
   expect([find(".place input").value, find("select").value]).toEqual(["Oslo", "50000"]);
 });
 
-test("the rest of a text is suggested", async () => {
+test("a suggested completion", async () => {
   const autoSearch = vi.fn((_text, _parameter, done) => done("Berlin <i>"));
   const string = show({ type: "string", autoSearch });
   await userEvent.type(find(), "ber");
@@ -233,7 +233,7 @@ test("the rest of a text is suggested", async () => {
   expect([string.value, find().value]).toEqual(["Berlin <i>", "Berlin <i>"]);
 });
 
-test("pictures go to a server, and their previews follow", async () => {
+test("pictures are uploaded and previewed", async () => {
   const post = vi.spyOn(globalThis, "fetch");
   post.mockImplementation(async () => Response.json({ root: { Result: "Success", file: { path: "new" } } }));
   const pictures = show({
@@ -251,7 +251,7 @@ test("pictures go to a server, and their previews follow", async () => {
   post.mockRestore();
 });
 
-test("what the application or the caller shows", async () => {
+test("fields that the application or the page renders", async () => {
   const load = vi.fn(({ essenseData }) => essenseData.onSelectCategory({ path: "1.2" }));
   const known = (path: string) => ({ path, canCreateItem: () => true, htmlpath: () => `<b>${path}</b>` });
   const app: any = {

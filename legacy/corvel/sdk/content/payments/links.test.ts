@@ -13,7 +13,7 @@ afterEach(() => host.end());
 const ad = boris.address;
 const read = (link: object) => host.app.platform.sdk.external.getFromHash(encodeURI(JSON.stringify(link)));
 
-test("the three forms of a link say the same, also with a percent sign in it", () => {
+test("the three formats of a link give the same result, also with a percent sign", () => {
   const link = JSON.stringify({ a: "p", ad, v: "1.5", de: "10% off", pl: "a/b" });
   for (const text of [`_${hexEncode(link)}`, link, encodeURIComponent(link)])
     expect(host.app.platform.sdk.external.getFromHash(text)).toEqual({
@@ -27,7 +27,7 @@ test("the three forms of a link say the same, also with a percent sign in it", (
     });
 });
 
-test("amounts are added to the unit, whatever form they have", () => {
+test("amounts are added exactly, whatever their format", () => {
   const i = [
     { n: "Tea", v: "2", c: 3 },
     { n: "Jam", v: 1.5 },
@@ -62,7 +62,7 @@ test.each([
   ["wrong:c_url:notvalid", { a: "a", c: "javascript://shop.example/x" }],
   ["wrong:c_url:notvalid", { a: "a", c: "shop.example/x" }],
   ["tags:array", { a: "share", tg: "x" }],
-])("refused with %s: %o", (code, link) => {
+])("the error %s is thrown for %o", (code, link) => {
   let thrown: unknown;
   try {
     read(link);
@@ -72,20 +72,20 @@ test.each([
   expect(thrown).toBe(code);
 });
 
-test("an application is called back by a scheme of its own, and no address that can't be called stops a payment", () => {
+test("a sign-in link may use an application's own scheme, and an unused invalid URL doesn't stop a payment", () => {
   expect(read({ a: "a", c: "myshop://login" })).toMatchObject({ c_url: "myshop://login", host: "login" });
   const link = read({ ad, v: 1, c: "shop.example/paid", s: "myshop:done" });
   expect([link.c_url, link.s_url]).toEqual(["shop.example/paid", "myshop:done"]);
 });
 
-test("nothing in a link runs, and an honest sign in one text spoils no other", () => {
+test("scripts are removed from links, and harmless characters are kept", () => {
   const text =
     '{"a":"share","de":"\\u003cimg src=x onerror=alert(1)\\u003eSize < 10","tg":["a > b"],"u":" java\\tscript:alert(1)"}';
   const link = host.app.platform.sdk.external.getFromHash(text);
   expect([link.description, link.tags, link.url]).toEqual(["Size < 10", ["a > b"], undefined]);
 });
 
-test("what a guest has begun belongs to the first account that opens it", () => {
+test("a payment that a guest has started belongs to the first account that opens it", () => {
   const { payments } = host.app.platform.sdk;
   host.signIn(null);
   payments.save({ shipment: "home" }, "begun");
@@ -97,7 +97,7 @@ test("what a guest has begun belongs to the first account that opens it", () => 
   expect(payments.load("begun").shipment).toBe("home");
 });
 
-test("who pays by a link sees nothing of who has paid by it before, and replaces nothing of it", () => {
+test("payments by the same link are separate for each account", () => {
   const { payments } = host.app.platform.sdk;
   const link = JSON.stringify({ ad, v: 1 });
   host.stored.set(`pays_${link}`, JSON.stringify({ txid: "old", account: alice.address, shipment: "home" }));
@@ -115,7 +115,7 @@ test("who pays by a link sees nothing of who has paid by it before, and replaces
   expect(payments.get()).toMatchObject([{ txid: "B", hash: link }]);
 });
 
-test("receipts belong to their account; a damaged one hides no other; what was never paid goes after days", () => {
+test("receipts are listed by account, damaged ones are skipped, and unpaid ones expire after days", () => {
   const { payments } = host.app.platform.sdk;
   const link = JSON.stringify({ ad, v: 1 });
   payments.save({ txid: "T", account: alice.address, shipment: "home" }, link);
