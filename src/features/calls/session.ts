@@ -8,7 +8,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { toastFailure } from "#shared/lib/page/bugReportDialog";
-import { silence } from "#shared/lib/media/soloPlayback";
+import { pausePlayback } from "#shared/lib/media/soloPlayback";
 import { Timers } from "#shared/lib/async/timers";
 import { useToast } from "#shared/lib/page/toast";
 import { respectFirstReply, sendCallEvent } from "./callEvents";
@@ -63,7 +63,7 @@ export function showCall(call: Omit<ActiveCall, "peerAddress" | "peerName">): vo
 export async function prepareFeed(client: MatrixClient): Promise<CallFeed | undefined> {
   const { roomId, type } = useCallStore().activeCall!;
   const { signal } = (preparing = new AbortController());
-  silence();
+  pausePlayback();
   try {
     const isFree = await claimCall(useChatStore().accountAddress);
     if (signal.aborted) return void releaseCall();

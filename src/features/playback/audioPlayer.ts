@@ -3,7 +3,7 @@
  * since browsers let an element that was started by a tap go on to the next message by itself.
  */
 import { readonly, shallowReactive } from "vue";
-import { soundStarts } from "#shared/lib/media/soloPlayback";
+import { pauseOthers } from "#shared/lib/media/soloPlayback";
 import { Timers } from "#shared/lib/async/timers";
 import { playErrorOf, type PlayError } from "./playError";
 import { unlockSound } from "./unlockSound";
@@ -42,7 +42,7 @@ const timers = new Timers();
 
 function createElement(): HTMLAudioElement {
   const audio = new Audio();
-  audio.addEventListener("play", () => soundStarts(audio));
+  audio.addEventListener("play", () => pauseOthers(audio));
   audio.addEventListener("playing", () => {
     timers.clearAll();
     player.state = "playing";

@@ -7,7 +7,7 @@ import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
 import { type AccountDrafts, currentDrafts, type Recording, type RecordingKind } from "#entities/chat/drafts/index";
 import type { TextKey } from "#shared/i18n/index";
 import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
-import { silence } from "#shared/lib/media/soloPlayback";
+import { pausePlayback } from "#shared/lib/media/soloPlayback";
 import { Timers } from "#shared/lib/async/timers";
 import { openRecorder, type Recorder } from "./recorder";
 
@@ -52,7 +52,7 @@ export async function startRecording(roomId: string, kind: RecordingKind, isLock
   if (current) return;
   const run: Run = (current = { drafts: currentDrafts(), roomId, kind, isLocked });
   Object.assign(live, { state: "starting", roomId });
-  silence();
+  pausePlayback();
   try {
     run.recorder = await openRecorder(kind);
   } catch (error) {

@@ -64,7 +64,7 @@ export function usePanes(chat: ChatStore) {
 
   /** What had the focus when the page opened. */
   let opener: HTMLElement | null = null;
-  function giveFocusBack(): void {
+  function returnFocus(): void {
     const { activeElement } = document;
     const isLost = activeElement === document.body || activeElement?.closest(".page-leave-active");
     if (isLost && !page.value) opener?.focus({ preventScroll: true });
@@ -73,7 +73,7 @@ export function usePanes(chat: ChatStore) {
     page,
     (now, before) => {
       if (!before) opener = document.activeElement as HTMLElement | null;
-      if (!now) timers.start("focus", SLIDE_MS, giveFocusBack); // what lies below can have it then
+      if (!now) timers.start("focus", SLIDE_MS, returnFocus); // what lies below can have it then
     },
     { flush: "sync" },
   );

@@ -1,4 +1,4 @@
-/** The names by which the application navigates. */
+/** The names of the routes. */
 export const AppPages = {
   appearance: "AppearancePage",
   chat: "ChatPage",

@@ -1,9 +1,9 @@
 /**
- * Everything that ties a built page to one network: hosts, ports, keys and public constants.
+ * The settings of a network: hosts, ports, keys and public constants.
  *
- * `public/settings.js` runs before the application and may set any of these on `globalThis.settings`; what it leaves out
- * keeps the default below. Without that file the page does not start: see `app/checkSettings.ts`. Servers are named by host
- * (https and wss are meant) or by a full URL.
+ * `public/settings.js` runs before the application and may set any of these on `globalThis.settings`; the others keep the default
+ * below. Without that file the page does not start: see `app/checkSettings.ts`. Servers are given as a host (with https or wss) or
+ * as a full URL.
  */
 export interface PlatformProxy {
   host: string;
@@ -11,75 +11,75 @@ export interface PlatformProxy {
   port: number;
   /** Port of the notification socket. */
   wss: number;
-  /** Set to false for a proxy that speaks plain http and ws (a local network). */
+  /** False for a proxy of a local network, with plain http and ws. */
   secure?: boolean;
 }
 
 export interface Settings {
-  /** Home server whose name all user ids carry. */
+  /** The home server. Its name is part of all user ids. */
   matrixHost: string;
   /** Further addresses of the same home server, tried when the first fails. */
   matrixMirrors: string[];
   /** Name in user ids ("@user:NAME"), when it is not the host of `matrixHost`. */
   matrixServerName: string;
-  /** Public servers that tell a caller its own address (STUN): those near, and a few for everybody. Each has its URIs. */
+  /** STUN servers for calls: a list near the users, and a short one for all regions. Each server has one or more URIs. */
   stunServers: { stun: string[][]; stunGlobal: string[][] };
   /**
-   * The platform's proxies, in order of preference. Where there is but one, the user is asked about encryption
-   * keys that somebody has changed.
+   * The platform's proxies, in order of preference. With a single one, changed encryption keys can't be verified, so the user is
+   * asked about them.
    */
   proxies: PlatformProxy[];
   /** The platform's own site, and the picture service of its older client. */
   platformSite: string;
   pictureService: string;
-  /** Where the social network shows people's pages. */
+  /** The site of the social network, with the profile pages of people. */
   socialSite: string;
-  /** Server that takes profile pictures and shows them, and the key that an upload needs (32 hexadecimal digits). */
+  /** The server for profile pictures, and its key for uploads (32 hexadecimal digits). */
   imageHost: string;
   imageHostKey: string;
-  /** Where pictures lie that are named without an address. */
+  /** The base URL of pictures that are given by file name only. */
   siteImages: string;
   /**
-   * Hosts whose pictures show, with their subdomains, also of people whom the user does not know. No other host learns by those
-   * who looks.
+   * Hosts from which pictures of strangers may load, with their subdomains. A picture on any other host could reveal the user's IP
+   * address to its owner.
    */
   imageHosts: string[];
-  /** Host that took over the videos and previews of closed video servers. */
+  /** The host with the videos and previews of closed video servers. */
   videoArchiveHost: string;
-  /** Parts of picture addresses that have changed: the old one, the new one. */
+  /** Changed parts of picture addresses, as pairs of old and new. */
   imageRewrites: [string, string][];
-  /** Exchange that the older client's pages trade with. */
+  /** The coin exchange on the older client's pages. */
   exchangeService: string;
-  /** Shows transactions of the chain to everybody. */
+  /** A public block explorer. */
   blockExplorer: string;
   /** GIF search, and this application's key for it. */
   gifService: string;
   gifServiceKey: string;
-  /** Pictures that join two emoji, and the address of the table of all pairs, as JSON. Without it a hundred are offered. */
+  /** Pictures that combine two emoji, and the URL of the table of all pairs, as JSON. Without that table, a hundred pairs are offered. */
   emojiPictures: string;
   emojiPairs: string;
   /**
-   * REST interface of the tracker that takes bug reports (empty: none is taken), the repository there (OWNER/NAME), and its
-   * web page. Nothing but reports may lie in that repository: whoever can write there could replace what is released.
+   * The REST interface of the issue tracker for bug reports (empty: no reports), its repository (OWNER/NAME), and the repository's
+   * web page. The repository must hold nothing but reports, since the token below is public.
    */
   issueTracker: string;
   issueRepository: string;
   issueRepositoryPage: string;
-  /** Lets reports in, and every visitor can read it. Leave it empty when a relay in front of the tracker holds the key. */
+  /** The token for creating reports. Every visitor can read it. Leave it empty when a relay in front of the tracker adds it. */
   issueTrackerToken: string;
-  /** Tells of the newest release for phones; its page, and that of the source code. */
+  /** The URL of the newest release for phones as JSON, its page, and the page of the source code. */
   latestRelease: string;
   releasePage: string;
   sourcePage: string;
-  /** Page of the application in the App Store. Empty while it isn't there. */
+  /** The application's page in the App Store, if any. */
   appStorePage: string;
-  /** Public address of this application: its invitations are links to here. */
+  /** The public address of this application, for the links in invitations. */
   appSite: string;
   /** Sites on which an invitation can be shared. */
   shareSites: { telegram: string; whatsapp: string; x: string; facebook: string };
   /** This application's four-letter code in the platform. */
   platformAppCode: string;
-  /** Hosts that are never fetched through Tor, with their subdomains: they refuse it, or it would be too slow. */
+  /** Hosts that are never requested through Tor, with their subdomains: they block Tor, or it would be too slow. */
   directHosts: string[];
   /** Accounts whose profile names may contain the names of the platform and of its network. */
   reservedNameAddresses: string[];
@@ -89,7 +89,7 @@ export interface Settings {
   verifiedAddresses: string[];
   testAddresses: string[];
   chatTestAddresses: string[];
-  /** Words that no profile name may hold there, in lower-case Latin letters. */
+  /** Words that no profile name may contain on those pages, in lower-case Latin letters. */
   forbiddenNameWords: string[];
   /** Sites whose links to posts are recognised: the social network's, the platform's and this application's own. */
   postLinkHosts: string[];
@@ -109,9 +109,9 @@ export interface Settings {
   hcryptoSalt: string;
   /** Salt of the keys for files and group messages. */
   fileCipherSalt: string;
-  /** The 16 bytes that AES-CBC starts from for files and group messages. */
+  /** The initialisation vector of AES-CBC for files and group messages, 16 bytes. */
   fileCipherIv: number[];
-  /** Salt of the keys that the older client makes of key texts, and the mark that begins the texts of its chats. */
+  /** Salt of the keys that the older client derives from key texts, and the marker at the start of its encrypted chat texts. */
   keyTextSalt: string;
   keyCheckMarker: string;
   /** Salt of the keys for the items of the older client's collections. */
@@ -200,7 +200,7 @@ declare global {
 }
 
 export const settings: Settings = { ...defaults, ...globalThis.settings };
-// the built-in mirrors are of the built-in home server: people of another one would sign in there, and tell their passwords
+// the default mirrors belong to the default home server: accounts of another server must not send their passwords there
 if (serverUrl(settings.matrixHost) !== serverUrl(defaults.matrixHost))
   settings.matrixMirrors = globalThis.settings?.matrixMirrors ?? [];
 

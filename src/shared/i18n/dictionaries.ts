@@ -1,4 +1,4 @@
-/** The texts of a language come once it is used. Those of the start are always there. */
+/** The dictionaries. Texts of the first page are always loaded, the others of a language when it is used. */
 import { app as enApp } from "./en/app";
 import { app as ruApp } from "./ru/app";
 import type { download } from "./en/download";
@@ -27,7 +27,7 @@ export async function loadTexts(language: Language): Promise<void> {
   loaded.add(language);
 }
 
-/** Also for those of a page that few ever see: they come with it. */
+/** For pages that bring their own texts, since few users ever open them. */
 export function addTexts(language: Language, texts: Texts[Language]): void {
   dictionaries[language] = { ...dictionaries[language], ...texts };
 }

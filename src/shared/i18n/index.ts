@@ -15,11 +15,11 @@ export { addTexts, isSupportedLocale, languages, type TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
 export type TextParameters = Record<string, string | number>;
 
-/** What a text with several forms lists, in this order. */
+/** The order of a text's plural forms. */
 const FORMS: Record<Language, Intl.LDMLPluralRule[]> = { en: ["one", "other"], ru: ["one", "few", "many"] };
 const rules = { en: new Intl.PluralRules("en"), ru: new Intl.PluralRules("ru") };
 
-/** To be awaited before anything is shown. */
+/** Must resolve before anything is rendered. */
 export const loadCurrentTexts = (): Promise<void> => loadTexts(languageOf(currentLocale()));
 
 function formFor(text: Text, language: Language, { count, n = count }: TextParameters): string {
@@ -30,10 +30,10 @@ function formFor(text: Text, language: Language, { count, n = count }: TextParam
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
-/** A Hebrew or Arabic name keeps its own direction and leaves that of the sentence alone. */
+/** Isolates a Hebrew or Arabic name, so that it doesn't change the direction of the sentence. */
 const isolated = (value: string | number) => (RIGHT_TO_LEFT.test(`${value}`) ? `\u2068${value}\u2069` : `${value}`);
 
-/** A name with quotation marks of its own has other ones inside a quotation. */
+/** Replaces the quotation marks in a name with inner ones when the name stands in quotation marks itself. */
 const INNER_MARKS: Record<string, string> = { "«": "„", "»": "“", "“": "‘", "”": "’" };
 function quoted(value: string | number, mark?: string): string | number {
   if (!mark) return value;
@@ -50,7 +50,7 @@ function lookUp(key: string, locale: string, parameters: TextParameters = {}): s
   );
 }
 
-/** In the language in use, or in another known one. */
+/** In the current language, or in the given one if it is supported. */
 export const translate = (key: TextKey, parameters?: TextParameters, locale?: string): string =>
   lookUp(key, isSupportedLocale(locale) ? locale : currentLocale(), parameters);
 
@@ -63,7 +63,7 @@ export const useLocaleStore = defineStore("locale", () => {
     if (isAndroid) void setAndroidLocale(locale.value);
   }
 
-  /** Takes effect at once when the language's texts are there. */
+  /** Takes effect once the texts of the language are loaded. */
   async function setLocale(code: string): Promise<void> {
     const language = languageOf(code);
     if (!hasTexts(language)) await loadTexts(language);

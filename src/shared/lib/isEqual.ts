@@ -1,4 +1,4 @@
-/** Whether two values of plain data say the same. A missing field equals an undefined one. */
+/** Deep equality of plain data. A missing field equals an undefined one. */
 export function isEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== "object" || typeof b !== "object" || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false;

@@ -1,4 +1,4 @@
-/** Whole numbers from 0 to below `limit`; the seed alone decides them. */
+/** A seeded random generator. It returns integers from 0 to `limit` - 1. */
 export function randomFrom(seed: number) {
   return (limit: number) => {
     seed = (seed + 0x6d2b79f5) | 0;

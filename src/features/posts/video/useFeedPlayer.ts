@@ -1,6 +1,6 @@
 import { useElementVisibility, useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onScopeDispose, ref, watch, type Ref } from "vue";
-import { soundStarts } from "#shared/lib/media/soloPlayback";
+import { pauseOthers } from "#shared/lib/media/soloPlayback";
 import { videoPositions } from "./videoPositions";
 
 /** "idle": no source is attached. "ready": its length is known. */
@@ -74,7 +74,7 @@ export function useFeedPlayer({
     retry.stop();
     release.stop();
     if (state.value === "idle" || state.value === "error") load();
-    soundStarts(video);
+    pauseOthers(video);
     try {
       await video.play();
     } catch (error) {

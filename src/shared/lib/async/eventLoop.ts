@@ -1,6 +1,6 @@
-/** Resolves after the event loop has run other work, sooner than a timer would. For long loops between chunks. */
+/** Lets the event loop run other tasks, with less delay than a timer. For long loops. */
 export async function yieldToEventLoop(): Promise<void> {
-  const host = globalThis as { scheduler?: Partial<Scheduler> }; // younger than some web views
+  const host = globalThis as { scheduler?: Partial<Scheduler> }; // older web views lack it
   if (host.scheduler?.yield) return host.scheduler.yield();
   await new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel();
@@ -12,19 +12,16 @@ export async function yieldToEventLoop(): Promise<void> {
   });
 }
 
-const TURN_MS = 10;
-let turnEndsAt = 0;
+const SLICE_MS = 10;
+let sliceEndsAt = 0;
 let last: Promise<unknown> = Promise.resolve();
 
-/**
- * For short pieces of work of which many may come at once: does one after the other, and lets other work run in between
- * whenever they have taken 10 ms together.
- */
+/** Runs many short tasks one after the other, and yields to the event loop after every 10 ms. */
 export function runInSlices<T>(work: () => T): Promise<T> {
   const result = last.then(async () => {
-    if (performance.now() > turnEndsAt) {
+    if (performance.now() > sliceEndsAt) {
       await yieldToEventLoop();
-      turnEndsAt = performance.now() + TURN_MS;
+      sliceEndsAt = performance.now() + SLICE_MS;
     }
     return work();
   });

@@ -1,4 +1,4 @@
-/** The promise's own result, or an error naming `label` after `ms`. The work itself is not stopped. */
+/** Rejects with an error that names `label` if the promise takes longer than `ms`. The work itself is not stopped. */
 export function withTimeout<T>(promise: Promise<T>, ms: number, label: string): Promise<T> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error(`${label} timed out after ${ms}ms`)), ms);

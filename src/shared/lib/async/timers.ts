@@ -1,4 +1,4 @@
-/** Named timers with one owner: starting one again replaces it, and all of them can be ended together. */
+/** Named timers with one owner. Starting a timer again replaces it, and all timers can be stopped together. */
 export class Timers {
   private isEnded = false;
   private readonly running = new Map<string, () => void>();
@@ -34,7 +34,7 @@ export class Timers {
     this.running.clear();
   }
 
-  /** The owner has ended: work that was still under way starts no timer any more. */
+  /** Called when the owner is closed: asynchronous work that ends later can't start another timer. */
   end(): void {
     this.clearAll();
     this.isEnded = true;

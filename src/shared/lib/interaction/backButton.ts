@@ -1,14 +1,14 @@
 /**
- * What is open, and what closes next: by a phone's back button, the browser's, or Escape. It is the thing with the highest
- * priority, and among equals the one opened last.
+ * The stack of open dialogs, panels and pages. A phone's back button, the browser's, or Escape closes the one with the highest
+ * priority, and among equals the one that was opened last.
  *
- * Priorities: 110 menus of what covers the page · 100 calls and full-screen viewers · 90 dialogs, sheets and pickers ·
- * 80 panels beside a conversation · 76 chosen messages, and what is being recorded · 75 a reply or edit ·
+ * Priorities: 110 menus over full-screen viewers · 100 calls and full-screen viewers · 90 dialogs, sheets and pickers ·
+ * 80 panels beside a conversation · 76 selected messages, and a recording · 75 a reply or edit ·
  * 70 pages inside the chat page · 60 the conversation itself · 50 to 56 tabs, filters and pages.
  */
 import { computed, onMounted, onUnmounted, shallowRef, toValue, watch, type MaybeRefOrGetter } from "vue";
 
-/** Deals with the press, unless it answers false. */
+/** Returns false when it had nothing to close: the next handler is called then. */
 type BackHandler = () => unknown;
 
 const entries = shallowRef<{ id: string; priority: number; handler: BackHandler }[]>([]);
@@ -21,13 +21,13 @@ const remove = (id: string) => {
 
 function add(id: string, priority: number, handler: BackHandler): void {
   remove(id);
-  const place = entries.value.findIndex((entry) => entry.priority <= priority);
-  entries.value = entries.value.toSpliced(place < 0 ? entries.value.length : place, 0, { id, priority, handler });
+  const index = entries.value.findIndex((entry) => entry.priority <= priority);
+  entries.value = entries.value.toSpliced(index < 0 ? entries.value.length : index, 0, { id, priority, handler });
 }
 
 /**
- * Answers while the component is mounted. Whatever opens and closes without being mounted anew passes `open` as well: the
- * browser's history has a step for each open thing.
+ * Registers the handler while the component is mounted. A component that stays mounted while it is closed passes `open` as well,
+ * since the browser's history has an entry for each registered handler.
  */
 export function useBackButtonHandler(
   id: string,
@@ -45,5 +45,5 @@ export function useBackButtonHandler(
   onUnmounted(() => remove(id));
 }
 
-/** Passes one press on. False when nobody had anything to close. */
+/** Handles one press of the back button. False when nothing was open. */
 export const handleBackButton = (): boolean => entries.value.some((entry) => entry.handler() !== false);

@@ -23,7 +23,7 @@ export async function copyToClipboard(text: string): Promise<void> {
   }
 }
 
-/** Copies a text and tells how that went; without `done`, only a failure. False when the browser refused. */
+/** Copies a text and shows a toast about the result; without `done`, only about a failure. False when the browser refused. */
 export async function copyText(
   text: string,
   done: TextKey | null = "chat.copiedToClipboard",

@@ -1,2 +1,2 @@
-/** The key belongs to an input method, which makes one letter of several. Safari says so by the key's code only. */
+/** Whether an input method (IME) handles the key, as for Chinese. In Safari only the key code says so. */
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229;

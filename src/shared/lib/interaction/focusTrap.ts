@@ -1,4 +1,4 @@
-/** Dialogs and menus keep the keyboard while they are open, and give the focus back to where it was. */
+/** Keeps the focus in an open dialog or menu, and returns it to the previous element afterwards. */
 import { onBeforeUnmount, onMounted, watch, type Ref } from "vue";
 
 const FOCUSABLE = ["a[href]", "button", "input", "select", "textarea", "summary", "[tabindex]"]
@@ -10,8 +10,8 @@ const focusableIn = (panel: HTMLElement) =>
 
 /** The newest last. */
 const openPanels: HTMLElement[] = [];
-/** What had the focus may be gone from the page: Tab then leads into the newest panel, not behind it. */
-function bringBack(event: KeyboardEvent): void {
+/** When the focused element was removed from the page, Tab leads into the newest panel instead of behind it. */
+function focusOpenPanel(event: KeyboardEvent): void {
   const panel = openPanels.at(-1);
   if (event.key !== "Tab" || document.activeElement !== document.body || !panel) return;
   event.preventDefault();
@@ -19,47 +19,47 @@ function bringBack(event: KeyboardEvent): void {
 }
 
 interface Options {
-  /** The panel itself gets the focus, not its first button: it may open while somebody types. */
+  /** The panel itself gets the focus, not its first button: a panel that opens while the user types must not take a key press. */
   onPanel?: boolean;
 }
 
 export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { onPanel }: Options = {}) {
-  let before: HTMLElement | null = null;
-  /** As it opened: by the time the panel is drawn, a field in it may have taken the focus. */
+  let previous: HTMLElement | null = null;
+  /** Focused when the panel opened. By the time it is rendered, one of its fields may have the focus. */
   let opener: HTMLElement | null = null;
   watch(isOpen, (open) => open && (opener = document.activeElement as HTMLElement | null), {
     flush: "sync",
     immediate: true,
   });
-  let held: HTMLElement | null = null; // it is still on the page while it fades out
+  let openPanel: HTMLElement | null = null; // stays on the page while it fades out
 
   function takeFocus(): void {
-    held = panel.value;
-    if (!held) return;
-    openPanels.push(held);
-    document.addEventListener("keydown", bringBack); // has no effect when it listens already
-    before = held.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
-    // a link to copy would open marked, and the next Enter would unfold what may be a key
-    const first = focusableIn(held).find((element) => !element.matches("[readonly], summary"));
-    ((!onPanel && first) || held).focus();
+    openPanel = panel.value;
+    if (!openPanel) return;
+    openPanels.push(openPanel);
+    document.addEventListener("keydown", focusOpenPanel); // a second call has no effect
+    previous = openPanel.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
+    // the text of a read-only field would be selected, and Enter on a summary could reveal a key
+    const first = focusableIn(openPanel).find((element) => !element.matches("[readonly], summary"));
+    ((!onPanel && first) || openPanel).focus();
   }
 
   function leave(): void {
-    giveFocusBack();
-    held?.setAttribute("aria-hidden", "true"); // a screen reader would still find what fades out
+    returnFocus();
+    openPanel?.setAttribute("aria-hidden", "true"); // screen readers would still find it while it fades out
   }
 
-  /** Leaves the focus alone when it has gone elsewhere meanwhile, and a chat where it is: the message may be far up by now. */
-  function giveFocusBack(): void {
-    if (held && openPanels.includes(held)) openPanels.splice(openPanels.indexOf(held), 1);
+  /** Does nothing when the focus is outside the panel. Never scrolls: the previous element may be a message far up. */
+  function returnFocus(): void {
+    if (openPanel && openPanels.includes(openPanel)) openPanels.splice(openPanels.indexOf(openPanel), 1);
     const active = document.activeElement;
-    const isFree = !active || active === document.body || held?.contains(active);
-    if (isFree && before?.isConnected) before.focus({ preventScroll: true });
-    else if (isFree) (active as HTMLElement | null)?.blur(); // not only once the panel has faded out: a title may take it
-    before = null;
+    const isFree = !active || active === document.body || openPanel?.contains(active);
+    if (isFree && previous?.isConnected) previous.focus({ preventScroll: true });
+    else if (isFree) (active as HTMLElement | null)?.blur(); // at once, so that a page title can take the focus
+    previous = null;
   }
 
-  /** For the panel's keydown event: Tab goes round in it. */
+  /** For the panel's keydown event: Tab and Shift+Tab stay in the panel. */
   function trapTab(event: KeyboardEvent): void {
     if (event.key !== "Tab" || !panel.value) return;
     const elements = focusableIn(panel.value);
@@ -71,6 +71,6 @@ export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boole
   }
 
   onMounted(() => watch(isOpen, (open) => (open ? takeFocus() : leave()), { flush: "post", immediate: true }));
-  onBeforeUnmount(giveFocusBack);
-  return { giveFocusBack, trapTab };
+  onBeforeUnmount(returnFocus);
+  return { returnFocus, trapTab };
 }

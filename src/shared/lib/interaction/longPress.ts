@@ -4,15 +4,15 @@ import type { MenuAnchor } from "./menuAnchor";
 const DELAY = 500;
 const TOLERANCE = 10;
 
-/** A finger that comes sooner has stopped what moved, and chosen nothing in it. */
-const STOPPING_MS = 100;
-let scrolledAt = -STOPPING_MS;
+/** A touch so soon after scrolling stops the list. It is no long press on a row. */
+const SCROLL_STOP_MS = 100;
+let scrolledAt = -SCROLL_STOP_MS;
 globalThis.addEventListener?.("scroll", ({ timeStamp }) => (scrolledAt = timeStamp), { capture: true, passive: true });
 
-/** A menu that closes gives the focus back: so a screen reader goes on where the finger was. */
-function leaveFocus(pressed: HTMLElement | null): void {
+/** The menu returns the focus to this element when it closes, so that a screen reader continues there. */
+function focusPressed(pressed: HTMLElement | null): void {
   if (!pressed) return;
-  pressed.style.outline = "none"; // no ring for fingers
+  pressed.style.outline = "none"; // a focus ring is for keyboards
   pressed.focus({ preventScroll: true });
 }
 
@@ -27,7 +27,7 @@ function ignoreNextClick(): void {
   addEventListener("pointerdown", stop, { capture: true, once: true });
 }
 
-/** A finger or pen held still. Mice have a second button instead, and a slow one shall select text. */
+/** A long press with a finger or pen. A mouse has a second button instead, and a slow press with it selects text. */
 export function useLongPress(onLongPress: (point: { x: number; y: number }) => void) {
   const isPressed = ref(false);
   let hasFired = false;
@@ -37,7 +37,7 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
   function down({ pointerType, isPrimary, clientX: x, clientY: y, target, timeStamp }: PointerEvent): void {
     cancel();
     hasFired = false;
-    if (pointerType === "mouse" || !isPrimary || timeStamp - scrolledAt < STOPPING_MS) return;
+    if (pointerType === "mouse" || !isPrimary || timeStamp - scrolledAt < SCROLL_STOP_MS) return;
     from = { x, y };
     const pressed = (target as Element).closest<HTMLElement>("button, a, [tabindex]");
     isPressed.value = true;
@@ -46,7 +46,7 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
       isPressed.value = false;
       navigator.vibrate?.(10);
       if (pointerType === "pen") ignoreNextClick();
-      if (!document.activeElement?.matches("input, textarea")) leaveFocus(pressed);
+      if (!document.activeElement?.matches("input, textarea")) focusPressed(pressed);
       onLongPress(from);
     }, DELAY);
   }
@@ -57,11 +57,11 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
     clearTimeout(timer);
     isPressed.value = false;
   }
-  /** Else the browser takes the lifted finger for a click on what has opened below it. */
+  /** Prevents the click that would follow: it would hit the menu that has opened under the finger. */
   function touchend(event: TouchEvent): void {
     if (hasFired && event.cancelable) event.preventDefault();
   }
-  /** Where the mouse or the keyboard asks for a menu. A finger doesn't: its long press is there for that. */
+  /** For a `contextmenu` event of the mouse or keyboard. Undefined for a finger, which opens the menu by its long press. */
   function menuAnchor(event: MouseEvent): MenuAnchor | undefined {
     if (isPressed.value || (event as PointerEvent).pointerType === "touch") return undefined;
     const isMouse = event.button === 2 || event.ctrlKey;

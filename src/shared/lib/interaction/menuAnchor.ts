@@ -1,2 +1,2 @@
-/** What a menu opens beside. */
+/** The element or point that a menu opens beside. */
 export type MenuAnchor = HTMLElement | { x: number; y: number };

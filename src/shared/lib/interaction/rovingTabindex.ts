@@ -1,6 +1,6 @@
 /**
- * A long list is one stop for the Tab key, and arrows go from row to row. Rows are list items with a tabindex of -1, and
- * listen for clicks themselves: else a phone's screen reader presses the list. Bind what this returns to the scroller.
+ * A roving tabindex: Tab reaches a long list once, and the arrow keys move between its rows. Rows are list items with a tabindex of
+ * -1. They handle clicks themselves, since a phone's screen reader would otherwise click the list. Bind the result to the scroller.
  */
 import { computed, ref, type Ref } from "vue";
 
@@ -15,17 +15,17 @@ export function useRovingTabindex(scroller: Ref<HTMLElement | null>, choose: (ev
   }
 
   function onKeydown(event: KeyboardEvent): void {
-    const place = rows().indexOf(event.target as HTMLElement);
-    if (place < 0) return;
-    if (event.key === "ArrowDown") rows()[place + 1]?.focus();
-    else if (event.key === "ArrowUp") rows()[place - 1]?.focus();
+    const index = rows().indexOf(event.target as HTMLElement);
+    if (index < 0) return;
+    if (event.key === "ArrowDown") rows()[index + 1]?.focus();
+    else if (event.key === "ArrowUp") rows()[index - 1]?.focus();
     else if (event.key === "Enter" || event.key === " ") choose(event);
     else return;
     event.preventDefault();
   }
 
   return computed(() => ({
-    tabindex: hasFocus.value ? -1 : 0, // else going back from a row would end here
+    tabindex: hasFocus.value ? -1 : 0, // Shift+Tab from a row leaves the list
     onFocus: ({ target }: FocusEvent) => target === scroller.value && enter(),
     onFocusin: () => void (hasFocus.value = true),
     onFocusout: () => void (hasFocus.value = false),

@@ -1,16 +1,16 @@
-/** Hands something to another application, or at least copies it. */
+/** Shares a text or link with another application, or copies it where the browser can't share. */
 import { isNative } from "#shared/native/platform";
 import { ShareSheet, type SharedThing } from "#shared/native/shareSheet";
 import { copyText } from "./clipboard";
 
-/** Which error says "the user has changed their mind" differs from shell to shell. */
+/** Whether the user closed the share sheet. The error for that differs between shells. */
 function isCancelled(error: unknown): boolean {
   const { name, code, message, errorMessage } = (error ?? {}) as Record<string, string | undefined>;
   if (name === "AbortError" || code === "ERR_CANCELED") return true;
   return /cancel|dismiss|user denied/i.test(message || errorMessage || "");
 }
 
-/** True once the other application has it. */
+/** True when the other application has received it. */
 export async function share(thing: SharedThing): Promise<boolean> {
   const { title, text, url } = thing;
   try {
@@ -27,5 +27,5 @@ export async function share(thing: SharedThing): Promise<boolean> {
   }
 }
 
-/** Says whether it worked. */
+/** Shows a toast about the result. */
 export const copyLink = (link: string): Promise<boolean> => copyText(link, "share.linkCopied", "share.copyFailed");

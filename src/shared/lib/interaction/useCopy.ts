@@ -2,7 +2,7 @@ import { useTimeoutFn } from "@vueuse/core";
 import { ref } from "vue";
 import { copyText } from "./clipboard";
 
-/** Copies a text, and says for two seconds that it has. */
+/** Copies a text. `isCopied` stays true for two seconds. */
 export function useCopy(work = (text: string) => copyText(text, null)) {
   const isCopied = ref(false);
   const { start } = useTimeoutFn(() => (isCopied.value = false), 2000, { immediate: false });

@@ -1,6 +1,6 @@
 /**
- * Screens, and other code, that come when they are first needed, or once the page has nothing else to do: then they are there
- * at once, and without a connection too.
+ * Code that loads when it is first needed, or once the page is idle. After that it opens at once, also without a connection or
+ * after an update of the server.
  */
 import { defineAsyncComponent, defineComponent, type AsyncComponentLoader, type Component } from "vue";
 import { followEvent } from "../page/followEvent";
@@ -14,19 +14,18 @@ type Load = () => Promise<unknown>;
 const loaders = new Set<Load>();
 let areLoaded = false;
 
-/** For code that has to be there when the network or, after an update, the server no longer gives it. */
 export function prefetchWhenIdle(load: Load): void {
-  // many a component makes its own anew each time that it is shown, and would be kept with them
+  // components that are created often would otherwise add a loader each time
   if (!areLoaded) loaders.add(load);
 }
 
-/** Whole screens name what stands for them meanwhile, and come as soon as they can. */
+/** With a `loadingComponent`, as whole screens have, loading waits for a lost connection. Otherwise it fails at the second attempt. */
 export function lazyComponent<T extends Component>(loader: AsyncComponentLoader<T>, loadingComponent?: Component) {
   prefetchWhenIdle(loader);
-  /** A device that changes networks needs but a second try. What is refused with a connection, too, only a new start brings. */
+  /** A second attempt is enough after a change of networks. When that fails with a connection, only a reload helps. */
   async function onError(_error: Error, retry: () => void, fail: () => void, attempts: number): Promise<void> {
     if (attempts > 1) {
-      void offerReload(); // or it says that there is no connection
+      void offerReload(); // without a connection, the notice says so instead
       if (!loadingComponent || (await isServerReachable())) return fail();
       while (!(await isServerReachable())) await sleep(RETRY_MS);
     }
@@ -35,16 +34,16 @@ export function lazyComponent<T extends Component>(loader: AsyncComponentLoader<
   return defineAsyncComponent({ loader, loadingComponent, onError });
 }
 
-/** Stands for what is on the page before it is opened: that, too, comes as soon as it can. */
+/** The `loadingComponent` of parts that are mounted before they are opened. */
 export const nothing = () => null;
 
-/** The same for what covers the page. Whoever does something else meanwhile no longer waits for it. */
+/** The `loadingComponent` of parts that cover the page: any press or key closes it, so the part no longer opens. */
 export const cancelableLoading = defineComponent((_props: object, { attrs }) => {
   for (const type of ["pointerdown", "keydown"]) followEvent(window, type, () => (attrs.onClose as () => void)());
   return () => null;
 });
 
-/** One after the other. What fails is tried again when it is opened. */
+/** One after the other. Code that fails to load is requested again when it is needed. */
 export async function prefetchComponents(): Promise<void> {
   for (const load of loaders) {
     await load().catch(() => {});

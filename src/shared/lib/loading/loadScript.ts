@@ -1,8 +1,8 @@
 /**
- * Resolves once the script has run. Browsers hand out the failure of a preload, which may be from before the network came back,
- * to the first who asks for the script: so that one asks twice.
+ * Resolves once the script has run. The first failure may be that of an earlier preload, which browsers reuse although the
+ * network is back. So the script is requested twice.
  */
-export function loadScript(src: string, timeoutMs = 15_000, isFirst = true): Promise<HTMLScriptElement> {
+export function loadScript(src: string, timeoutMs = 15_000, mayRetry = true): Promise<HTMLScriptElement> {
   return new Promise((resolve, reject) => {
     const script = Object.assign(document.createElement("script"), { src, async: true });
     const timer = setTimeout(() => {
@@ -15,7 +15,7 @@ export function loadScript(src: string, timeoutMs = 15_000, isFirst = true): Pro
     };
     script.onerror = () => {
       clearTimeout(timer);
-      if (isFirst) resolve(loadScript(src, timeoutMs, false));
+      if (mayRetry) resolve(loadScript(src, timeoutMs, false));
       else reject(new Error(`Failed to load script ${src}`));
     };
     document.head.append(script);

@@ -18,7 +18,7 @@ URL.parse ??= (url, base) => {
 };
 URL.canParse ??= (url, base) => URL.parse(url, base) !== null;
 
-/** Follows its signals until one of them aborts: no work that is done lets go of them, as the browser's own would. */
+/** Unlike the browser's own, it keeps its listeners until one of the signals aborts. */
 AbortSignal.any ??= (signals) => {
   const controller = new AbortController();
   const { signal } = controller;

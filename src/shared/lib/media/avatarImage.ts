@@ -2,7 +2,7 @@ export const AVATAR_SIZE = 200;
 
 export class ImageUploadError extends Error {
   override readonly name = "ImageUploadError";
-  /** Of an answer that was no success. */
+  /** The HTTP status of a failed upload. */
   readonly status?: number;
 
   constructor(message: string, status?: number) {
@@ -11,7 +11,7 @@ export class ImageUploadError extends Error {
   }
 }
 
-/** The centre square of a picture as a small JPEG file. */
+/** Crops a picture to its centre square and returns it as a small JPEG file. */
 export async function resizeAvatarImage(picture: Blob, edge = AVATAR_SIZE): Promise<File> {
   const image = await createImageBitmap(picture).catch(() => {
     throw new ImageUploadError("Failed to decode image");

@@ -5,8 +5,8 @@ import { useToast } from "../page/toast";
 const READING_TIME_MS = 15_000;
 
 /**
- * What was chosen in a file field, to be drawn anew; nothing where the browser doesn't let the page do that. The field is
- * emptied, so that the same file may be chosen again.
+ * The picture that was chosen in a file field, for resizing on a canvas. Undefined, with a notice, where the browser doesn't let the
+ * page read a canvas. Clears the field, so that the user can choose the same file again.
  */
 export function takeChosenPicture({ target }: Event): File | undefined {
   const field = target as HTMLInputElement;

@@ -1,37 +1,35 @@
-/** In the head of a WebM file: its length is 0. */
-const NO_LENGTH = [0x44, 0x89, 0x88, 0, 0, 0, 0, 0, 0, 0, 0];
-const HEAD_BYTES = 1024;
+/** The duration element in the header of a WebM file, with the value 0. */
+const NO_DURATION = [0x44, 0x89, 0x88, 0, 0, 0, 0, 0, 0, 0, 0];
+const HEADER_BYTES = 1024;
 
-/** What a part of the file begins with. */
+/** Ids of WebM elements. */
 const CLUSTER = 0x1f43b675;
-const TIME = 0xe7;
-const BLOCK = 0xa31; // its size takes four bytes
+const TIMECODE = 0xe7;
+const SIMPLE_BLOCK = 0xa31; // with a size of four bytes
 
-const SOUND = 0x82; // the second track
-const CAN_START_HERE = 0x80;
+const AUDIO_TRACK = 0x82; // the second track
+const KEYFRAME = 0x80;
 
 /**
- * Firefox records files that don't say how long they are, and that sound can start anywhere in them. Without the one,
- * Firefox itself can't move in a voice message; without the other, Chromium plays it once, since it finds no way back.
- * This adds both. Any other file stays as it is.
+ * Adds the duration and the key frames of the sound, which Firefox leaves out of its WebM recordings. Without a duration, Firefox
+ * can't seek in a voice message. Without key frames, Chromium can't play it a second time. Other files are returned unchanged.
  */
 export async function completeRecording(file: Blob, seconds: number): Promise<Blob> {
   if (!file.type.includes("webm")) return file;
-  const head = new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer());
-  const length = head.findIndex((_, i) => NO_LENGTH.every((byte, j) => head[i + j] === byte));
-  if (length < 0) return file;
+  const header = new Uint8Array(await file.slice(0, HEADER_BYTES).arrayBuffer());
+  const duration = header.findIndex((_, i) => NO_DURATION.every((byte, j) => header[i + j] === byte));
+  if (duration < 0) return file;
 
   const view = new DataView(await file.arrayBuffer());
-  view.setFloat64(length + 3, seconds * 1000);
+  view.setFloat64(duration + 3, seconds * 1000);
   const end = view.byteLength - 8;
-  let at = length;
+  let at = duration;
   while (at < end && view.getUint32(at) !== CLUSTER) at++;
   while (at < end) {
     const start = view.getUint32(at);
     if (start === CLUSTER) at += 12;
-    else if (start >>> 24 === TIME) at += 2 + (view.getUint8(at + 1) & 0xf);
-    else if (start >>> 20 === BLOCK) {
-      if (view.getUint8(at + 5) === SOUND) view.setUint8(at + 8, CAN_START_HERE);
+    else if (start  at += 2 + (view.getUint8(at + 1) & 0xf);
+    else if (start 
       at += 5 + (view.getUint32(at + 1) & 0xfffffff);
     } else break;
   }

@@ -1,10 +1,10 @@
-/** Others change what is read by so little that nobody sees it. */
-const SLIGHT = 8;
+/** Some browsers change the colours slightly against fingerprinting. Such a picture still looks right. */
+const MAX_DIFFERENCE = 8;
 const GREY = [128, 128, 128, 255];
 
 /**
- * Browsers that hide who uses them, such as Tor's, give a page noise in place of what it has drawn, until the person allows
- * it to read that.
+ * Whether the browser returns noise when the page reads a canvas. Tor Browser and others do so against fingerprinting until the user
+ * gives permission.
  */
 export function isCanvasHidden(
   canvas: HTMLCanvasElement | OffscreenCanvas = document.createElement("canvas"),
@@ -13,5 +13,5 @@ export function isCanvasHidden(
   context.fillStyle = "#808080";
   context.fillRect(0, 0, 1, 1);
   const { data } = context.getImageData(0, 0, 1, 1);
-  return GREY.some((value, i) => Math.abs(value - data[i]) > SLIGHT);
+  return GREY.some((value, i) => Math.abs(value - data[i]) > MAX_DIFFERENCE);
 }

@@ -1,17 +1,17 @@
 import { serverUrl, settings } from "#shared/config/settings";
 import { isInDomains } from "../text/domains";
 
-/** Hosts of closed video servers, as the platform lists them. Filled once after the start. */
+/** Hosts of closed video servers, from the platform's list. Filled after the start. */
 export const archivedVideoServers: string[] = [];
 
-/** Hosts and parts of addresses that have changed, replaced by what holds today. */
+/** Replaces hosts and other parts of the address that have changed since it was stored. */
 export function currentImageUrl(url: string, archivedHosts: readonly string[]): string {
   const archived = archivedHosts.map((host) => [host, settings.videoArchiveHost]);
   const rewrites = [...archived, ...settings.imageRewrites, ["https://http://", "http://"]];
   return rewrites.reduce((address, [old, current]) => address.replace(old, () => current), url);
 }
 
-/** The address to load a picture from: profiles and posts name pictures in several older forms. */
+/** The address to load a picture from. Profiles and posts have addresses in several older forms. */
 export function normalizeImageUrl(url?: string | null): string {
   if (!url) return "";
   const full = /^(http|data:|blob:)/.test(url) ? url : settings.siteImages + url;
@@ -20,7 +20,7 @@ export function normalizeImageUrl(url?: string | null): string {
 
 const hostOf = (server: string) => new URL(serverUrl(server)).hostname;
 
-/** Whether its host tells no stranger who has looked at it. */
+/** Whether the picture lies on a host of the platform. Any other host could tell its owner who has looked at the picture. */
 export function isKnownPicture(url: string): boolean {
   const address = normalizeImageUrl(url);
   if (/^(data|blob):/.test(address)) return true;

@@ -1,14 +1,14 @@
-/** Only one thing sounds at a time on the whole page. */
-let sounding: HTMLMediaElement | undefined;
+/** Lets only one audio or video element of the page play with sound at a time. */
+let playing: HTMLMediaElement | undefined;
 
-/** For whoever starts to play with sound: pauses what was heard before. */
-export function soundStarts(element: HTMLMediaElement): void {
-  if (sounding !== element) sounding?.pause();
-  sounding = element;
+/** Called when an element starts to play with sound. */
+export function pauseOthers(element: HTMLMediaElement): void {
+  if (playing !== element) playing?.pause();
+  playing = element;
 }
 
-/** For recordings and calls, which nothing may drown. */
-export function silence(): void {
-  sounding?.pause();
-  sounding = undefined;
+/** Called when a recording or a call starts. */
+export function pausePlayback(): void {
+  playing?.pause();
+  playing = undefined;
 }

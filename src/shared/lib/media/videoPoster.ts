@@ -3,7 +3,7 @@ import { isCanvasHidden } from "./hiddenCanvas";
 const MAX_SIDE_PX = 640;
 const SEEK_S = 0.1;
 
-/** A still picture of the beginning of a video, at an address that the caller revokes; none when that does not succeed. */
+/** A frame from the beginning of a video as an object URL, which the caller revokes. Undefined when the browser can't render it. */
 export async function generateVideoPoster(url: string): Promise<string | undefined> {
   if (isCanvasHidden()) return undefined;
   const video = document.createElement("video");
@@ -14,7 +14,7 @@ export async function generateVideoPoster(url: string): Promise<string | undefin
       video.addEventListener("error", reject, { once: true });
     });
   try {
-    await on("loadedmetadata"); // iPhones load no more before somebody plays or seeks
+    await on("loadedmetadata"); // iPhones load no more until the video plays or seeks
     const duration = Number.isFinite(video.duration) && video.duration > 0 ? video.duration : 1.1;
     const seeked = on("seeked");
     video.currentTime = Math.min(SEEK_S, Math.max(0, duration - SEEK_S));

@@ -1,10 +1,10 @@
-/** The dialog in which somebody reports a problem. Any screen can open it; it stands beside the pages of an account. */
+/** Opens and closes the dialog for reporting a problem. It is mounted once, beside the pages of the account. */
 import { readonly, ref } from "vue";
 import { settings } from "#shared/config/settings";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { useToast } from "./toast";
 
-/** Without a tracker nobody would read a report: nothing offers one then. */
+/** Without an issue tracker in the settings, no screen offers to report a problem. */
 export const canReport = !!settings.issueTracker;
 
 const isOpen = ref(false);
@@ -16,7 +16,7 @@ function describe(error: unknown): string {
   return error ? String(error) : "";
 }
 
-/** `context`: what did not work, in the person's language. */
+/** `context` says what did not work, in the user's language. */
 function open({ context = "", error }: { context?: string; error?: unknown } = {}): void {
   prefillContext.value = context;
   prefillError.value = describe(error);
@@ -36,7 +36,7 @@ export const useBugReportDialog = () => ({
   close,
 });
 
-/** Says what failed, and lets the person report it. `context` names it in the report, if in other words. */
+/** Shows what failed, with a button to report it. `context` describes the failure in the report. */
 export function toastFailure(text: TextKey, error: unknown, context = text): void {
   const { toast } = useToast();
   if (!canReport) return toast(translate(text), "error");

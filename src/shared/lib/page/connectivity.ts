@@ -1,4 +1,4 @@
-/** Whether the device is online and over what. Fed by the browser's events and, in the phone shell, by its network plugin. */
+/** Whether the device is online, and its type of connection: from the browser's events and, in the phone shell, its plugin. */
 import { readonly, ref } from "vue";
 import { isNative } from "#shared/native/platform";
 
@@ -28,10 +28,10 @@ function observe(connected: boolean, type: ConnectionType): void {
   const change = { connected, type, previousConnected: isOnline.value, previousType: connectionType.value };
   isOnline.value = connected;
   connectionType.value = type;
-  tell(change);
+  notify(change);
 }
 
-function tell(change: ConnectivityChange): void {
+function notify(change: ConnectivityChange): void {
   for (const listener of listeners) {
     try {
       listener(change);
@@ -80,14 +80,14 @@ export function useConnectivity() {
   return { isOnline: readonly(isOnline), isSlow: readonly(isSlow), connectionType: readonly(connectionType) };
 }
 
-/** Requests get through again although the device's network has not changed: whoever waits for that tries at once. */
+/** Called when requests succeed again although the device was never offline. Code that waits for a connection then retries at once. */
 export function announceReconnection(): void {
   dispatchEvent(new Event("online"));
   const [connected, type] = [isOnline.value, connectionType.value];
-  tell({ connected, type, previousConnected: false, previousType: type });
+  notify({ connected, type, previousConnected: false, previousType: type });
 }
 
-/** Calls the listener at every change until the returned function is called. */
+/** Calls the listener at every change. Returns a function that unsubscribes. */
 export function onNetworkChange(listener: (change: ConnectivityChange) => void): () => void {
   start();
   listeners.add(listener);

@@ -1,8 +1,8 @@
 import { onScopeDispose } from "vue";
 
 /**
- * Listens until the component or store that is being set up ends. For what a guest's first page needs: VueUse, which has
- * the like, comes as a whole, and later.
+ * Listens to an event until the surrounding component or store is disposed. VueUse has the same, but would make a guest's first
+ * page larger.
  */
 export function followEvent<E extends Event>(
   target: EventTarget,

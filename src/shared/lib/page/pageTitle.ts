@@ -1,33 +1,33 @@
 /**
- * Where the focus goes when what had it goes away: a page with all that is in it, a button with its own press. Screen readers
- * then go on at the title of what is open, or nearby, not at the top of the document.
+ * Moves the focus when the focused element disappears, as a closed page or a button that removes itself. Screen readers then continue
+ * at the title of the open page, or nearby, not at the top of the document.
  */
 import { onScopeDispose, type ObjectDirective } from "vue";
 import { followEvent } from "./followEvent";
 
-/** As long as a page slides in: `--time-page`. It can't have the focus before. */
+/** How long a page slides in, see `--time-page`. It can't be focused before. */
 const OPENING_MS = 250;
-/** Within it, a press has set its button to work. */
-const PRESS_MS = 100;
+/** A button that is disabled so soon after a click was disabled by that click. */
+const CLICK_MS = 100;
 
-/** The newest last. */
+/** The newest page's title last. */
 const titles: HTMLElement[] = [];
 
 const isUsable = (element: HTMLElement) => element.isConnected && !element.closest("[inert]");
 const focus = (element?: HTMLElement) => element?.focus({ preventScroll: true });
 
-/** Who has the focus keeps it, and a page that the browser itself has opened is read from its start anyway. */
+/** False before the user has done anything: screen readers read a page that the browser has just opened from its start. */
 const isLost = () =>
   (!document.activeElement || document.activeElement.matches("body, [inert] *")) &&
   !!navigator.userActivation?.hasBeenActive;
 
 const takeLostFocus = () => isLost() && focus(titles.findLast(isUsable));
 
-/** `v-page-title` on the heading of a page. */
+/** The directive `v-page-title`, for the heading of a page. */
 export const vPageTitle: ObjectDirective<HTMLElement> = {
   mounted(title) {
     title.tabIndex = -1;
-    title.style.outline = "none"; // it can't be pressed
+    title.style.outline = "none"; // a ring would look like a button's
     titles.push(title);
     setTimeout(takeLostFocus, OPENING_MS);
   },
@@ -37,45 +37,46 @@ export const vPageTitle: ObjectDirective<HTMLElement> = {
   },
 };
 
-/** For buttons that go away when they are pressed, or can't be pressed while they are at work. */
+/** For buttons that disappear when they are clicked, or are disabled while their action runs. */
 export function useLostFocus(): void {
+  /** The element that was focused last. */
   let element: HTMLElement;
-  /** All that it stands in, from the inside out: a message, a dialog, the document. */
-  let places: HTMLElement[];
-  let pressedAt = 0;
-  /** Its own press has just disabled it. It comes back after that, unlike what has nothing left to do. */
-  let isAtWork = false;
+  /** Its ancestors, the innermost first. */
+  let ancestors: HTMLElement[];
+  let clickedAt = 0;
+  /** The element's own click has disabled it. It will be enabled again, so the focus waits for it. */
+  let isBusy = false;
 
-  function goOnNearby(): void {
+  function restoreFocus(): void {
     if (!isLost()) return;
     const isDisabled = element.isConnected && element.matches(":disabled");
-    if (isDisabled && isAtWork) return;
+    if (isDisabled && isBusy) return;
     if (!isDisabled && element.checkVisibility()) return focus(element);
-    for (const place of places.filter(isUsable)) {
-      const near = place.matches("[tabindex]")
-        ? place
-        : titles.findLast((title) => place.contains(title) && isUsable(title));
-      if (near) return focus(near);
+    for (const ancestor of ancestors.filter(isUsable)) {
+      const target = ancestor.matches("[tabindex]")
+        ? ancestor
+        : titles.findLast((title) => ancestor.contains(title) && isUsable(title));
+      if (target) return focus(target);
     }
   }
-  const look = () => void setTimeout(goOnNearby, OPENING_MS);
-  const size = new ResizeObserver(() => element.checkVisibility() || look());
-  const work = new MutationObserver(() => {
-    isAtWork = performance.now() - pressedAt < PRESS_MS;
-    look();
+  const restoreSoon = () => void setTimeout(restoreFocus, OPENING_MS);
+  const visibility = new ResizeObserver(() => element.checkVisibility() || restoreSoon());
+  const disabling = new MutationObserver(() => {
+    isBusy = performance.now() - clickedAt < CLICK_MS;
+    restoreSoon();
   });
   function stop(): void {
-    size.disconnect();
-    work.disconnect();
+    visibility.disconnect();
+    disabling.disconnect();
   }
-  followEvent(document, "click", () => (pressedAt = performance.now()), true); // before the press has disabled anything
+  followEvent(document, "click", () => (clickedAt = performance.now()), true); // runs before the click disables the button
   followEvent(document, "focusin", ({ target }) => {
     stop();
     element = target as HTMLElement;
-    places = [];
-    for (let place = element.parentElement; place; place = place.parentElement) places.push(place);
-    size.observe(element);
-    work.observe(element, { attributeFilter: ["disabled"] });
+    ancestors = [];
+    for (let parent = element.parentElement; parent; parent = parent.parentElement) ancestors.push(parent);
+    visibility.observe(element);
+    disabling.observe(element, { attributeFilter: ["disabled"] });
   });
   onScopeDispose(stop);
 }

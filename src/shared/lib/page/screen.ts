@@ -1,4 +1,4 @@
-/** Screen queries that the layout follows. Call them while a component or a store is being set up. */
+/** Media queries for the layout. Call them in the set-up of a component or store. */
 import { readonly, ref, type Ref } from "vue";
 import { followEvent } from "./followEvent";
 
@@ -9,7 +9,7 @@ export function useMediaQuery(query: string): Readonly<Ref<boolean>> {
   return readonly(matches);
 }
 export const useIsMobile = () => useMediaQuery("(max-width: 767px)");
-/** A field that takes the focus brings up a keyboard there, over half of the page. */
+/** On such devices, a field that gets the focus opens a keyboard over half of the page. */
 export const isTouchDevice = () => matchMedia("(pointer: coarse)").matches;
 export const useIsLandscapePhone = () =>
   useMediaQuery("(max-height: 575px) and (orientation: landscape) and (pointer: coarse)");

@@ -1,8 +1,8 @@
-/** The page's one short notice. `Toast`, which the root component mounts, shows it. */
+/** The page's toast. `Toast.vue`, which the root component mounts, shows it. */
 import { ref, shallowRef } from "vue";
 
 export type ToastType = "info" | "success" | "error";
-/** A button in the notice: what can be done about it. */
+/** A button in the toast. */
 export interface ToastAction {
   label: string;
   run(): void;
@@ -13,9 +13,9 @@ const type = ref<ToastType>("info");
 const action = shallowRef<ToastAction>();
 const show = ref(false);
 let timer: ReturnType<typeof setTimeout> | undefined;
-/** Shows the notice that stays. */
+/** Shows the lasting toast again after another one. */
 let showLasting: (() => void) | undefined;
-const BETWEEN_MS = 500;
+const LASTING_DELAY_MS = 500;
 
 function draw(text: string, kind: ToastType, offer?: ToastAction): void {
   clearTimeout(timer);
@@ -25,7 +25,7 @@ function draw(text: string, kind: ToastType, offer?: ToastAction): void {
   show.value = true;
 }
 
-/** Shows a notice for `ms`; it replaces the one before. */
+/** Shows a toast for `ms`. It replaces the previous one. */
 function toast(text: string, kind: ToastType = "info", ms = 3000, offer?: ToastAction): void {
   draw(text, kind, offer);
   timer = setTimeout(close, ms);
@@ -34,10 +34,10 @@ function toast(text: string, kind: ToastType = "info", ms = 3000, offer?: ToastA
 function close(): void {
   clearTimeout(timer);
   show.value = false;
-  if (showLasting) timer = setTimeout(() => showLasting?.(), BETWEEN_MS);
+  if (showLasting) timer = setTimeout(() => showLasting?.(), LASTING_DELAY_MS);
 }
 
-/** Shows a notice until its button is pressed, or the returned function called. Others cover it for their time only. */
+/** Shows a toast until its button is pressed or the returned function is called. Other toasts replace it for their duration only. */
 function lastingToast(text: string, kind: ToastType, button: ToastAction): () => void {
   const showThis = () => draw(text, kind, { label: button.label, run: () => (end(), button.run()) });
   const end = () => {

@@ -1,14 +1,14 @@
-/** The day that it is, for texts like "Today" that change at midnight. */
+/** The current day, for texts like "Today" that change at midnight. */
 import { createSharedComposable, useTimeoutFn } from "@vueuse/core";
 import { computed, shallowRef } from "vue";
 import { formatTime } from "../text/format";
 
 const MINUTE_MS = 60_000;
 
-/** As a text that is another one on another day, or in another time zone. */
+/** A key that changes with the day and the time zone. */
 export const useToday = createSharedComposable(() => {
   const now = shallowRef(new Date());
-  // as the clock's minutes begin: else what is written right after midnight stands under a second "Today"
+  // at the start of each minute: a later update would put messages from right after midnight under a second "Today"
   const { start } = useTimeoutFn(
     () => {
       now.value = new Date();
@@ -19,7 +19,7 @@ export const useToday = createSharedComposable(() => {
   return computed(() => `${now.value.toDateString()} ${now.value.getTimezoneOffset()}`);
 });
 
-/** Hours and minutes where the device is now: whatever shows them is drawn again after a flight. */
+/** Formats hours and minutes. Texts that use it are rendered again when the time zone changes. */
 export function useTimeFormat() {
   const today = useToday();
   return (date: Date | number) => (today.value ? formatTime(date) : "");

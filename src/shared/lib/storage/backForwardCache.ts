@@ -1,44 +1,44 @@
 /**
- * Safari keeps a page that was left, for whoever goes back, and with it what it was doing in its databases: until then no other
- * page could use them. Firefox keeps what its workers were doing there. So that ends, as with a page that is closed, and whoever
- * comes back gets a new page.
+ * Browsers keep a page that the user has left in their back/forward cache. Safari keeps its open database transactions, too, and
+ * Firefox those of its workers: they would block the databases for every other page. So they are aborted when the page is left,
+ * and the page reloads if the user comes back to it.
  */
 import { reload } from "./lostDatabases";
 
-/** Each ends what may be using a database just now. What a worker does there is entered by whoever asks for it. */
+/** Functions that abort running database work. Callers of a worker add one for the worker's transactions. */
 export const databaseWork = new Set<() => void>();
 
-function noteTransactions(): void {
+function trackTransactions(): void {
   const { transaction } = IDBDatabase.prototype;
   IDBDatabase.prototype.transaction = function (...args) {
-    const begun = transaction.apply(this, args);
-    let isCutOff = false;
-    const end = () => {
-      begun.abort();
-      isCutOff = true;
+    const running = transaction.apply(this, args);
+    let isAborted = false;
+    const abort = () => {
+      running.abort();
+      isAborted = true;
     };
-    // the code behind it hears nothing more: it would tell of a failure, and drop what it has noted for the next page
-    const hush = (event: Event) => isCutOff && event.stopImmediatePropagation();
-    for (const news of ["success", "error", "abort"]) begun.addEventListener(news, hush, { capture: true });
-    for (const over of ["complete", "abort"]) begun.addEventListener(over, () => databaseWork.delete(end));
-    databaseWork.add(end);
-    return begun;
+    // the caller must not learn of it: it would report a failure, and discard data that the reloaded page needs
+    const suppress = (event: Event) => isAborted && event.stopImmediatePropagation();
+    for (const type of ["success", "error", "abort"]) running.addEventListener(type, suppress, { capture: true });
+    for (const type of ["complete", "abort"]) running.addEventListener(type, () => databaseWork.delete(abort));
+    databaseWork.add(abort);
+    return running;
   };
 }
 
-/** To be called before the page uses a database. */
+/** Must be called before the page uses a database. */
 export function abortDatabaseWorkOnPageHide(): void {
-  if (navigator.vendor.startsWith("Apple")) noteTransactions();
-  let isCutOff = false;
+  if (navigator.vendor.startsWith("Apple")) trackTransactions();
+  let needsReload = false;
   addEventListener("pagehide", ({ persisted }) => {
     if (!persisted) return;
-    for (const end of databaseWork)
+    for (const abort of databaseWork)
       try {
-        end();
-        isCutOff = true;
-      } catch {} // it is being written already, which needs no page
+        abort();
+        needsReload = true;
+      } catch {} // the transaction is committing, and ends without the page
   });
   addEventListener("pageshow", () => {
-    if (isCutOff) void reload();
+    if (needsReload) void reload();
   });
 }

@@ -1,6 +1,6 @@
 /**
- * The device may run out of storage while accounts are signed in. The running page can't save what comes then; started
- * again, it does without its databases until there is room.
+ * Handles a full disk. The running page can't save new data. After a reload it works without its databases until there is
+ * space again.
  */
 import { createStore, del, set } from "idb-keyval";
 import { loadCurrentTexts, translate } from "#shared/i18n/index";
@@ -9,33 +9,33 @@ import { useStoredValue } from "./storedValue";
 import { useToast } from "../page/toast";
 
 const READING_TIME_MS = 15_000;
-const ROOM_NEEDED = 1_000_000;
+const PROBE_BYTES = 1_000_000;
 
 onStoreFailure(() => {
   void loadCurrentTexts().then(() => useToast().toast(translate("errors.send.storageFull"), "error", READING_TIME_MS));
 });
 
-const fullness = () => useStoredValue("storage_full", false);
+const wasFull = () => useStoredValue("storage_full", false);
 
 export const isQuotaError = (error: unknown): boolean =>
   error instanceof Error && (error.name === "QuotaExceededError" || isQuotaError((error as { inner?: unknown }).inner));
 
-/** For every failed write: tells the person when it was for want of room. */
+/** Called for every failed write: offers a reload when the storage is full. */
 export function reportFullStorage(error: unknown): void {
   if (!isQuotaError(error)) return;
-  fullness().setLSValue(true);
-  const startAgain = { label: translate("tor.reload"), run: () => location.reload() };
-  useToast().toast(translate("boot.storageFull"), "error", READING_TIME_MS, startAgain);
+  wasFull().setLSValue(true);
+  const reloadPage = { label: translate("tor.reload"), run: () => location.reload() };
+  useToast().toast(translate("boot.storageFull"), "error", READING_TIME_MS, reloadPage);
 }
 
-/** Asks the database only when there was no room the last time. */
+/** Writes a probe only if the storage was full the last time. */
 export async function isStorageFull(): Promise<boolean> {
-  if (!fullness().value) return false;
+  if (!wasFull().value) return false;
   try {
     const probe = createStore("kavro-chat-room", "probe");
-    await set("room", new Uint8Array(ROOM_NEEDED), probe);
+    await set("room", new Uint8Array(PROBE_BYTES), probe);
     await del("room", probe);
-    fullness().setLSValue(false);
+    wasFull().setLSValue(false);
     return false;
   } catch {
     return true;

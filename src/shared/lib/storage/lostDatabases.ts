@@ -1,6 +1,6 @@
 /**
- * While a phone sleeps, Safari may end the process that keeps the databases of all pages. A page that was open can't reach
- * them any more: only a new start helps. It leaves the moment to the person, as some of what is typed ends with the page.
+ * While a phone sleeps, Safari may end the process that holds the databases of all pages. An open page can use them again
+ * only after a reload. The user chooses when to reload, since it can discard unsent text.
  */
 import { translate } from "#shared/i18n/index";
 import { isServerReachable } from "../loading/chunkErrors";
@@ -15,9 +15,9 @@ function offerReload(): void {
   useToast().lastingToast(translate("boot.databasesLost"), "error", button);
 }
 
-/** Without a connection it is offered for later. */
+/** Without a connection, the offer stays for later: a reload would show the browser's error page. */
 export async function reload(): Promise<void> {
   if (await isServerReachable()) return location.reload();
   offerReload();
-  useToast().toast(translate("register.networkErrorHint"), "error", 5000); // covers the offer for a moment
+  useToast().toast(translate("register.networkErrorHint"), "error", 5000); // replaces the offer for 5 s
 }

@@ -1,6 +1,6 @@
 /**
- * For browsers that let the site keep nothing: private windows, blocked site data, a full disk. What the page needs of their
- * storage then lives as long as the page does, and each tab is on its own.
+ * Replaces the browser's storage with memory where the site may store nothing: in private windows, with blocked site data, on
+ * a full disk. The data is lost when the page closes, and tabs don't share it.
  */
 const storageMethods: ThisType<Record<string, string>> = {
   getItem(name: string) {
@@ -23,13 +23,13 @@ const storageMethods: ThisType<Record<string, string>> = {
   },
 };
 
-/** Reaches nobody. */
+/** Stands for a `BroadcastChannel`, without any other tab. */
 class SilentChannel extends EventTarget {
   postMessage(): void {}
   close(): void {}
 }
 
-/** Some browsers refuse even to name their storage, or to let tabs speak to each other. To be called before all else. */
+/** Some browsers throw as soon as a script reads `localStorage` or opens a `BroadcastChannel`. Must run before any other code. */
 export function replaceRefusedStorage(): void {
   for (const name of ["localStorage", "sessionStorage"] as const)
     try {
@@ -48,6 +48,6 @@ export async function keepDatabasesInMemory(): Promise<void> {
   const { indexedDB, IDBKeyRange } = await import("fake-indexeddb");
   for (const [name, value] of Object.entries({ indexedDB, IDBKeyRange }))
     Object.defineProperty(globalThis, name, { value });
-  // no tab may wait for another that has databases of its own; and such browsers refuse locks, too
+  // tabs don't share these databases, so none may wait for another; and such browsers refuse locks, too
   Object.defineProperty(navigator, "locks", { value: undefined });
 }

@@ -1,50 +1,50 @@
 /**
- * Local storage holds some five million characters for all accounts of the site. What comes from other people has a
- * limit there, and what can be had again gives way to what people would miss.
+ * The quota of local storage: some five million characters for all accounts of the site. Records that other people can fill
+ * have a limit. Caches are evicted when there is no space for data that can't be loaded again.
  */
 
-/** Characters in one such record, a tenth of all. */
-const MOST = 500_000;
+/** Characters in a record that other people can fill, a tenth of the quota. */
+const MAX_LENGTH = 500_000;
 
-/** Names of records that are only a help: the older client's lists of notices, by account, and names and pictures. */
+/** Caches: the older client's lists of notifications, one for each account, and the names and pictures of people. */
 export const NOTIFICATIONS_SUFFIX = "notificationsv15";
 export const PROFILES_KEY = "merelin-chat-users";
-const isHelp = (key: string) => key.endsWith(NOTIFICATIONS_SUFFIX) || key === PROFILES_KEY;
+const isCache = (key: string) => key.endsWith(NOTIFICATIONS_SUFFIX) || key === PROFILES_KEY;
 
-/** Those that have room together. The first ones go first, and one that is too long keeps out no other. */
+/** The entries that fit into one record, the first ones preferred. An entry that is too long doesn't exclude shorter ones. */
 export function takeWithinQuota<T>(entries: readonly T[], lengthOf: (entry: T) => number): T[] {
-  let room = MOST;
+  let left = MAX_LENGTH;
   return entries.filter((entry) => {
     const length = lengthOf(entry) + 1;
-    if (length > room) return false;
-    room -= length;
+    if (length > left) return false;
+    left -= length;
     return true;
   });
 }
 
-/** Stores what must not get lost. Throws when there is no room even so. */
+/** Evicts the caches when the quota is reached. Throws when that doesn't free enough space. */
 export function storeFreeingSpace(key: string, text: string): void {
   try {
     localStorage.setItem(key, text);
   } catch {
     const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? "");
-    for (const help of keys.filter(isHelp)) localStorage.removeItem(help);
+    for (const cache of keys.filter(isCache)) localStorage.removeItem(cache);
     localStorage.setItem(key, text);
   }
 }
 
-let tellUnkept = () => {};
-/** Names who tells the person that something was not kept. */
-export const onStoreFailure = (tell: () => void): void => void (tellUnkept = tell);
+let reportFailure = () => {};
+/** Sets the function that tells the user that something could not be stored. */
+export const onStoreFailure = (report: () => void): void => void (reportFailure = report);
 
-/** The same for what the page can go on without: it never fails. Gives whether it was kept. */
+/** As `storeFreeingSpace`, but returns false instead of throwing. */
 export function storeIfSpace(key: string, text: string): boolean {
   try {
     storeFreeingSpace(key, text);
     return true;
   } catch (error) {
-    console.warn("[storage] not kept:", key, error);
-    tellUnkept();
+    console.warn("[storage] not stored:", key, error);
+    reportFailure();
     return false;
   }
 }

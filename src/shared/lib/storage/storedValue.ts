@@ -8,7 +8,7 @@ export const storageKey = (name: string) => `kavro-chat:${name}`;
 export interface StoredValue<T> {
   /** The stored value when this was called; it does not follow later writes. */
   value: T;
-  /** Never fails. False where there was no room: the person has been told, and the choice lasts as long as the page. */
+  /** Never throws. False when local storage is full: the user sees a notice, and the value is lost when the page closes. */
   setLSValue(value: T): boolean;
 }
 
@@ -19,7 +19,7 @@ export function useStoredValue<T>(name: string, fallback?: T): StoredValue<T | u
   return { value: read<T>(key) ?? fallback, setLSValue: (value) => storeIfSpace(key, JSON.stringify(value)) };
 }
 
-/** Nothing for a missing entry, JSON's null and a text that is not JSON. */
+/** Undefined for a missing entry, for `null` and for a text that is not JSON. */
 function read<T>(key: string): T | undefined {
   try {
     return JSON.parse(localStorage.getItem(key) || "null") ?? undefined;

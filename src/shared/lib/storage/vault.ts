@@ -12,7 +12,7 @@ import { base64 } from "@scure/base";
 import { createStore, del, entries, get, set, type UseStore } from "idb-keyval";
 import { readonly, ref } from "vue";
 
-/** Who wipes the page's databases must spare this one: the private keys in it exist nowhere else. */
+/** Code that deletes the page's databases must spare this one: the private keys in it exist nowhere else. */
 export const VAULT_DATABASE = "kavro-chat-vault";
 
 const KEY = "key";
@@ -21,23 +21,23 @@ let database: UseStore;
 let key: CryptoKey | undefined;
 let channel: BroadcastChannel | undefined;
 let opening: Promise<void> | undefined;
-/** Changes of all records, this tab's and those of others, take effect one after the other. */
-let work: Promise<void> = Promise.resolve();
+/** The last change of any record, of this tab or another one. The next change waits for it. */
+let lastChange: Promise<void> = Promise.resolve();
 
 const persistent = ref(false);
 const listeners = new Set<(name: string) => void>();
 
-/** False when secrets are lost as soon as the page closes: tell the user. */
+/** False when secrets are lost as soon as the page closes: the user must know. */
 export const vaultIsPersistent = readonly(persistent);
 
 class SecretRecords {
   private readonly records = new Map<string, string>();
-  /** How many changes of a record are still to be written: what another tab has stored before them counts no more. */
+  /** How many changes of a record are still to be written. They replace the value that another tab has stored meanwhile. */
   private readonly unwritten = new Map<string, number>();
 
   constructor(
     private readonly prefix: string,
-    private readonly write: (id: string, sealed: string | undefined) => unknown,
+    private readonly write: (id: string, encrypted: string | undefined) => unknown,
   ) {}
 
   get(name: string): string | null {
@@ -48,7 +48,7 @@ class SecretRecords {
     return [...this.records.keys()].filter((name) => name.startsWith(prefix));
   }
 
-  /** Counts at once for this tab; the promise resolves when the record is stored, or cannot be. */
+  /** `get` returns the new text at once. The promise resolves when the record is stored, or could not be. */
   set(name: string, text: string): Promise<void> {
     this.records.set(name, text);
     return this.store(name, text);
@@ -62,12 +62,12 @@ class SecretRecords {
   private store(name: string, text: string | undefined): Promise<void> {
     const id = this.prefix + name;
     this.unwritten.set(name, (this.unwritten.get(name) ?? 0) + 1);
-    return (work = work.then(openVault).then(async () => {
+    return (lastChange = lastChange.then(openVault).then(async () => {
       this.unwritten.set(name, this.unwritten.get(name)! - 1);
       if (!key) return;
       try {
-        const sealed = text === undefined ? undefined : await seal(key, id, text);
-        await tryExclusive(async () => this.write(id, sealed));
+        const encrypted = text === undefined ? undefined : await encrypt(key, id, text);
+        await runExclusive(async () => this.write(id, encrypted));
         persistent.value = true;
       } catch (error) {
         persistent.value = false;
@@ -76,12 +76,12 @@ class SecretRecords {
     }));
   }
 
-  /** Takes over what lies in storage under `id`. Returns the record's name, or nothing when it belongs elsewhere. */
-  async load(id: string, sealed: string | undefined): Promise<string | undefined> {
+  /** Reads a stored record. Returns its name, or nothing when the id has another prefix. */
+  async load(id: string, encrypted: string | undefined): Promise<string | undefined> {
     if (!id.startsWith(this.prefix)) return;
     const name = id.slice(this.prefix.length);
     try {
-      const text = sealed ? await unseal(key!, id, sealed) : undefined;
+      const text = encrypted ? await decrypt(key!, id, encrypted) : undefined;
       if (this.unwritten.get(name)) return name;
       if (text === undefined) this.records.delete(name);
       else this.records.set(name, text);
@@ -92,11 +92,12 @@ class SecretRecords {
   }
 }
 
-const write = (id: string, sealed: string | undefined) => (sealed ? set(id, sealed, database) : del(id, database));
+const write = (id: string, encrypted: string | undefined) =>
+  encrypted ? set(id, encrypted, database) : del(id, database);
 
 /** Records that outlive the browser; all tabs share them. */
-export const vault = new SecretRecords("record:", async (id, sealed) => {
-  await write(id, sealed);
+export const vault = new SecretRecords("record:", async (id, encrypted) => {
+  await write(id, encrypted);
   channel?.postMessage(id);
 });
 
@@ -109,16 +110,16 @@ export const openVault = (): Promise<void> => (opening ??= open());
 async function open(): Promise<void> {
   try {
     database = createStore(VAULT_DATABASE, "vault");
-    key = await tryExclusive(loadKey);
+    key = await runExclusive(loadKey);
     channel = new BroadcastChannel(VAULT_DATABASE);
     channel.onmessage = ({ data: id }) => {
-      work = work.then(openVault).then(() => reload(id));
+      lastChange = lastChange.then(openVault).then(() => reload(id));
     };
     const isSameSession = continuesSession();
-    for (const [id, sealed] of await entries<string, string>(database)) {
-      if (isSameSession) await sessionVault.load(id, sealed);
+    for (const [id, encrypted] of await entries<string, string>(database)) {
+      if (isSameSession) await sessionVault.load(id, encrypted);
       else if (id.startsWith("session:")) del(id, database).catch(() => {}); // the next start tries again
-      await vault.load(id, sealed);
+      await vault.load(id, encrypted);
     }
     persistent.value = true;
   } catch (error) {
@@ -126,7 +127,10 @@ async function open(): Promise<void> {
   }
 }
 
-/** A cookie without a date ends with the browser. This one says nothing else. Web views may have none: they have one tab. */
+/**
+ * Whether the browser was not restarted since the last start of the page: a cookie without a date lasts until then. Web views
+ * may refuse cookies. They have a single tab, so its session storage is enough.
+ */
 function continuesSession(): boolean {
   const mark = "kavro-chat-session";
   const isMarked = sessionStorage.getItem(mark) !== null || document.cookie.includes(`${mark}=`);
@@ -140,19 +144,19 @@ async function reload(id: string): Promise<void> {
   if (name) for (const listener of listeners) listener(name);
 }
 
-/** Calls the listener with a record's name when another tab has changed or removed it, until the result is called. */
+/** Calls the listener with a record's name when another tab has changed or removed it. Returns a function that unsubscribes. */
 export function onVaultChange(listener: (name: string) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-/** Asks the browser not to clear this site's storage when space is short. For the time after the first sign-in. */
+/** Asks the browser not to clear this site's storage when space is short. Called once an account has signed in. */
 export async function askToKeepStorage(): Promise<void> {
   await navigator.storage?.persist?.().catch(() => false);
 }
 
-/** Lets no other tab change the database meanwhile. */
-const tryExclusive = <T>(change: () => Promise<T>): Promise<T> =>
+/** No other tab changes the database during `change`. */
+const runExclusive = <T>(change: () => Promise<T>): Promise<T> =>
   globalThis.navigator?.locks ? (navigator.locks.request(VAULT_DATABASE, change) as Promise<T>) : change();
 
 async function loadKey(): Promise<CryptoKey> {
@@ -168,17 +172,17 @@ const IV_BYTES = 12;
 const cipher = (iv: Uint8Array<ArrayBuffer>, id: string) => ({
   name: "AES-GCM",
   iv,
-  additionalData: new TextEncoder().encode(id), // a sealed text opens under its own name only
+  additionalData: new TextEncoder().encode(id), // a text can be decrypted under its own name only
 });
 
-async function seal(cryptoKey: CryptoKey, id: string, text: string): Promise<string> {
+async function encrypt(cryptoKey: CryptoKey, id: string, text: string): Promise<string> {
   const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES));
   const data = await crypto.subtle.encrypt(cipher(iv, id), cryptoKey, new TextEncoder().encode(text));
   return base64.encode(new Uint8Array([...iv, ...new Uint8Array(data)]));
 }
 
-async function unseal(cryptoKey: CryptoKey, id: string, sealed: string): Promise<string> {
-  const bytes = new Uint8Array(base64.decode(sealed));
+async function decrypt(cryptoKey: CryptoKey, id: string, encrypted: string): Promise<string> {
+  const bytes = new Uint8Array(base64.decode(encrypted));
   const data = await crypto.subtle.decrypt(cipher(bytes.slice(0, IV_BYTES), id), cryptoKey, bytes.slice(IV_BYTES));
   return new TextDecoder().decode(data);
 }

@@ -1,4 +1,4 @@
-/** What stands for a person or room without a picture. */
+/** Initials and a colour for people and rooms without a picture. */
 export const AVATAR_COLORS = ["#E17076", "#FAA774", "#A695E7", "#7BC862", "#6EC9CB", "#65AADD", "#EE7AAE"];
 
 /** Index of the colour that belongs to a name, also among the tokens `--name-N`. */

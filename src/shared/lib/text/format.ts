@@ -1,13 +1,13 @@
-/** Times, dates and found words as the views show them. */
+/** Formats times, dates, durations and sizes, and splits texts for the highlighting of search matches. */
 import { isSupportedLocale, translate, type TextKey } from "#shared/i18n/index";
 import { currentLocale, languageOf } from "#shared/i18n/language";
 
 export { isSupportedLocale };
 
-/** The text of a key in the given language; without a known one in the language in use. */
+/** The text of a key in the given language, or in the current one if that language is unknown. */
 export const localeText = (key: TextKey, locale?: string): string => translate(key, {}, locale);
 
-/** Made once, since that takes longer than drawing a message. It would keep the time zone of that moment. */
+/** Created once, since that takes longer than rendering a message. In UTC, since the device's time zone can change later. */
 const clock = new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit", timeZone: "UTC" });
 
 /** Hours and minutes as the device writes them. */
@@ -25,7 +25,7 @@ function isYesterday(date: Date | number): boolean {
   return isSameDay(date, day);
 }
 
-/** "Today", "Yesterday" or a short date, with the year when it is another one. */
+/** "Today", "Yesterday" or a short date, with the year unless it is the current one. */
 export function formatDateLabel(date: Date | number, locale?: string): string {
   if (isSameDay(date, Date.now())) return localeText("date.today", locale);
   return formatPastDay(date, locale);
@@ -33,14 +33,14 @@ export function formatDateLabel(date: Date | number, locale?: string): string {
 
 const WEEK_MS = 7 * 24 * 3_600_000;
 
-/** As short as a list wants it: the time of today, then "Yesterday", the weekday, and the date. */
+/** For lists: the time of today, then "Yesterday", the weekday, and the date. */
 export function formatChatDate(date: Date, locale?: string): string {
   if (isSameDay(date, Date.now())) return formatTime(date);
   const isThisWeek = Date.now() - date.getTime() < WEEK_MS;
   return formatPastDay(date, locale, isThisWeek ? { weekday: "short" } : undefined);
 }
 
-/** With the year when it is another one. */
+/** With the year unless it is the current one. */
 export function formatDate(date: Date | number, locale?: string, form?: Intl.DateTimeFormatOptions): string {
   const year = new Date(date).getFullYear() === new Date().getFullYear() ? undefined : "numeric";
   const language = isSupportedLocale(locale) ? locale : [];
@@ -56,7 +56,7 @@ export function formatDuration(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
 }
 
-/** The same with hours where there are any: 3725 gives "1:02:05". */
+/** As `formatDuration`, but with hours: 3725 gives "1:02:05". */
 export function formatLength(seconds: number): string {
   const hours = Math.floor(seconds / 3600);
   return hours ? `${hours}:${formatDuration(seconds % 3600).padStart(5, "0")}` : formatDuration(seconds);
@@ -64,7 +64,7 @@ export function formatLength(seconds: number): string {
 
 const languageInUse = () => languageOf(currentLocale());
 
-/** A number that has a point, with the decimal sign of the language in use. */
+/** A decimal number with the separator of the current language. */
 export const withDecimalSign = (number: string | number): string =>
   languageInUse() === "ru" ? `${number}`.replace(".", ",") : `${number}`;
 
@@ -82,10 +82,10 @@ export interface HighlightSegment {
   highlight: boolean;
 }
 
-/** As searches compare it: whatever the case of the letters, and with "ё" as most people write it. */
+/** Normalises a text for searches: lower case, and "е" for "ё", as most people write it. */
 export const fold = (text: string): string => text.toLowerCase().replaceAll("ё", "е");
 
-/** Cuts a text into found and other pieces, as searches find them. */
+/** Splits a text into matches of the query and the parts between them. */
 export function highlightSegments(text: string, query: string): HighlightSegment[] {
   const wanted = new RegExp(`(${query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&").replace(/[её]/gi, "[её]")})`, "giu");
   const pieces = query ? text.split(wanted) : [text];
