@@ -1,11 +1,8 @@
-/**
- * Tells when the phone's application comes to the front, and when it leaves it. Older shells don't. The returned function
- * ends that.
- */
+/** Calls the listener when the phone's application moves to the foreground or background. Returns a function that unsubscribes. */
 export function onAppState(listener: (isActive: boolean) => void): () => void {
   const listening = import("@capacitor/app").then(({ App }) =>
     App.addListener("appStateChange", ({ isActive }) => listener(isActive)),
   );
-  listening.catch((error: unknown) => console.warn("[app] No news of the application's state:", error));
+  listening.catch((error: unknown) => console.warn("[app] The shell does not report the application's state:", error));
   return () => void listening.then((handle) => handle.remove()).catch(() => {});
 }

@@ -1,13 +1,13 @@
 /**
- * The Android shell's own updates, where its builds have them. The shell installs only what is signed like itself; the page
- * never downloads or starts a package. While Tor is on, the shell asks and downloads through it.
+ * Updates of the Android shell, in builds that support them. The shell checks the signature and installs the package; the page only
+ * starts the check. With Tor on, the shell uses it for the check and the download.
  */
 import { registerPlugin } from "@capacitor/core";
 import { isAndroid } from "./platform";
 
 const AppUpdater = registerPlugin<{
   isEnabled(): Promise<{ enabled: boolean }>;
-  /** Settles when the shell's own dialogs are done. */
+  /** Resolves when the shell's dialogs are closed. */
   checkForUpdate(): Promise<unknown>;
 }>("AppUpdater");
 

@@ -1,19 +1,19 @@
-/** Where the sound of a call goes on a phone. */
+/** The audio device of a call on a phone. */
 import { ref } from "vue";
 import { sleep } from "#shared/lib/async/timeout";
 import { type AudioRoutes, type NativeAudioDeviceType, systemCalls } from "./systemCalls";
 
-/** Another application may need a moment to let go of the sound. */
+/** Another application may need a moment to release the audio. */
 const RETRY_DELAYS_MS = [150, 400, 800];
 
 const warn = (what: string) => (error: unknown) => console.warn(`[NativeCallBridge] ${what} failed:`, error);
 
-/** The way in use: a `NativeAudioDeviceType`. Empty until the phone tells. */
+/** The current `NativeAudioDeviceType`. Empty until the phone reports one. */
 export const audioRoute = ref("");
 
 let attempt = new AbortController();
 
-/** Ends with a success, with the last attempt, or when the call is over. */
+/** Retries until it succeeds, the retries are used up, or the call ends. */
 export async function startAudioRouting(callType: "voice" | "video"): Promise<void> {
   attempt.abort();
   const { signal } = (attempt = new AbortController());
@@ -44,18 +44,18 @@ export async function setAudioRoute(type: NativeAudioDeviceType): Promise<void> 
   });
 }
 
-/** Keeps `audioRoute` true until the result is called. */
+/** Keeps `audioRoute` up to date. Returns a function that stops this. */
 export function followAudioRoute(): () => void {
-  const tell = ({ active }: AudioRoutes) => {
+  const update = ({ active }: AudioRoutes) => {
     if (active) audioRoute.value = active.toLowerCase();
   };
-  systemCalls.getAudioDevices().then(tell).catch(warn("getAudioDevices"));
-  const listening = systemCalls.addListener("audioDevicesChanged", tell);
+  systemCalls.getAudioDevices().then(update).catch(warn("getAudioDevices"));
+  const listening = systemCalls.addListener("audioDevicesChanged", update);
   listening.catch(warn("audioDevicesChanged"));
   return () => void listening.then((subscription) => subscription.remove()).catch(() => {});
 }
 
-/** The kind of an output, by the name that the web view gives it. */
+/** Recognises the type of an output device by the label that the web view gives it. */
 export function classifyOutputDevice(label: string): NativeAudioDeviceType {
   const name = label.trim().toLowerCase();
   if (/bluetooth|блютуз/.test(name)) return "bluetooth";

@@ -1,4 +1,4 @@
-/** What phones tell of the sound of calls, and of how late calls were announced to them. */
+/** Diagnostics of calls on phones: the audio state, and the delays of invitations. */
 import { isNative } from "./platform";
 import { type InviteRecord, systemCalls } from "./systemCalls";
 
@@ -20,7 +20,7 @@ export const DEFAULT_CALL_DIAGNOSTICS: CallDiagnostics = {
 
 export async function gatherCallDiagnostics(): Promise<CallDiagnostics> {
   if (!isNative) return DEFAULT_CALL_DIAGNOSTICS;
-  const nothing = () => undefined; // an older shell doesn't tell
+  const nothing = () => undefined; // older shells lack the method
   const status = await systemCalls.getAudioStatus().catch(nothing);
   const { records } = (await systemCalls.getInviteThrottleSnapshot().catch(nothing)) ?? {};
   const inviteHistory = Array.isArray(records) ? records : [];

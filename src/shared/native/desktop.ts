@@ -1,26 +1,26 @@
-/** What the desktop shell lends the page. Each shell has what its version knows: whoever uses a member does without it, too. */
+/** The interface that the desktop shell gives to the page. Older versions lack some members, so the optional ones must be checked. */
 import type { TorMode, TorStatus } from "./torChoice";
 
-/** Choices that the shell keeps itself. */
+/** Settings that the shell stores itself. */
 export interface DesktopSettings {
   closeToTray: boolean;
   openAtLogin: boolean;
 }
 
-/** The shell installs only what is signed like itself; the page never downloads or starts a package. */
+/** An update of the shell. The shell checks its signature and installs it; the page never handles a package. */
 export interface DesktopUpdate {
   status: "idle" | "checking" | "available" | "not-available" | "downloading" | "downloaded" | "error";
   version?: string;
-  /** Of the download, from 0 to 100. */
+  /** The progress of the download, from 0 to 100. */
   percent?: number;
   error?: string;
-  /** Whether this build updates itself. */
+  /** Whether this build can update itself. */
   enabled: boolean;
 }
 
 export interface DesktopTorStatus {
   status: TorStatus;
-  /** How far the start has come, in Tor's own words. */
+  /** Tor's message about the progress of its start. */
   info?: string;
 }
 
@@ -30,9 +30,9 @@ export interface DesktopBridge {
   platform: string;
   onDeepLink?(listener: (url: string) => void): void;
   setBadgeCount?(count: number): void;
-  /** Asks where to save; settles when that is done. */
+  /** Asks for a folder, and resolves when the file is saved. */
   saveFile?(name: string, bytes: ArrayBuffer): Promise<void>;
-  /** Brings the window back from the tray or behind others. */
+  /** Shows the window again when it is in the tray or behind other windows. */
   showWindow?(): void;
   minimize?(): void;
   /** Restores the window when it is maximized. */
@@ -43,21 +43,21 @@ export interface DesktopBridge {
 
   /** Starts, changes or stops the shell's own Tor. */
   torConfigure?(choice: { mode: TorMode; useSnowFlake2: boolean }): Promise<unknown>;
-  /** What older shells have in its place. */
+  /** The predecessor of `torConfigure`, in older shells. */
   torSetMode?(mode: TorMode): Promise<unknown>;
-  /** With `settingsPersisted`, the shell has kept a choice of its own, and that one counts. */
+  /** With `settingsPersisted`, the shell has stored its own settings, and they take precedence over those of the page. */
   torGetStatus?(): Promise<
     (DesktopTorStatus & { mode?: TorMode; useSnowFlake2?: boolean; settingsPersisted?: boolean }) | undefined
   >;
   onTorStatus?(listener: (status: DesktopTorStatus) => void): void;
 
   getDesktopSettings?(): Promise<DesktopSettings>;
-  /** Takes what changes and answers with all as it is then. */
+  /** Returns all settings after the change. */
   setDesktopSettings?(change: Partial<DesktopSettings>): Promise<DesktopSettings>;
   getUpdateStatus?(): Promise<DesktopUpdate>;
   /** May return a function that ends the subscription. */
   onUpdateStatus?(listener: (update: DesktopUpdate) => void): (() => void) | void;
-  /** Answers once the check has begun. */
+  /** Resolves when the check has started. */
   checkForUpdates?(): Promise<DesktopUpdate>;
   quitAndInstallUpdate?(): Promise<void>;
 }

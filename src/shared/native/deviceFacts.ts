@@ -1,7 +1,7 @@
-/** What the phone shell tells about itself and the phone. */
+/** Information about the phone and its shell. */
 import { isAndroid, isIOS, isNative } from "./platform";
 
-/** Nothing outside the phone shell, and where an older shell doesn't tell. */
+/** Both are empty outside the phone shell, and in older shells. */
 export async function readAppInfo(): Promise<{ version: string; build: string }> {
   const nothing = { version: "", build: "" };
   if (!isNative) return nothing;
@@ -16,16 +16,16 @@ export async function readDeviceFacts() {
   return Device.getInfo();
 }
 
-/** What the phone was at the last start: for "About", and for whoever looks into a problem. It is sent nowhere. */
+/** The phone's properties at the last start, for the page "About" and for support. They are never sent. */
 export interface DeviceTelemetry {
   /** Milliseconds since 1970. */
   collectedAt: number;
   platform: string;
-  /** On iOS that of the system, whose part the web view is. */
+  /** On iOS the version of the system, which includes the web view. */
   webViewVersion: string | null;
   webViewMajor: number | null;
   webViewState: string | null;
-  /** Of iOS, too. */
+  /** On iOS the version of iOS. */
   androidVersion: string | null;
   androidSdk: number | null;
   deviceModel: string;
@@ -54,5 +54,5 @@ export async function collectTelemetry(): Promise<DeviceTelemetry> {
   };
 }
 
-/** Under which the chat database of each account keeps it, as JSON. */
+/** The key under which the chat database of each account stores it, as JSON. */
 export const DEVICE_RECORD = "device_telemetry";

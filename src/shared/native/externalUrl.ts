@@ -1,4 +1,4 @@
-/** Addresses that lead out of the application. */
+/** Opens addresses outside the application. */
 import { registerPlugin } from "@capacitor/core";
 import { isNative } from "./platform";
 
@@ -6,7 +6,7 @@ const Browser = registerPlugin<{ open(options: { url: string }): Promise<void> }
 
 const openWindow = (url: string) => void window.open(url, "_blank", "noopener,noreferrer");
 
-/** Call it before anything is awaited: browsers allow a new window only right after a press. */
+/** Must be called before any `await`: browsers allow a new window only right after a click. */
 export async function openExternalUrl(url: string): Promise<void> {
   if (!url) return;
   if (!isNative) return openWindow(url);

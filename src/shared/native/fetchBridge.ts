@@ -1,4 +1,4 @@
-/** The desktop shell's way of fetching. */
+/** The desktop shell's channel for network requests. */
 export interface FetchBridge {
   send(channel: string, ...data: unknown[]): void;
   /** May return a function that ends the subscription. */

@@ -1,4 +1,4 @@
-/** Calls on an iPhone: the iOS shell's plugins, made to look like the one on Android. The system chooses where the sound goes. */
+/** Adapts the call plugins of the iOS shell to the interface of the Android plugin. iOS itself chooses the audio device. */
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 import type { AudioAvailability, AudioStatus, ScreenChoice, SystemCalls } from "./systemCalls";
 
@@ -9,7 +9,7 @@ interface ShownCall {
 }
 
 const IncomingCallKit = registerPlugin<{
-  /** One screen for each call id, however often it is asked for. */
+  /** Repeated calls with the same id don't open a second screen. */
   showIncomingCall(call: {
     callId: string;
     callerName: string;
@@ -30,7 +30,7 @@ export const IOSCallAudio = registerPlugin<{
   stop(): Promise<void>;
   forceStop(): Promise<void>;
   getStatus(): Promise<AudioStatus>;
-  /** Another application, or the phone itself, has taken the sound. */
+  /** Another application, or an ordinary phone call, has taken over the audio. */
   addListener(event: "audioInterruptionBegan", listener: () => void): Promise<PluginListenerHandle>;
 }>("IOSCallAudio");
 
@@ -50,7 +50,7 @@ async function findCall(wanted: string): Promise<ScreenChoice> {
 const show: SystemCalls["reportIncomingCall"] = ({ roomId, ...call }) =>
   IncomingCallKit.showIncomingCall({ ...call, handle: roomId, extra: { roomId }, ios: { handleType: "generic" } });
 
-/** Who cannot be asked has not agreed. */
+/** When the plugin can't ask for a permission, it counts as denied. */
 function notAllowed(error: unknown): { granted: boolean } {
   console.warn("[NativeCallBridge.iOS] no permission asked for:", error);
   return { granted: false };

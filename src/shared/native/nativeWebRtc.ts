@@ -1,8 +1,8 @@
-/** The Android shell's own WebRTC: it captures, connects, plays and shows calls. The web view holds the rest of the call. */
+/** The Android shell's native WebRTC plugin. It captures, connects, plays and shows calls; the web view does the signalling. */
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 
 interface Peer {
-  /** Names one connection in all calls and events. */
+  /** The id of the connection. */
   peerId: string;
 }
 export interface Description {
@@ -18,21 +18,21 @@ interface Candidate {
 interface PeerEvents {
   onIceCandidate: Peer & Candidate;
   onIceConnectionStateChange: Peer & { state: RTCIceConnectionState };
-  /** `streamId` is that of the other side's SDP. Comes before `setRemoteDescription` has settled. */
+  /** `streamId` is from the peer's SDP. Fires before `setRemoteDescription` resolves. */
   onTrack: Peer & { kind: "audio" | "video"; streamId?: string; trackId: string };
-  /** Also after `restartIce`: only a new offer carries a restart to the other side. */
+  /** Also fires after `restartIce`: the peer learns of a restart by a new offer. */
   onRenegotiationNeeded: Peer;
 }
 interface CallEvents {
   onAudioError: { type: string; message: string };
-  /** Pressed on the shell's call screen. */
+  /** A button on the shell's call screen was pressed. */
   onNativeHangup: void;
   onNativeVideoToggle: { enabled: boolean };
 }
 export type NativeWebRTCEvents = PeerEvents & CallEvents;
 
 export interface NativeWebRTCPlugin {
-  /** What is captured is sent over every connection. */
+  /** The captured tracks are sent over every connection. */
   createPeerConnection(
     options: Peer & {
       iceServers: { urls: string | string[]; username?: string; credential?: string }[];
@@ -46,11 +46,11 @@ export interface NativeWebRTCPlugin {
   addIceCandidate(candidate: Peer & Candidate): Promise<void>;
   restartIce(peer: Peer): Promise<void>;
   closePeerConnection(peer: Peer): Promise<void>;
-  /** Entries as those of the standard, by their ids. */
+  /** The entries of an `RTCStatsReport` by id. */
   getStats(peer: Peer): Promise<{ report: Record<string, object> }>;
-  /** Adds what is missing to what is captured already. */
+  /** Captures the missing tracks. */
   startLocalMedia(options: { hasVideo: boolean }): Promise<void>;
-  /** What is off is neither heard nor seen by the other side. */
+  /** A disabled track sends silence or a black picture. */
   setLocalTrackEnabled(options: { kind: string; enabled: boolean }): Promise<void>;
   launchCallUI(call: {
     callerName: string;
@@ -61,7 +61,7 @@ export interface NativeWebRTCPlugin {
   updateCallStatus(options: { status: "Connected"; duration: "" }): Promise<void>;
   updateRemoteVideoState(options: { muted: boolean }): Promise<void>;
   dismissCallUI(): Promise<void>;
-  /** Ends the capture too. */
+  /** Also stops the capture. */
   closeAllPeerConnections(): Promise<void>;
   addListener<E extends keyof NativeWebRTCEvents>(
     event: E,

@@ -1,4 +1,4 @@
-/** Which host runs the page: an ordinary browser, the desktop shell, or the phone shell on Android or iOS. Fixed at start. */
+/** The platform that runs the page: a browser, the desktop shell, or the phone shell on Android or iOS. */
 import { Capacitor } from "@capacitor/core";
 import { getDesktopBridge } from "./desktop";
 

@@ -1,8 +1,8 @@
-/** The phone shell's notices of messages and calls, also while the application does not run. */
+/** The phone shell's plugin for notifications of messages and calls, also while the application does not run. */
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 import { isAndroid, isNative } from "./platform";
 
-/** What a phone is told of an event. Any of it may be missing. */
+/** The fields of a push message about an event. Any of them may be missing. */
 export interface PushPayload {
   room_id?: string;
   event_id?: string;
@@ -14,39 +14,36 @@ export interface PushPayload {
   content_msgtype?: string;
 }
 
-/** The room and the event of a notice. */
+/** The room and the event of a notification. */
 export interface NoticePlace {
   roomId?: string;
   eventId?: string;
 }
 
-/**
- * Notices are built by the shell. On Android they are "private": on a locked phone its owner's settings decide whether their
- * text shows.
- */
+/** The shell builds the notifications. On Android they are "private": the phone's settings decide whether a locked screen shows the text. */
 interface PushDataPlugin {
-  /** Names by room id, for notices to come. They take the place of those given before. */
+  /** Names by room id for later notifications. Replaces the previous names. */
   cacheRoomNames(options: { rooms: Record<string, string> }): Promise<void>;
-  /** The same for people, by Matrix user id. */
+  /** Names of people by Matrix user id. Replaces the previous names. */
   cacheSenderNames(options: { senders: Record<string, string> }): Promise<void>;
-  /** Gives the notice of an event another text. */
+  /** Replaces the text of an event's notification. */
   replaceNotificationContent(options: { roomId: string; eventId: string; title: string; body: string }): Promise<void>;
   cancelNotification(options: { roomId: string }): Promise<void>;
-  /** The notice whose tap has started the application. */
+  /** The notification whose tap has started the application. */
   getPendingIntent(): Promise<NoticePlace>;
-  /** Whether the shell was built with the phone maker's push service. */
+  /** Whether the shell was built with Firebase Cloud Messaging. */
   isFcmAvailable(): Promise<{ available: boolean }>;
-  /** Shows the system's page for the application's notifications. */
+  /** Opens the system settings for the application's notifications. */
   openNotificationSettings(): Promise<void>;
   getDeviceManufacturer(): Promise<{ manufacturer: string }>;
   addListener(event: "pushReceived", listener: (payload: PushPayload) => void): Promise<PluginListenerHandle>;
-  /** A notice was tapped while the application ran. */
+  /** A notification was tapped while the application was running. */
   addListener(event: "pushOpenRoom", listener: (place: NoticePlace) => void): Promise<PluginListenerHandle>;
 }
 
 export const PushData = registerPlugin<PushDataPlugin>("PushData");
 
-/** Takes back the notification of a room whose messages were read. An older shell may not know how. */
+/** Closes the notification of a room whose messages were read. Older shells can't do that. */
 export async function cancelRoomNotification(roomId: string): Promise<void> {
   if (!isNative) return;
   await PushData.cancelNotification({ roomId }).catch((error: unknown) =>
@@ -60,7 +57,7 @@ export async function openNotificationSettings(): Promise<void> {
   );
 }
 
-/** Their phones silence applications in settings of their own. */
+/** Phones of these manufacturers have additional settings that silence applications. */
 const SILENCING_MAKERS = "samsung huawei honor xiaomi redmi poco oppo oneplus vivo realme".split(" ");
 
 export async function silencesNotifications(): Promise<boolean> {

@@ -1,4 +1,4 @@
-/** Hands a file to the device: its gallery or downloads, another application, or the browser's downloads. */
+/** Saves a file to the device's gallery or downloads, or opens it in another application. */
 import { registerPlugin } from "@capacitor/core";
 import { base64Of } from "#shared/lib/media/base64Blob";
 import { plainFileName, sanitizeFileName } from "#shared/lib/text/fileName";
@@ -16,13 +16,13 @@ const FileOpener = registerPlugin<{
 
 const bytesAt = async (url: string) => (await fetch(url)).blob();
 
-/** Settles when the device has it. Only phones look at the type. */
+/** Resolves when the file is saved. Only phones use the MIME type. */
 export async function saveFile(url: string, name: string, mimeType: string): Promise<void> {
   if (!isAndroid) return openFile(url, name, mimeType);
   await SaveMedia.save({ base64: await base64Of(await bytesAt(url)), fileName: sanitizeFileName(name), mimeType });
 }
 
-/** On phones in another application; elsewhere there is but saving. */
+/** Opens the file in another application on phones, and saves it elsewhere. */
 export async function openFile(url: string, name: string, mimeType: string): Promise<void> {
   if (isNative) return openOnPhone(await base64Of(await bytesAt(url)), sanitizeFileName(name), mimeType);
 
@@ -43,14 +43,14 @@ export async function openFile(url: string, name: string, mimeType: string): Pro
   link.remove();
 }
 
-/** In the phone's cache. */
+/** The folder in the phone's cache for files that were opened in other applications. */
 const OPENED = "media-cache-preview";
 
-/** The copies that other applications got. */
+/** Deletes the copies that were made for other applications. */
 export async function removeOpenedFiles(): Promise<void> {
   if (!isNative) return;
   const { Filesystem, Directory } = await import("@capacitor/filesystem");
-  await Filesystem.rmdir({ path: OPENED, directory: Directory.Cache, recursive: true }).catch(() => {}); // none was opened
+  await Filesystem.rmdir({ path: OPENED, directory: Directory.Cache, recursive: true }).catch(() => {}); // the folder may not exist
 }
 
 async function openOnPhone(data: string, fileName: string, contentType: string): Promise<void> {

@@ -1,4 +1,4 @@
-/** The phone's own way to hand something to another application. */
+/** The phone's share sheet. */
 import { registerPlugin } from "@capacitor/core";
 
 export interface SharedThing {

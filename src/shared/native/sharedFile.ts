@@ -1,7 +1,7 @@
 import { base64 } from "@scure/base";
 import { isNative } from "./platform";
 
-/** Reads a file that another application shared with this one. */
+/** Reads a file that another application has shared with this one. */
 export async function sharedUriToBlob(uri: string, mimeType: string): Promise<Blob> {
   if (isNative && /^(content|file):\/\//.test(uri)) {
     const { Filesystem } = await import("@capacitor/filesystem");
@@ -13,17 +13,17 @@ export async function sharedUriToBlob(uri: string, mimeType: string): Promise<Bl
   return response.blob();
 }
 
-/** How the copies are called that wait in the phone's cache until they are sent. */
+/** The prefix of the copies of shared files that stay in the phone's cache until they are sent. */
 export const SHARED_COPY = "share-";
 
-/** The file was sent. */
+/** Called when the file was sent. */
 export async function removeSharedCopy(uri: string): Promise<void> {
   if (!uri.split("/").at(-1)!.startsWith(SHARED_COPY)) return;
   const { Filesystem } = await import("@capacitor/filesystem");
   await Filesystem.deleteFile({ path: uri }).catch(() => {});
 }
 
-/** Also those that nobody has sent, but for what still `waits`. */
+/** Deletes all copies but those whose names `waits` contains. */
 export async function removeSharedCopies(waits = ""): Promise<void> {
   const { Filesystem, Directory } = await import("@capacitor/filesystem");
   const directory = Directory.Cache;

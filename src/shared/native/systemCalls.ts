@@ -1,4 +1,4 @@
-/** The phone's own screen for calls, and the way that their sound takes. */
+/** The phone's call screen and its audio devices. */
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 import { iosCalls } from "./iosCalls";
 import { isIOS } from "./platform";
@@ -10,7 +10,7 @@ export interface IncomingCallReport {
   hasVideo: boolean;
 }
 
-/** A call that the person has dealt with on the phone's screen. */
+/** A call that the user has answered or declined on the phone's call screen. */
 export interface ScreenChoice {
   callId?: string | null;
   roomId?: string | null;
@@ -20,14 +20,14 @@ export interface AudioAvailability {
   available: boolean;
   hasInput: boolean;
   canInit: boolean;
-  /** Names of the applications that hold the microphone. */
+  /** The names of applications that use the microphone. */
   conflicting: string[];
 }
 
 export type NativeAudioDeviceType = "speaker" | "earpiece" | "wired_headset" | "bluetooth";
 
 export interface AudioRoutes {
-  /** A `NativeAudioDeviceType`, as far as the phone tells. */
+  /** A `NativeAudioDeviceType`, if the phone reports it. */
   active?: string;
   devices?: { type: string; name: string }[];
 }
@@ -36,7 +36,7 @@ export interface AudioStatus {
   /** "MODE_IN_COMMUNICATION" during a call, else "MODE_NORMAL". */
   mode: string;
   isSpeakerOn: boolean;
-  /** Through a Bluetooth headset. */
+  /** Whether a Bluetooth headset is in use. */
   isBtScoOn: boolean;
 }
 
@@ -46,13 +46,13 @@ export interface InviteRecord {
   expired: boolean;
 }
 
-/** The Android shell's plugin "NativeCall". On iOS an adapter does the same. */
+/** The Android shell's plugin "NativeCall". `iosCalls.ts` implements it for iOS. */
 export interface SystemCalls {
-  /** Rings. The phone stops by itself once the invitation's lifetime is over. */
+  /** Shows the call screen and rings, until the lifetime of the invitation ends. */
   reportIncomingCall(report: IncomingCallReport): Promise<void>;
-  /** The same, unless the phone's screen is there for that call already. */
+  /** As `reportIncomingCall`, but does nothing when the screen is already shown for this call. */
   ensureIncomingCallVisible(report: IncomingCallReport): Promise<void>;
-  /** What the person chose before the page could hear of it. */
+  /** The call that the user has answered before the page was ready for events. */
   getPendingAnswer(): Promise<ScreenChoice>;
   getPendingReject(): Promise<ScreenChoice>;
   reportOutgoingCall(call: { callId: string; callerName: string; hasVideo: boolean }): Promise<void>;
@@ -61,15 +61,15 @@ export interface SystemCalls {
   requestAudioPermission(): Promise<{ granted: boolean }>;
   requestCameraPermission(): Promise<{ granted: boolean }>;
   probeAudioAvailability(): Promise<AudioAvailability>;
-  /** Puts the phone's sound into call mode. That may fail while another application lets go of it. */
+  /** Switches the phone's audio to call mode. May fail while another application still uses the audio. */
   startAudioRouting(options: { callType: "voice" | "video" }): Promise<void>;
   stopAudioRouting(): Promise<void>;
-  /** Also when the page has not started it. */
+  /** Stops call mode even if the page has not started it. */
   forceStopAudio(): Promise<void>;
   setAudioDevice(options: { type: NativeAudioDeviceType }): Promise<void>;
   getAudioDevices(): Promise<AudioRoutes>;
   getAudioStatus(): Promise<AudioStatus>;
-  /** How late calls were announced to the phone. */
+  /** The delays with which invitations to calls reached the phone. */
   getInviteThrottleSnapshot(): Promise<{ records?: InviteRecord[] }>;
   addListener(
     event: "callAnswered" | "callDeclined" | "callEnded",

@@ -1,11 +1,14 @@
-/** Whether anything may, or must, go through Tor. Whoever opens a way past the service worker asks here. */
+/**
+ * Whether requests may, or must, go through Tor. The service worker routes ordinary requests. Code that uses sockets, frames or calls
+ * must check `torIsRequired` itself.
+ */
 import { until } from "@vueuse/core";
 import { readonly, ref } from "vue";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 import { isTorCapable } from "./platform";
 
 export type TorMode = "neveruse" | "auto" | "always";
-/** "install" comes from the desktop shell only, and is a kind of "running": both mean that Tor is not ready yet. */
+/** Tor is not ready yet while "running" or, on desktops, "install". */
 export type TorStatus = "stopped" | "running" | "install" | "started" | "failed";
 
 const MODE_SETTING = "tor_mode";
@@ -13,27 +16,24 @@ const readMode = () => useStoredValue<TorMode>(MODE_SETTING, "neveruse").value;
 const mode = ref(readMode());
 globalThis.window?.addEventListener("storage", () => void (mode.value = readMode())); // changed in another window
 
-/** The person's choice. It decides alone: "always" holds whatever fails. */
+/** The user's choice. "always" also holds when Tor fails: nothing is sent directly then. */
 export const torMode = readonly(mode);
 
 export function storeTorMode(choice: TorMode): void {
-  if (!useStoredValue<TorMode>(MODE_SETTING).setLSValue(choice)) throw new Error("no room for the choice"); // the next page would not know it
+  if (!useStoredValue<TorMode>(MODE_SETTING).setLSValue(choice)) throw new Error("the Tor mode was not stored"); // the next page would not know it
   mode.value = choice;
 }
 
-/**
- * Nothing may leave but through Tor. Whoever sends something that our service worker can't see (sockets, frames, calls) asks
- * here first. It can be watched.
- */
+/** Whether nothing may be sent directly. Reactive. */
 export const torIsRequired = (): boolean => isTorCapable && mode.value === "always";
 
-/** Requests may go through Tor: a service worker then answers them. */
+/** Whether the service worker may route requests through Tor. */
 export const torIsOn = (): boolean => isTorCapable && mode.value !== "neveruse";
 
 const isReady = ref(false);
 
-/** Told by the transport: whether requests get through Tor now. */
+/** Called by the transport when Tor becomes ready or stops. */
 export const setTorReady = (ready: boolean): void => void (isReady.value = ready);
 
-/** Tor may take two minutes to start, and nothing gets through until then. Resolves at once where it isn't required. */
+/** Resolves when Tor is ready, which may take two minutes, or at once if it isn't required. */
 export const whenTorLetsThrough = (): Promise<unknown> => until(() => !torIsRequired() || isReady.value).toBe(true);

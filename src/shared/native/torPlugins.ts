@@ -1,4 +1,4 @@
-/** What the Android shell offers: its Tor daemon, and files that travel through it. */
+/** The Android shell's plugins for its Tor daemon and for file transfers through it. */
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 import type { TorMode } from "./torChoice";
 
@@ -14,7 +14,7 @@ interface DaemonChoice {
  * itself, and serves the application's origin only.
  */
 export interface TorPlugin {
-  /** Answers when the daemon is ready. */
+  /** Resolves when the daemon is ready. */
   startDaemon(choice: DaemonChoice): Promise<{ proxyPort: number }>;
   stopDaemon(): Promise<void>;
   configure(choice: DaemonChoice): Promise<void>;
@@ -22,7 +22,7 @@ export interface TorPlugin {
   isUseWithTor(options: { url: string }): Promise<{ redirect: boolean }>;
   getSettings(): Promise<{ mode: TorMode | "never"; bridgeType: NativeBridgeType; isReady: boolean }>;
   getStatus(): Promise<{ state: DaemonState; progress: number }>;
-  /** Asks the outside through the daemon: did that come from the Tor network, and from which address? */
+  /** Asks an external service through the daemon whether the request came from the Tor network, and from which IP address. */
   verifyTor(): Promise<{ isTor: boolean; ip?: string }>;
   clearTorCache(): Promise<void>;
   addListener(event: "bootstrapProgress", listener: (e: { progress: number }) => void): Promise<PluginListenerHandle>;
@@ -33,9 +33,9 @@ export type DaemonState = "STOPPED" | "STARTING" | "RUNNING" | "FAILED";
 
 export const Tor = registerPlugin<TorPlugin>("Tor");
 
-/** Moves files between the Android phone and a server through the daemon, past the web view. */
+/** Uploads and downloads files through the daemon, outside the web view. */
 export interface TorFilePlugin {
-  /** `contentUri` is the server's answer: the new address of the content, or the JSON that holds it. */
+  /** `contentUri` is the server's response: the address of the uploaded content, or JSON with it. */
   upload(transfer: {
     /** Native address of a file in the application's cache folder. */
     filePath: string;

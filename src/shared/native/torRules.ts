@@ -1,17 +1,17 @@
-/** Which requests go through Tor, and by which bridge: the constants and rules that the page shares with its shells. */
+/** Constants and rules that the page shares with its shells: which requests go through Tor, and with which bridge. */
 import { settings } from "#shared/config/settings";
 import { isInDomains } from "#shared/lib/text/domains";
 import type { TorMode } from "./torChoice";
 import type { NativeBridgeType } from "./torPlugins";
 
-/** Where the shells run Tor. */
+/** The host of the Tor proxy in the shells. */
 export const TOR_HTTP_PROXY_HOST = "127.0.0.1";
 
 export const INITIAL_TRAFFIC_COUNTERS = { directBytes: 0, torBytes: 0, totalDirectBytes: 0, totalTorBytes: 0 };
 
 export type TorBridgeType = "none" | "snowflake";
 
-/** Hosts that are always fetched directly, with their subdomains. */
+/** Whether the host is always requested directly. Includes subdomains. */
 export const isWhitelistedHost = (host: string): boolean => isInDomains(host, settings.directHosts);
 
 export function isWhitelistedUrl(url: string): boolean {
@@ -35,7 +35,7 @@ export const toNativeBridgeType = (type: TorBridgeType): NativeBridgeType =>
 export const shouldAutoEnableSnowflake = (locale: string, browserLanguage = navigator.language ?? ""): boolean =>
   /^(ru|fa)$/.test(locale) || /^(ru|fa)/i.test(browserLanguage);
 
-/** The bridge to use after a change of the mode: switching Tor on may bring one along. */
+/** The bridge to use after a change of the mode. Switching Tor on may select one. */
 export function resolveBridgeOnEnable(
   previousMode: TorMode,
   mode: TorMode,

@@ -1,9 +1,9 @@
 import { ref, type Ref } from "vue";
 
-/** How much of its height a sheet must have been moved for it to close. */
+/** The fraction of its height by which a sheet must be dragged to close. */
 const ENOUGH = 0.3;
 
-/** A sheet at the lower edge of the screen follows a finger downwards; let go, it closes or springs back. */
+/** Lets the user drag a bottom sheet down. When the finger is lifted, the sheet closes or springs back. */
 export function useSheetDrag(sheet: Ref<HTMLElement | null>, close: () => void) {
   const offset = ref(0);
   const isHeld = ref(false);
@@ -19,7 +19,7 @@ export function useSheetDrag(sheet: Ref<HTMLElement | null>, close: () => void) 
     isHeld.value = true;
     offset.value = Math.max(0, touches[0].clientY - startsAt);
   }
-  /** What closes leaves from where the finger has brought it. */
+  /** The closing animation starts from the dragged position. */
   function end(): void {
     isHeld.value = false;
     if (offset.value > ENOUGH * (sheet.value?.offsetHeight ?? Infinity)) close();

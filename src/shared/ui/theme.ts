@@ -1,4 +1,4 @@
-/** The store "theme": how the application looks on this device. The tokens take what it sets on the root element. */
+/** The store "theme": the appearance settings of this device. It sets attributes and variables on the root element for `tokens.css`. */
 import { defineStore } from "pinia";
 import { computed, ref, watch, type Ref } from "vue";
 import { followEvent } from "#shared/lib/page/followEvent";
@@ -47,13 +47,13 @@ interface Choice<T> {
   state: Ref<T>;
   set(value: T): void;
   reset(): void;
-  /** Puts it on the root element. */
+  /** Applies the value to the root element. */
   show(): void;
-  /** Another window has written this entry of the local storage. */
+  /** Reads the value again after another window has changed it in local storage. */
   follow(key: string | null): void;
 }
 
-/** One setting: read once, kept in memory, written at each change. What is stored but not valid counts as missing. */
+/** A setting: read once, and stored at each change. An invalid stored value counts as missing. */
 function choice<T>(
   name: string,
   initial: T,
@@ -82,7 +82,7 @@ const isTextList = (value: unknown) => Array.isArray(value) && value.every(isTex
 const isKeyOf = (map: object) => (value: string) => Object.hasOwn(map, value);
 
 export const useThemeStore = defineStore("theme", () => {
-  /** Empty until somebody chooses: the system's theme shows, and its changes too. */
+  /** Empty until the user chooses a theme: the application then follows the system's. */
   const theme = ref<Theme | "">(storedTheme() ?? "");
   const isSystemDark = useMediaQuery("(prefers-color-scheme: dark)");
   const isDarkMode = computed(() => (theme.value ? theme.value === Theme.dark : isSystemDark.value));
@@ -106,7 +106,7 @@ export const useThemeStore = defineStore("theme", () => {
     document.documentElement.setAttribute("data-animations", `${on}`),
   );
   const isCalm = useMediaQuery("(prefers-reduced-motion: reduce)");
-  /** For what moves by code: the tokens hold back the rest. */
+  /** For animations that scripts start. `tokens.css` disables the others. */
   const mayMove = computed(() => animationsEnabled.state.value && !isCalm.value);
   const showAvatarsInChat = choice<boolean>("show_avatars", true, isBoolean);
   const animatedReactions = choice<boolean>("animatedReactions", true, isBoolean);
@@ -141,7 +141,7 @@ export const useThemeStore = defineStore("theme", () => {
     for (const choice of choices) choice.follow(key);
   });
 
-  /** Applies everything at start. */
+  /** Applies all settings at the start. */
   function initTheme(): void {
     show();
     for (const choice of choices) choice.show();

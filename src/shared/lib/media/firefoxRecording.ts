@@ -28,8 +28,9 @@ export async function completeRecording(file: Blob, seconds: number): Promise<Bl
   while (at < end) {
     const start = view.getUint32(at);
     if (start === CLUSTER) at += 12;
-    else if (start  at += 2 + (view.getUint8(at + 1) & 0xf);
-    else if (start 
+    else if (start >>> 24 === TIMECODE) at += 2 + (view.getUint8(at + 1) & 0xf);
+    else if (start >>> 20 === SIMPLE_BLOCK) {
+      if (view.getUint8(at + 5) === AUDIO_TRACK) view.setUint8(at + 8, KEYFRAME);
       at += 5 + (view.getUint32(at + 1) & 0xfffffff);
     } else break;
   }
