@@ -2,16 +2,17 @@ import { cmac, ctr } from "@noble/ciphers/aes.js";
 import { concatBytes, equalBytes } from "@noble/ciphers/utils.js";
 
 const BLOCK = 16;
-/** RFC 5297 allows this many strings before the text. */
+/** RFC 5297 allows this many associated strings. */
 const MAX_STRINGS = 126;
 
 /**
- * AES-SIV (RFC 5297) under one 32-byte key, with nothing but empty associated strings before the text. What those strings
- * give depends on the key alone and takes most of the time, so it is computed once.
+ * AES-SIV (RFC 5297) with one 32-byte key. All associated strings are empty, so only their number counts. Their part of the
+ * computation depends on the key alone and takes most of the time, so it is cached.
  */
 export class AesSiv {
   readonly #macKey: Uint8Array;
   readonly #ctrKey: Uint8Array;
+  /** By number of empty strings. */
   readonly #prefixes = new Map<number, Uint8Array>();
 
   constructor(key: Uint8Array) {
@@ -19,40 +20,42 @@ export class AesSiv {
     this.#ctrKey = key.slice(BLOCK);
   }
 
-  /** The synthetic initialisation vector (16 bytes), then the ciphertext. */
-  seal(text: Uint8Array, emptyStrings: number): Uint8Array {
-    const iv = this.#vector(text, emptyStrings);
-    return concatBytes(iv, this.#crypt(iv, text));
+  /** Returns the synthetic initialisation vector (16 bytes), then the ciphertext. */
+  encrypt(plaintext: Uint8Array, emptyStrings: number): Uint8Array {
+    const iv = this.#syntheticIv(plaintext, emptyStrings);
+    return concatBytes(iv, this.#applyCtr(iv, plaintext));
   }
 
-  /** Throws when the key, the number of empty strings or the text is not the one that was sealed. */
-  open(sealed: Uint8Array, emptyStrings: number): Uint8Array {
-    if (sealed.length < BLOCK) throw new Error("AES-SIV: ciphertext is truncated");
-    const iv = sealed.subarray(0, BLOCK);
-    const text = this.#crypt(iv, sealed.subarray(BLOCK));
-    if (!equalBytes(iv, this.#vector(text, emptyStrings))) throw new Error("AES-SIV: ciphertext verification failure!");
-    return text;
+  /** Throws when the key or the number of empty strings differs, or the data was changed. */
+  decrypt(data: Uint8Array, emptyStrings: number): Uint8Array {
+    if (data.length < BLOCK) throw new Error("AES-SIV: ciphertext is truncated");
+    const iv = data.subarray(0, BLOCK);
+    const plaintext = this.#applyCtr(iv, data.subarray(BLOCK));
+    if (!equalBytes(iv, this.#syntheticIv(plaintext, emptyStrings)))
+      throw new Error("AES-SIV: ciphertext verification failure!");
+    return plaintext;
   }
 
-  #crypt(iv: Uint8Array, text: Uint8Array): Uint8Array {
-    if (!text.length) return text;
+  /** Encrypts and decrypts. */
+  #applyCtr(iv: Uint8Array, data: Uint8Array): Uint8Array {
+    if (!data.length) return data;
     const counter = iv.slice();
     counter[8] &= 0x7f;
     counter[12] &= 0x7f;
-    return ctr(this.#ctrKey, counter).encrypt(text);
+    return ctr(this.#ctrKey, counter).encrypt(data);
   }
 
   /** The function S2V of the standard. */
-  #vector(text: Uint8Array, emptyStrings: number): Uint8Array {
+  #syntheticIv(plaintext: Uint8Array, emptyStrings: number): Uint8Array {
     const prefix = this.#prefix(emptyStrings);
-    if (text.length < BLOCK) {
+    if (plaintext.length < BLOCK) {
       const padded = new Uint8Array(BLOCK);
-      padded.set(text);
-      padded[text.length] = 0x80;
+      padded.set(plaintext);
+      padded[plaintext.length] = 0x80;
       return cmac(xor(double(prefix), padded), this.#macKey);
     }
-    const mixed = text.slice();
-    mixed.set(xor(prefix, text.subarray(text.length - BLOCK)), text.length - BLOCK);
+    const mixed = plaintext.slice();
+    mixed.set(xor(prefix, plaintext.subarray(plaintext.length - BLOCK)), plaintext.length - BLOCK);
     return cmac(mixed, this.#macKey);
   }
 

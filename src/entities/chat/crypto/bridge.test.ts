@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
 const job = { type: "decryptFile", data: new ArrayBuffer(16), secret: "1" } as const;
-/** What the page's own work on that job says: it was really done there. */
+/** The error when the page runs this job, since the data is invalid. It proves that the job ran there. */
 const pageError = { name: "OperationError" };
 
 class FakeWorker {
@@ -27,7 +27,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("stays on the page when the worker never answered", async () => {
+it("runs jobs on the page when no worker has ever responded", async () => {
   const { isCryptoWorkerAvailable, runCrypto } = await import("./bridge");
   expect(isCryptoWorkerAvailable()).toBe(true);
   const result = runCrypto(() => job);
@@ -39,7 +39,7 @@ it("stays on the page when the worker never answered", async () => {
   expect(FakeWorker.made).toHaveLength(1);
 });
 
-it("tries a worker again when a lost connection has kept the code from the page, too", async () => {
+it("starts a worker again after the page could not load the code either", async () => {
   vi.doMock("./jobs", () => {
     throw new TypeError("Failed to fetch");
   });
@@ -53,7 +53,7 @@ it("tries a worker again when a lost connection has kept the code from the page,
   await expect.poll(() => FakeWorker.made).toHaveLength(2);
 });
 
-it("replaces a worker that has fallen silent, not one that is busy", async () => {
+it("replaces a worker that stops responding, not one that is busy", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { runCrypto } = await import("./bridge");
   const results = [runCrypto(() => job), runCrypto(() => job)];
@@ -72,21 +72,21 @@ it("replaces a worker that has fallen silent, not one that is busy", async () =>
   await expect.poll(() => FakeWorker.made).toHaveLength(2);
 });
 
-it("takes others on while there is much to do", async () => {
+it("starts more workers under load, and ends them when they are idle", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   vi.stubGlobal("navigator", { hardwareConcurrency: 8 });
   const { runCrypto } = await import("./bridge");
-  const answer = (worker: FakeWorker) => {
+  const reply = (worker: FakeWorker) => {
     for (const [{ id }] of worker.postMessage.mock.calls) worker.onmessage!({ data: { id, result: id } });
   };
   const first = runCrypto(() => job);
   await expect.poll(() => FakeWorker.made[0].postMessage).toHaveBeenCalled();
-  answer(FakeWorker.made[0]);
+  reply(FakeWorker.made[0]);
   await first;
   const results = Array.from({ length: 100 }, () => runCrypto(() => job));
   await expect.poll(() => FakeWorker.made.flatMap((worker) => worker.postMessage.mock.calls)).toHaveLength(101);
   expect(FakeWorker.made.map((worker) => worker.postMessage.mock.calls.length)).toEqual([26, 25, 25, 25]);
-  FakeWorker.made.forEach(answer);
+  FakeWorker.made.forEach(reply);
   expect(new Set(await Promise.all(results)).size).toBe(100);
   vi.advanceTimersByTime(30_000);
   expect(FakeWorker.made.filter(({ terminate }) => !terminate.mock.calls.length)).toHaveLength(1);

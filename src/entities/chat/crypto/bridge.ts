@@ -1,52 +1,53 @@
 /**
- * Runs encryption's heavy work in workers, and on the page when they fail.
+ * Runs the expensive jobs of encryption in a pool of workers, or on the page when they fail.
  *
- * The first worker lives as long as the page; others help while there is much to do, such as a long history. When one
- * crashes or falls silent, what it owed is done on the page, and the next job starts another; if none has ever answered
- * anything, no other is tried.
+ * The first worker lives as long as the page. Others are added under load, such as for a long history, and end when they are idle. When a
+ * worker crashes or stops responding, its pending jobs run on the page, and the next job starts a new worker. If no worker has ever
+ * responded, no other is started.
  */
 import { settings } from "#shared/config/settings";
 import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import type { CryptoJob, CryptoJobOf, CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 
-/** A worker that owes answers and gives none for so long counts as failed; one that helped and has nothing to do ends. */
-const SILENCE_MS = 30_000;
-/** Jobs of milliseconds, for which another worker is worth its start. */
-const MANY_JOBS = 8;
+/** Without a response for so long, a worker with pending jobs counts as failed, and an additional one without jobs as idle. */
+const RESPONSE_TIMEOUT_MS = 30_000;
+/** With so many pending jobs of some milliseconds each, another worker is worth its start. */
+const MIN_JOBS_FOR_NEW_WORKER = 8;
 const MAX_WORKERS = 4;
 
-interface Waiting {
+interface PendingJob {
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
 }
 
-interface Helper {
+interface PoolWorker {
   worker: Worker;
-  waiting: Map<number, Waiting>;
-  silence?: ReturnType<typeof setTimeout>;
+  pending: Map<number, PendingJob>;
+  timeout?: ReturnType<typeof setTimeout>;
 }
 
-/** Hardly ever needed on the page. */
+/** The page needs them only when the workers fail. */
 const loadJobs = () => import("./jobs");
 prefetchWhenIdle(loadJobs);
 
-let helpers: Helper[] = [];
+let pool: PoolWorker[] = [];
 let lastId = 0;
-let hasAnswered = false;
+let hasResponded = false;
 let available: boolean | undefined;
 
-/** Whoever has the least to do. */
-function findHelper(): Helper {
-  const [free] = helpers.toSorted((a, b) => a.waiting.size - b.waiting.size);
-  if (!free) return startHelper();
-  const isBusy = hasAnswered && free.waiting.size >= MANY_JOBS;
-  return isBusy && helpers.length < Math.min(MAX_WORKERS, navigator.hardwareConcurrency / 2) ? startHelper() : free;
+function leastBusyWorker(): PoolWorker {
+  const [leastBusy] = pool.toSorted((a, b) => a.pending.size - b.pending.size);
+  if (!leastBusy) return startWorker();
+  const needsAnother = hasResponded && leastBusy.pending.size >= MIN_JOBS_FOR_NEW_WORKER;
+  return needsAnother && pool.length < Math.min(MAX_WORKERS, navigator.hardwareConcurrency / 2)
+    ? startWorker()
+    : leastBusy;
 }
 
-export const getCryptoWorker = (): Worker => findHelper().worker;
+export const getCryptoWorker = (): Worker => leastBusyWorker().worker;
 
-function startHelper(): Helper {
+function startWorker(): PoolWorker {
   let worker: Worker;
   try {
     worker = new Worker(new URL("./worker.ts", import.meta.url), { type: "module", name: JSON.stringify(settings) });
@@ -54,41 +55,41 @@ function startHelper(): Helper {
     console.error("[CryptoBridge] failed to create worker:", error);
     throw new Error(`Worker error: ${String(error)}`, { cause: error });
   }
-  const helper: Helper = { worker, waiting: new Map() };
-  worker.onmessage = ({ data }: MessageEvent<CryptoWorkerReply>) => onReply(helper, data);
+  const added: PoolWorker = { worker, pending: new Map() };
+  worker.onmessage = ({ data }: MessageEvent<CryptoWorkerReply>) => onReply(added, data);
   worker.onerror = ({ message, filename, lineno }) => {
     console.error("[CryptoBridge] worker error:", message, filename, lineno);
-    drop(helper, `Worker error: ${message}`);
+    removeWorker(added, `Worker error: ${message}`);
   };
-  helpers.push(helper);
-  return helper;
+  pool.push(added);
+  return added;
 }
 
-function onReply(helper: Helper, reply: CryptoWorkerReply): void {
-  hasAnswered = true;
-  const caller = helper.waiting.get(reply.id);
-  helper.waiting.delete(reply.id);
-  watchSilence(helper);
-  if ("error" in reply) caller?.reject(new Error(reply.error || "worker operation failed"));
-  else caller?.resolve(reply.result);
+function onReply(from: PoolWorker, reply: CryptoWorkerReply): void {
+  hasResponded = true;
+  const job = from.pending.get(reply.id);
+  from.pending.delete(reply.id);
+  restartTimeout(from);
+  if ("error" in reply) job?.reject(new Error(reply.error || "worker operation failed"));
+  else job?.resolve(reply.result);
 }
 
-function watchSilence(helper: Helper): void {
-  clearTimeout(helper.silence);
-  helper.silence = setTimeout(() => {
-    if (helper.waiting.size || helpers.length > 1) drop(helper, "Worker error: no answer");
-  }, SILENCE_MS);
+function restartTimeout(watched: PoolWorker): void {
+  clearTimeout(watched.timeout);
+  watched.timeout = setTimeout(() => {
+    if (watched.pending.size || pool.length > 1) removeWorker(watched, "Worker error: no answer");
+  }, RESPONSE_TIMEOUT_MS);
 }
 
-function drop(helper: Helper, reason: string): void {
-  helper.worker.terminate();
-  clearTimeout(helper.silence);
-  helpers = helpers.filter((other) => other !== helper);
-  if (!hasAnswered) available = false;
-  for (const { reject } of helper.waiting.values()) reject(new Error(reason));
+function removeWorker(removed: PoolWorker, reason: string): void {
+  removed.worker.terminate();
+  clearTimeout(removed.timeout);
+  pool = pool.filter((other) => other !== removed);
+  if (!hasResponded) available = false;
+  for (const { reject } of removed.pending.values()) reject(new Error(reason));
 }
 
-/** Whether work goes to the workers at all. */
+/** False when no worker can be started, or none has responded. */
 export function isCryptoWorkerAvailable(): boolean {
   if (available === undefined) {
     try {
@@ -104,30 +105,30 @@ export function isCryptoWorkerAvailable(): boolean {
 function callCryptoWorker(job: CryptoJob): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const id = ++lastId;
-    const helper = findHelper();
-    helper.worker.postMessage({ ...job, id }, job.type === "decryptFile" ? [job.data] : []);
-    helper.waiting.set(id, { resolve, reject });
-    if (helper.waiting.size === 1) watchSilence(helper);
+    const chosen = leastBusyWorker();
+    chosen.worker.postMessage({ ...job, id }, job.type === "decryptFile" ? [job.data] : []);
+    chosen.pending.set(id, { resolve, reject });
+    if (chosen.pending.size === 1) restartTimeout(chosen);
   });
 }
 
 const isWorkerFailure = (error: unknown) => error instanceof Error && /^Worker (error|terminated)/.test(error.message);
 
-/** `make` is called again when the worker fails, since it keeps the bytes that it was given. */
+/** `createJob` is called again when the worker fails, since the bytes of the first job were transferred to it. */
 export async function runCrypto<T extends keyof CryptoJobResults>(
-  make: () => CryptoJobOf<T> | Promise<CryptoJobOf<T>>,
+  createJob: () => CryptoJobOf<T> | Promise<CryptoJobOf<T>>,
 ): Promise<CryptoJobResults[T]> {
   if (isCryptoWorkerAvailable()) {
     try {
-      return (await callCryptoWorker(await make())) as CryptoJobResults[T];
+      return (await callCryptoWorker(await createJob())) as CryptoJobResults[T];
     } catch (error) {
       if (!isWorkerFailure(error)) throw error;
       console.warn("[hcrypto] crypto worker unavailable, working on main thread:", error);
     }
   }
   const { runCryptoJob } = await loadJobs().catch((cause: unknown) => {
-    available = undefined; // the worker may have failed for the same lost connection
+    available = undefined; // the worker may have failed for the same reason, a lost connection
     throw new Error("nocode", { cause });
   });
-  return (await runCryptoJob(await make())) as CryptoJobResults[T];
+  return (await runCryptoJob(await createJob())) as CryptoJobResults[T];
 }

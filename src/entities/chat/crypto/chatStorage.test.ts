@@ -10,7 +10,7 @@ afterEach(async () => {
   await Dexie.delete("test");
 });
 
-it("keeps texts across openings, for their time to live", async () => {
+it("keeps texts until their time to live is over", async () => {
   const first = await openChatStorage("test");
   const written = Promise.all([first.set("room one", "1"), first.set("room two", "2"), first.set("other", "3")]);
   expect(await first.get("room one")).toBe("1");
@@ -35,7 +35,7 @@ it("keeps texts across openings, for their time to live", async () => {
   }
 });
 
-it("fails to open, with a text that tells what failed", async () => {
+it("fails with a description when the database can't be opened", async () => {
   vi.spyOn(indexedDB, "open").mockImplementation(() => {
     throw new Error("denied");
   });

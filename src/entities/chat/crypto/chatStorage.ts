@@ -11,20 +11,20 @@ interface ChatStorageRecord {
 }
 
 const DEFAULT_TTL_SECONDS = 30 * 24 * 3600;
-/** Writing begins after such a pause: until then somebody may wait for what is being read. */
-const PAUSE_MS = 1000;
-/** Records in one write: more would hold up the page. */
-const WRITE_SIZE = 100;
+/** Writing starts when no value was set for so long, so that it does not delay reads. */
+const WRITE_DELAY_MS = 1000;
+/** More records in one write would block the page. */
+const BATCH_SIZE = 100;
 
 /**
- * A lasting cache of texts with a time to live, one database for each name. What is asked for while a read is under way shares
- * the next one, and what is to be written waits for a pause: a search through a long history would otherwise spend a third of
- * its time on copies that only a later one needs.
+ * A persistent cache of texts with a time to live, one database for each name. Reads and writes are batched: otherwise a search through
+ * a long history would spend a third of its time on writing to this cache.
  */
 export class ChatStorage {
   readonly #database: Dexie;
   readonly #items: Table<ChatStorageRecord, string>;
-  #reading: { keys: string[]; found: Promise<Map<string, string>> } | undefined;
+  /** Collects keys while the last read is running. */
+  #nextRead: { keys: string[]; found: Promise<Map<string, string>> } | undefined;
   #lastRead: Promise<unknown> = Promise.resolve();
   readonly #unwritten = new Map<string, string>();
   #writing: Promise<void> | undefined;
@@ -38,24 +38,24 @@ export class ChatStorage {
   async get(key: string): Promise<string | undefined> {
     const unwritten = this.#unwritten.get(key);
     if (unwritten !== undefined) return unwritten;
-    if (!this.#reading) {
+    if (!this.#nextRead) {
       const found = this.#lastRead.then(() => this.#read());
-      this.#reading = { keys: [], found };
+      this.#nextRead = { keys: [], found };
       this.#lastRead = found.catch(() => {});
     }
-    const { keys, found } = this.#reading;
+    const { keys, found } = this.#nextRead;
     keys.push(key);
     return (await found).get(key);
   }
 
   async #read(): Promise<Map<string, string>> {
-    const { keys } = this.#reading!;
-    this.#reading = undefined;
+    const { keys } = this.#nextRead!;
+    this.#nextRead = undefined;
     const records = await this.#items.bulkGet(keys);
     return new Map(records.filter((record) => record !== undefined).map(({ id, message }) => [id, message]));
   }
 
-  /** Resolves when the value is stored; `get` gives it at once. */
+  /** Resolves when the value is stored. `get` returns it at once. */
   set(key: string, value: string): Promise<void> {
     if (this.#unwritten.get(key) !== value) this.#lastSet = performance.now();
     this.#unwritten.set(key, value);
@@ -63,13 +63,14 @@ export class ChatStorage {
   }
 
   async #write(): Promise<void> {
-    for (let rest = PAUSE_MS; rest > 0; rest = this.#lastSet + PAUSE_MS - performance.now()) await sleep(rest);
+    for (let delay = WRITE_DELAY_MS; delay > 0; delay = this.#lastSet + WRITE_DELAY_MS - performance.now())
+      await sleep(delay);
     this.#writing = undefined;
     const cachedAt = hourStampSeconds();
     const records = [...this.#unwritten].map(([id, message]) => ({ id, message, cachedAt }));
     try {
-      for (let i = 0; i < records.length; i += WRITE_SIZE) {
-        await this.#items.bulkPut(records.slice(i, i + WRITE_SIZE));
+      for (let i = 0; i < records.length; i += BATCH_SIZE) {
+        await this.#items.bulkPut(records.slice(i, i + BATCH_SIZE));
         await yieldToEventLoop();
       }
     } finally {
@@ -77,7 +78,7 @@ export class ChatStorage {
     }
   }
 
-  /** Removes every entry whose key begins so. */
+  /** Deletes all entries whose key begins with the prefix. */
   async clear(prefix: string): Promise<void> {
     for (const key of this.#unwritten.keys()) if (key.startsWith(prefix)) this.#unwritten.delete(key);
     await this.#items.where("id").startsWith(prefix).delete();
@@ -88,9 +89,9 @@ export class ChatStorage {
   }
 }
 
-/** Opens the cache and lets go of what is older than its time to live. */
+/** Opens the cache and deletes expired entries. */
 export async function openChatStorage(name: string, ttlSeconds = DEFAULT_TTL_SECONDS): Promise<ChatStorage> {
-  // Deleted by somebody else, it must not come back through a late write.
+  // With `autoOpen`, a late write would create a deleted database again.
   const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange });
   database.version(1).stores({ items: "id, cachedAt" });
   try {
@@ -102,6 +103,6 @@ export async function openChatStorage(name: string, ttlSeconds = DEFAULT_TTL_SEC
     .table("items")
     .where("cachedAt")
     .belowOrEqual(hourStampSeconds() - ttlSeconds);
-  expired.delete().catch(() => {}); // the next start tries again
+  expired.delete().catch(() => {}); // retried at the next start
   return new ChatStorage(database);
 }

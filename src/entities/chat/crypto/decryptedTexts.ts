@@ -2,8 +2,8 @@ import { openChatStorage, type ChatStorage } from "./chatStorage";
 import type { RawEvent } from "./types";
 
 /**
- * An account's decrypted texts, so that each is decrypted once. Only a help: when the storage fails, reading finds nothing
- * and writing does nothing. Texts must not outlive their messages: whoever deletes those forgets the texts too.
+ * A cache of an account's decrypted texts. Errors of the storage are ignored, as the texts can be decrypted again. Whoever deletes a
+ * message must call `forget`, or its text would remain on the device.
  */
 export class DecryptedTexts {
   constructor(private readonly storage: ChatStorage) {}
@@ -20,7 +20,7 @@ export class DecryptedTexts {
     if (event.event_id) this.storage.set(entryKey(roomId, event), text).catch(() => {});
   }
 
-  /** One message with its edits, or all of a room. */
+  /** Deletes the texts of a message and its edits, or of the whole room. */
   async forget(roomId: string, eventId?: string): Promise<void> {
     const parts = eventId ? [roomId, eventId, ""] : [roomId, ""];
     await this.storage.clear(parts.join(SEPARATOR)).catch(() => {});
@@ -33,7 +33,10 @@ export class DecryptedTexts {
 
 const SEPARATOR = "\n";
 
-/** An edit lies under the message that it changes. The event's own id ends the key: no content can name another's entry. */
+/**
+ * The key of an edit begins with that of its message, so that both are deleted together. It ends with the event's own id, so that no
+ * event can claim the entry of another.
+ */
 function entryKey(roomId: string, event: RawEvent): string {
   const relation = event.content?.["m.relates_to"];
   const target = relation?.rel_type === "m.replace" ? String(relation.event_id) : event.event_id;

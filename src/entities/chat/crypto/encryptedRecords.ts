@@ -1,11 +1,11 @@
-/** What an account keeps for its own devices where others could read or change it. */
+/** Encrypts records that the account stores for its own devices on the home server, where others could read or change them. */
 import { hkdf } from "@noble/hashes/hkdf.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { base64 } from "@scure/base";
 import { AesSiv } from "./aesSiv";
 
-/** A secret that all devices of the account derive alike, and nobody else can. `purpose` tells it from others. */
+/** Derives a secret that only the devices of the account know, and that is different for each `purpose`. */
 export function deriveOwnSecret(
   privateKeys: readonly string[],
   purpose: readonly unknown[],
@@ -19,10 +19,10 @@ const cipherFor = (privateKeys: readonly string[], name: string) =>
   new AesSiv(deriveOwnSecret(privateKeys, ["record", name], 32));
 
 export function encryptRecord(privateKeys: readonly string[], name: string, record: unknown): string {
-  return base64.encode(cipherFor(privateKeys, name).seal(utf8ToBytes(JSON.stringify(record)), 0));
+  return base64.encode(cipherFor(privateKeys, name).encrypt(utf8ToBytes(JSON.stringify(record)), 0));
 }
 
-/** Throws when it was not sealed by the account, or under another name. */
-export function decryptRecord(privateKeys: readonly string[], name: string, sealed: string): unknown {
-  return JSON.parse(new TextDecoder().decode(cipherFor(privateKeys, name).open(base64.decode(sealed), 0)));
+/** Throws when the record was encrypted by another account or with another name. */
+export function decryptRecord(privateKeys: readonly string[], name: string, encrypted: string): unknown {
+  return JSON.parse(new TextDecoder().decode(cipherFor(privateKeys, name).decrypt(base64.decode(encrypted), 0)));
 }

@@ -1,4 +1,4 @@
-/** AES-CBC for files and the texts of groups, under a key made from a random key text. */
+/** AES-CBC for files and the texts of groups. The key is derived from a key text: random numbers, separated by commas. */
 import { settings } from "#shared/config/settings";
 
 export function getSubtleCrypto(): SubtleCrypto {
@@ -10,11 +10,12 @@ export function getSubtleCrypto(): SubtleCrypto {
 }
 
 /**
- * How many random numbers a key text has: eight hold as many bits as the key itself, and take half the room in an event. Where it
- * is sealed for more than `mostLong` readers, there is none for long ones.
+ * The length of a key text: 24 numbers, or 8 when it is encrypted for more than `maxLongKeys` recipients, since an event could not hold
+ * all the copies. Eight have as many bits as the derived key.
  */
-export const numbersInKey = (readers: number, mostLong: number): number => (readers > mostLong ? 8 : 24);
+export const numbersInKey = (recipients: number, maxLongKeys: number): number => (recipients > maxLongKeys ? 8 : 24);
 
+/** Returns a key text. */
 export const randomKey = (numbers: number) => crypto.getRandomValues(new Uint32Array(numbers)).join(",");
 
 export async function deriveFileKey(keyText: string): Promise<CryptoKey> {
@@ -28,7 +29,7 @@ export async function deriveFileKey(keyText: string): Promise<CryptoKey> {
 
 const cipher = () => ({ name: "AES-CBC", iv: Uint8Array.from(settings.fileCipherIv) });
 
-/** `key` is a key text, or what `deriveFileKey` made of one. */
+/** `key` is a key text, or the key that `deriveFileKey` has derived from it. */
 export async function encryptBytes(data: BufferSource, key: string | CryptoKey): Promise<ArrayBuffer> {
   return await getSubtleCrypto().encrypt(cipher(), typeof key === "string" ? await deriveFileKey(key) : key, data);
 }
@@ -42,7 +43,7 @@ export async function encryptFile(file: Blob, keyText: string): Promise<File> {
   return new File([data], "encrypted", { type: "application/octet-stream" });
 }
 
-/** The type of a decrypted file: the given one, or the one behind "encrypted/". */
+/** The type of a decrypted file: `type` if given, else the part of `fileType` after "encrypted/". */
 export function decryptedFileType(fileType: string, type?: string): string {
   const [, original] = /^encrypted\/(.+)/.exec(fileType) ?? [];
   return type || original || "application/octet-stream";

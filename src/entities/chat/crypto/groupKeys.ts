@@ -1,23 +1,23 @@
 import { md5 } from "@noble/hashes/legacy.js";
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { accountHexId, matrixId } from "#entities/chat/identifiers";
-import { decryptBytes, deriveFileKey, numbersInKey } from "./fileCipher";
-import type { Recipients, PairwiseCipher } from "./pairwiseCipher";
 import { deriveOwnSecret } from "./encryptedRecords";
+import { decryptBytes, deriveFileKey, numbersInKey } from "./fileCipher";
+import type { PairwiseCipher, Recipients } from "./pairwiseCipher";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 
 const EVENT_TYPE = "m.room.encryption";
 
 /**
- * For more readers, a long key's event can be too large for the server, and earlier versions hardly write. Up to here all devices of an
- * account make the same key, whatever their versions.
+ * With more recipients, the event of a long key can be too large for the server. Up to this number, devices with an earlier version
+ * derive the same key for the account.
  */
 const MAX_LONG_KEYS = 92;
 
 /** A sender's key for one set of members. */
 export interface CommonKey {
-  /** Names the set of members, as the sender sees it. */
+  /** Identifies the set of members. Each sender has its own hash for it. */
   hash: string;
   block: number;
   key: CryptoKey;
@@ -29,35 +29,35 @@ interface PublishedKey {
 }
 
 /**
- * The keys that the members of a group publish, each their own for each set of members, in the room's state. Opened ones are
- * kept: both opening and deriving take milliseconds.
+ * The keys for the texts of a group. Each sender publishes one for each set of members, as a state event that contains it encrypted for
+ * each of them. Decrypted keys are cached, since decrypting and deriving them takes milliseconds.
  */
 export class GroupKeys {
-  /** By event id, since a key can be replaced. */
-  readonly #opened = new Map<string, Promise<CommonKey>>();
-  /** Own ones by event id: with which revision of the members' keys they were last found to open. */
-  readonly #fitting = new Map<string, number>();
-  /** Own key events, by hash, that the sync has not brought yet; `replaces` is the event that they take the place of. */
-  readonly #published = new Map<string, { event: RawEvent; replaces?: string }>();
-  readonly #publications = new Map<string, Promise<CommonKey>>();
-  /** What the sender had published before, by the id of the event that stands there now. */
-  readonly #earlier = new Map<string, Promise<RawEvent[]>>();
-  /** The last search for what a sender has published. */
-  readonly #searches = new Map<string, Promise<RawEvent[]>>();
+  /** By event id, since a key event can be replaced. */
+  readonly #decrypted = new Map<string, Promise<CommonKey>>();
+  /** For key events of the account: the revision of the members' keys with which they were last decrypted. */
+  readonly #verifiedRevisions = new Map<string, number>();
+  /** By hash: key events that the account has sent and the sync has not returned yet. `replaces` is the id of the event before. */
+  readonly #unsynced = new Map<string, { event: RawEvent; replaces?: string }>();
+  readonly #publishing = new Map<string, Promise<CommonKey>>();
+  /** By the id of a current key event: all key events that its sender had sent until then. */
+  readonly #senderHistories = new Map<string, Promise<RawEvent[]>>();
+  /** By sender: the last request for their key events. */
+  readonly #lastRequests = new Map<string, Promise<RawEvent[]>>();
 
   constructor(
     private readonly roomId: string,
     private readonly session: CryptoSession,
-    private readonly sealer: PairwiseCipher,
+    private readonly cipher: PairwiseCipher,
   ) {}
 
-  /** Decrypts a text with the key that it names. */
+  /** Decrypts a text with the key that its `hash` names. */
   async decrypt(sender: string, hash: string, body: string): Promise<string> {
     const data = hexToBytes(body) as Uint8Array<ArrayBuffer>;
     let failure: unknown;
     for await (const event of this.#keyEvents(sender, hash)) {
       try {
-        return await decryptText(data, await this.#open(event));
+        return await decryptText(data, await this.#decryptKey(event));
       } catch (error) {
         failure ??= error;
         // older key events are for the same members and fail for the same reason: not encrypted for this account, or
@@ -71,8 +71,8 @@ export class GroupKeys {
   }
 
   /**
-   * A sender's key events of one name, the newest first: others may have written under it, and one's devices may have
-   * published two different keys at once.
+   * A sender's key events with this hash, the newest first. There can be several: other members may have overwritten the state event,
+   * and two devices of the sender may have published different keys at once.
    */
   async *#keyEvents(sender: string, hash: string): AsyncGenerator<RawEvent> {
     const current = this.#stateEvent(sender, hash);
@@ -80,107 +80,107 @@ export class GroupKeys {
     const id = current.event_id!;
     if (isFrom(sender, current)) yield current;
     const isEarlier = (event: RawEvent) => event.event_id !== id && event.state_key === stateKey(sender, hash);
-    yield* (await this.#publishedBy(sender, id)).filter(isEarlier);
+    yield* (await this.#historyOf(sender, id)).filter(isEarlier);
   }
 
-  /** All that a sender has published up to that event. One search is for all whose keys don't open: it may bring megabytes. */
-  #publishedBy(sender: string, id: string): Promise<RawEvent[]> {
-    const known = this.#earlier.get(id);
+  /** The sender's key events up to the event `id`. One request serves all hashes of the sender, since it may return megabytes. */
+  #historyOf(sender: string, id: string): Promise<RawEvent[]> {
+    const known = this.#senderHistories.get(id);
     if (known) return known;
-    const last = this.#searches.get(sender)?.catch(() => []) ?? Promise.resolve([]);
-    const found = last.then((events) =>
+    const last = this.#lastRequests.get(sender)?.catch(() => []) ?? Promise.resolve([]);
+    const history = last.then((events) =>
       events.some(({ event_id }) => event_id === id) ? events : this.#fetchKeyEvents(sender),
     );
-    this.#searches.set(sender, found);
-    this.#earlier.set(id, found);
-    found.catch(() => this.#earlier.delete(id));
-    return found;
+    this.#lastRequests.set(sender, history);
+    this.#senderHistories.set(id, history);
+    history.catch(() => this.#senderHistories.delete(id));
+    return history;
   }
 
   async #fetchKeyEvents(sender: string): Promise<RawEvent[]> {
-    const found: RawEvent[] = [];
+    const events: RawEvent[] = [];
     for await (const event of this.session.service.eventsFrom(matrixId(sender), this.roomId, EVENT_TYPE))
-      if (isFrom(sender, event)) found.push(event);
-    return found;
+      if (isFrom(sender, event)) events.push(event);
+    return events;
   }
 
-  #open(event: RawEvent): Promise<CommonKey> {
+  #decryptKey(event: RawEvent): Promise<CommonKey> {
     const id = event.event_id!;
-    let opened = this.#opened.get(id);
-    if (!opened) {
-      opened = this.sealer.openKey(event).then(async (keyText) => {
+    let decrypted = this.#decrypted.get(id);
+    if (!decrypted) {
+      decrypted = this.cipher.decryptKey(event).then(async (keyText) => {
         const { hash, block } = event.content!;
         return { hash, block, key: await deriveFileKey(keyText) };
       });
-      this.#opened.set(id, opened);
-      opened.catch(() => this.#opened.delete(id));
+      this.#decrypted.set(id, decrypted);
+      decrypted.catch(() => this.#decrypted.delete(id));
     }
-    return opened;
+    return decrypted;
   }
 
-  /** Hex names of those who can read the own texts under that hash. */
+  /** Hex names of the people who can decrypt the account's texts with this hash. */
   async recipientsOf(hash: string): Promise<string[] | undefined> {
-    for await (const { content } of this.#keyEvents(this.sealer.myId, hash))
-      if (content?.keys) return this.sealer.recipientsOf(content); // else it was redacted
+    for await (const { content } of this.#keyEvents(this.cipher.myId, hash))
+      if (content?.keys) return this.cipher.recipientsOf(content); // a redacted event has none
     return undefined;
   }
 
-  /** The own key for those who are in the room now, see `recipients`; publishes one when there is none that opens. */
-  async own(named?: readonly string[]): Promise<CommonKey> {
-    const me = this.sealer.myId;
+  /** The account's key for the current members; `named` as in `PairwiseCipher.recipients`. Publishes a new one if needed. */
+  async ownKey(named?: readonly string[]): Promise<CommonKey> {
+    const me = this.cipher.myId;
     const recipients = await this.#recipients(named);
     const hash = groupHash(recipients.users, me);
     const event = this.#stateEvent(me, hash);
-    const known = event && isFrom(me, event) && (await this.#openFor(recipients, event));
-    if (known) return known.key;
-    let publication = this.#publications.get(hash);
+    const current = event && isFrom(me, event) && (await this.#decryptIfFor(recipients, event));
+    if (current) return current.key;
+    let publication = this.#publishing.get(hash);
     if (!publication) {
-      publication = this.#publish(hash, recipients).finally(() => this.#publications.delete(hash));
-      this.#publications.set(hash, publication);
+      publication = this.#publish(hash, recipients).finally(() => this.#publishing.delete(hash));
+      this.#publishing.set(hash, publication);
     }
     const key = await publication;
-    // that takes a while, and others may be in the room by then
-    return hash === groupHash((await this.#recipients(named)).users, me) ? key : await this.own(named);
+    // the members may have changed meanwhile
+    return hash === groupHash((await this.#recipients(named)).users, me) ? key : await this.ownKey(named);
   }
 
   async #recipients(named?: readonly string[]): Promise<Recipients> {
     const room = this.session.service.getRoom(this.roomId);
     if (!room) throw new Error("Room is not known to the client");
-    return await this.sealer.recipients(room, named);
+    return await this.cipher.recipients(room, named);
   }
 
   /**
-   * An own key with its event's content, if these people and nobody else can open it. Some may have published other
-   * keys since.
+   * Decrypts a key event of the account if exactly these recipients can do so, too. They can't if one of them has published other keys
+   * since.
    */
-  async #openFor({ users }: Recipients, event: RawEvent): Promise<PublishedKey | undefined> {
+  async #decryptIfFor({ users }: Recipients, event: RawEvent): Promise<PublishedKey | undefined> {
     const content = event.content!;
     try {
-      const readers = new Set([this.sealer.myId, ...this.sealer.recipientsOf(content)]);
-      if (readers.size !== users.length || !users.every(({ id }) => readers.has(id))) return undefined;
-      const { revision } = this.sealer.members;
-      if (this.#fitting.get(event.event_id!) !== revision) await this.sealer.openKey(event);
-      this.#fitting.set(event.event_id!, revision);
-      return { content, key: await this.#open(event) };
+      const ids = new Set([this.cipher.myId, ...this.cipher.recipientsOf(content)]);
+      if (ids.size !== users.length || !users.every(({ id }) => ids.has(id))) return undefined;
+      const { revision } = this.cipher.members;
+      if (this.#verifiedRevisions.get(event.event_id!) !== revision) await this.cipher.decryptKey(event);
+      this.#verifiedRevisions.set(event.event_id!, revision);
+      return { content, key: await this.#decryptKey(event) };
     } catch {
       return undefined;
     }
   }
 
   async #publish(hash: string, recipients: Recipients): Promise<CommonKey> {
-    const me = this.sealer.myId;
+    const me = this.cipher.myId;
     const replaces = this.#syncedEvent(me, hash)?.event_id;
     const { content, key } = (await this.#formerKey(hash, recipients)) ?? (await this.#newKey(hash, recipients));
     const { service } = this.session;
     const { event_id } = await service.sendStateEvent(this.roomId, EVENT_TYPE, content, stateKey(me, hash));
-    this.#published.set(hash, { event: { event_id, sender: me, content }, replaces });
+    this.#unsynced.set(hash, { event: { event_id, sender: me, content }, replaces });
     return key;
   }
 
-  /** Another member may have overwritten it; older texts need it. */
+  /** Another member may have overwritten it. Texts that were encrypted with it still need it. */
   async #formerKey(hash: string, recipients: Recipients): Promise<PublishedKey | undefined> {
-    for await (const event of this.#keyEvents(this.sealer.myId, hash)) {
-      const former = await this.#openFor(recipients, event);
+    for await (const event of this.#keyEvents(this.cipher.myId, hash)) {
+      const former = await this.#decryptIfFor(recipients, event);
       if (former) return former;
     }
     return undefined;
@@ -189,15 +189,15 @@ export class GroupKeys {
   async #newKey(hash: string, recipients: Recipients): Promise<PublishedKey> {
     const { users, block, version } = recipients;
     const keyText = groupKeyText(this.session.privateKeys, this.roomId, users);
-    const content = { hash, keys: await this.sealer.seal(keyText, recipients), block, version };
+    const content = { hash, keys: await this.cipher.encrypt(keyText, recipients), block, version };
     return { content, key: { hash, block, key: await deriveFileKey(keyText) } };
   }
 
-  /** What stands under the sender's name now. */
+  /** The current state event of that name. Any member may have sent it. */
   #stateEvent(sender: string, hash: string): RawEvent | undefined {
     const synced = this.#syncedEvent(sender, hash);
-    const published = sender === this.sealer.myId ? this.#published.get(hash) : undefined;
-    return published && synced?.event_id === published.replaces ? published.event : synced;
+    const unsynced = sender === this.cipher.myId ? this.#unsynced.get(hash) : undefined;
+    return unsynced && synced?.event_id === unsynced.replaces ? unsynced.event : synced;
   }
 
   #syncedEvent(sender: string, hash: string): RawEvent | undefined {
@@ -214,8 +214,8 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
 }
 
 /**
- * Made from the own private keys, so that all devices of an account publish the same key, also at the same moment. Whoever
- * is in the room, and with which keys, goes into it: a key that was sealed for somebody else's is not used again.
+ * Derived from the account's private keys, so that all of its devices publish the same key, even at the same moment. The members and
+ * their public keys are included, so that a member with new keys gets a new group key.
  */
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);

@@ -11,7 +11,7 @@ import { eventOf, say, TestRoom, type Party } from "./testParties";
 
 vi.mock(import("./sharedSecrets"), { spy: true });
 
-// Node has no web workers: this is the page's own way. The worker's is in worker.browser.test.ts.
+// Node has no web workers, so this tests the code on the page. For the worker see worker.browser.test.ts.
 beforeAll(() => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -30,24 +30,24 @@ async function meet(isDirect: boolean, ...ids: string[]) {
 const keyEvents = (shared: TestRoom) => shared.state.filter((event) => event.type === "m.room.encryption");
 
 it.each([true, false])(
-  "who was told a wrong number reads all, and is read by all; one to one: %s",
+  "a client with a wrong profile id can exchange texts and files (one-to-one: %s)",
   async (isDirect) => {
-    const { shared, parties } = await meet(isDirect, "bb", "aa", "cc"); // in the order of their numbers
+    const { shared, parties } = await meet(isDirect, "bb", "aa", "cc"); // in the order of their profile ids
     const early = eventOf("aa", await parties[1].room.encryptEvent("before"));
     shared.profiles.set("aa", { ...shared.profiles.get("aa")!, source: { id: 7 } });
-    const unsure = await shared.join("aa", { service: parties[1].hcrypto.service });
-    expect(await say(unsure, "hi", unsure, ...parties)).toEqual(Array(4).fill("hi"));
-    expect(await say(parties[0], "hello", unsure)).toEqual(["hello"]);
-    const { file, secrets } = await unsure.room.encryptFile(new File(["photo"], "a.jpg"));
+    const misinformed = await shared.join("aa", { service: parties[1].hcrypto.service });
+    expect(await say(misinformed, "hi", misinformed, ...parties)).toEqual(Array(4).fill("hi"));
+    expect(await say(parties[0], "hello", misinformed)).toEqual(["hello"]);
+    const { file, secrets } = await misinformed.room.encryptFile(new File(["photo"], "a.jpg"));
     const carrier = { ...eventOf("aa", {} as never), content: { info: { secrets } } };
-    for (const { room } of [unsure, ...parties])
+    for (const { room } of [misinformed, ...parties])
       expect(await (await room.decryptFile(file, await room.decryptKey(carrier))).text()).toBe("photo");
-    expect((await unsure.room.decryptEvent(early)).body).toBe("before");
+    expect((await misinformed.room.decryptEvent(early)).body).toBe("before");
   },
 );
 
 describe("one-to-one texts", () => {
-  it("are sealed as computed by other means", async () => {
+  it("match a ciphertext that was computed independently", async () => {
     const { parties } = await meet(true, "aa", "bb");
     parties[0].hcrypto.setBlock({ height: 1_234_567 });
     parties[0].hcrypto.setBlock({ height: 5 });
@@ -59,7 +59,7 @@ describe("one-to-one texts", () => {
     expect(base64.decode(entries.bb.nonce)).toHaveLength(32);
   });
 
-  it("have the same keys however many were computed before", async () => {
+  it("use the same shared secret with and without precomputed tables", async () => {
     const { parties } = await meet(true, "aa", "bb");
     const [a, b] = parties.map(({ hcrypto }) => hcrypto);
     const users = [a, b].map(({ user }) => user!.userinfo);
@@ -70,7 +70,7 @@ describe("one-to-one texts", () => {
     expect(await compute(0)).toEqual(first);
   });
 
-  it("are read by both sides, also after one has left", async () => {
+  it("can be read by both sides, even after one has left", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const [a, b] = parties;
     expect(await say(a, "hi", a, b)).toEqual(["hi", "hi"]);
@@ -80,20 +80,20 @@ describe("one-to-one texts", () => {
     expect(await say(a, "come back", b)).toEqual(["come back"]);
   });
 
-  it("are sealed with keys that one server has made up only until another answers", async () => {
+  it("are encrypted with unconfirmed keys only until another proxy responds", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const honest = shared.profiles.get("bb")!;
     const { keys } = shared.profiles.get("aa")!;
     shared.profiles.set("bb", { ...honest, keys, source: { id: 2, unconfirmed: true } });
     const fresh = await shared.join("aa");
-    const sealed = eventOf("aa", await fresh.room.encryptEvent("too early"));
-    await expect(parties[1].room.decryptEvent(sealed)).rejects.toThrow();
+    const premature = eventOf("aa", await fresh.room.encryptEvent("too early"));
+    await expect(parties[1].room.decryptEvent(premature)).rejects.toThrow();
     shared.profiles.set("bb", honest);
     vi.setSystemTime(Date.now() + 31_000);
     expect(await say(fresh, "now", parties[1])).toEqual(["now"]);
   });
 
-  it("open in a crowd with a single load of keys, and the pair's own is computed once", async () => {
+  it("are decrypted together with one request for keys and one computed secret", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const events = await Promise.all(
       Array.from({ length: 20 }, async (_, i) => eventOf("aa", await parties[0].room.encryptEvent(`text ${i}`))),
@@ -114,7 +114,7 @@ describe("one-to-one texts", () => {
     expect(onKeysLoaded).toHaveBeenCalledTimes(1);
   });
 
-  it("open after the sender has published other keys", async () => {
+  it("can be decrypted after the sender has published new keys", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const renewed = await shared.join("aa", { keySeed: "other" });
     await renewed.room.prepare();
@@ -130,7 +130,7 @@ describe("one-to-one texts", () => {
     [base64Text.encode("{}"), "Empty encrypted body"],
     [base64Text.encode('{"cc":{"encrypted":"AA==","nonce":"AA=="}}'), "no encrypted payload for this user"],
     [base64Text.encode('{"bb":{"encrypted":"AA==","nonce":"AA=="}}'), "AES-SIV: ciphertext is truncated"],
-  ])("with the body %j are refused", async (body, error) => {
+  ])("with the body %j are rejected", async (body, error) => {
     const { parties } = await meet(true, "aa", "bb");
     const event = eventOf("aa", { msgtype: "m.encrypted", body, block: 1, version: 2 });
     await expect(parties[1].room.decryptEvent(event)).rejects.toThrow(error);
@@ -138,7 +138,7 @@ describe("one-to-one texts", () => {
 });
 
 describe("group texts", () => {
-  it("are read by all, under one key published for these members", async () => {
+  it("can be read by all members, with one published key", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;
     expect(await say(a, "one", a, b, c)).toEqual(["one", "one", "one"]);
@@ -149,7 +149,7 @@ describe("group texts", () => {
     expect(event).toMatchObject({ state_key: `hcrypto.aa.${hash}`, content: { hash, block: 10, version: 2 } });
   });
 
-  it("change their key with the members", async () => {
+  it("get a new key when the members change", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;
     const before = eventOf("aa", await a.room.encryptEvent("before"));
@@ -164,7 +164,7 @@ describe("group texts", () => {
     expect((await d.room.decryptEvent(after)).body).toBe("after");
   });
 
-  it("aren't for a member who has left before their key is out", async () => {
+  it("can't be read by a member who leaves while the key is being published", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;
     const { service } = a.hcrypto;
@@ -178,7 +178,7 @@ describe("group texts", () => {
     expect((await b.room.decryptEvent(after)).body).toBe("after");
   });
 
-  it("are read by all when two devices of their author write the first ones at the same moment", async () => {
+  it("can be read when two devices of the sender publish the key at the same moment", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const phone = await shared.join("aa", { live: false });
     const desktop = await shared.join("aa", { live: false });
@@ -189,7 +189,7 @@ describe("group texts", () => {
     expect(await Promise.all(read)).toEqual(["0", "1", "2", "3"]);
   });
 
-  it("get a new key when a member has published other keys", async () => {
+  it("get a new key when a member has published new keys", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, , c] = parties;
     for (const text of ["old", "older"]) await say(a, text, c);
@@ -198,14 +198,14 @@ describe("group texts", () => {
     expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
   });
 
-  it("leave out deleted accounts, whose keys new devices can't learn, but not the author's own", async () => {
+  it("are not encrypted for deleted accounts, except for the sender's own", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;
     const { keys, source } = shared.profiles.get("cc")!;
     const deleted = { id: "cc", keys, source: { ...source, k: "", deleted: true } };
     shared.profiles.set("cc", deleted);
     await Promise.all([a, c].map(({ room }) => room.prepare(true)));
-    shared.profiles.set("cc", { ...deleted, keys: [] }); // to who hasn't met them
+    shared.profiles.set("cc", { ...deleted, keys: [] }); // for devices that have not loaded them before
     b.hcrypto.rooms.clear();
     const newDevice = { ...b, room: await b.hcrypto.addRoom({ roomId: b.room.roomId }) };
     await expect.poll(() => newDevice.room.canBeEncrypt()).toBe(true);
@@ -216,7 +216,7 @@ describe("group texts", () => {
     expect(a.room.canBeEncrypt()).toBe(true); // else texts would wait for ever
   });
 
-  it("have room for their key in an event, as files have, however many are invited", async () => {
+  it("have keys that fit into an event, however many people are invited, and so do files", async () => {
     const { shared, parties } = await meet(false, "a".repeat(68), "b".repeat(68));
     const [a, b] = parties;
     const { keys } = shared.profiles.get(a.id)!;
@@ -235,7 +235,7 @@ describe("group texts", () => {
     }
   });
 
-  it("outlive a member who writes or empties the key under their author's name, and don't open with his", async () => {
+  it("can be read after another member has overwritten the sender's key, and not with that member's key", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;
     const before = eventOf("aa", await a.room.encryptEvent("before"));
@@ -258,30 +258,27 @@ describe("group texts", () => {
   });
 
   it.each([
-    ["for strangers", "ee", 0],
+    ["for non-members", "ee", 0],
     ["with other keys", "cc", 1],
-  ])(
-    "don't search the room's whole history each when a member has sealed their keys %s",
-    async (_, reader, searches) => {
-      const { shared, parties } = await meet(false, "aa", "bb", "cc");
-      const [a, b] = parties;
-      const eventsFrom = vi.spyOn(b.hcrypto.service, "eventsFrom");
-      const entry = { encrypted: base64.encode(new Uint8Array(20)), nonce: "AA==" };
-      const keys = base64Text.encode(JSON.stringify({ bb: entry, [reader]: entry }));
-      const { body } = await a.room.encryptEvent("hidden");
-      const events = ["1", "2", "3"].map((hash) => {
-        shared.setState("m.room.encryption", `hcrypto.aa.${hash}`, "aa", { hash, keys, block: 10, version: 2 });
-        return eventOf("aa", { msgtype: "m.encrypted", body, block: 10, hash });
-      });
-      const read = await Promise.allSettled(events.map((event) => b.room.decryptEvent(event)));
-      expect(read.map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
-      expect(eventsFrom).toHaveBeenCalledTimes(searches);
-    },
-  );
+  ])("cause at most one search through the history when their keys are encrypted %s", async (_, reader, searches) => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, b] = parties;
+    const eventsFrom = vi.spyOn(b.hcrypto.service, "eventsFrom");
+    const entry = { encrypted: base64.encode(new Uint8Array(20)), nonce: "AA==" };
+    const keys = base64Text.encode(JSON.stringify({ bb: entry, [reader]: entry }));
+    const { body } = await a.room.encryptEvent("hidden");
+    const events = ["1", "2", "3"].map((hash) => {
+      shared.setState("m.room.encryption", `hcrypto.aa.${hash}`, "aa", { hash, keys, block: 10, version: 2 });
+      return eventOf("aa", { msgtype: "m.encrypted", body, block: 10, hash });
+    });
+    const read = await Promise.allSettled(events.map((event) => b.room.decryptEvent(event)));
+    expect(read.map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
+    expect(eventsFrom).toHaveBeenCalledTimes(searches);
+  });
 });
 
 it.each([true, false])(
-  "a correction can be read by whoever could read the text, not by newcomers; one to one: %s",
+  "an edit can be read by the recipients of the original text, not by new members (one-to-one: %s)",
   async (isDirect) => {
     const { shared, parties } = await meet(isDirect, "aa", "bb");
     const [a, b] = parties;
@@ -297,7 +294,7 @@ it.each([true, false])(
   },
 );
 
-it("a group's texts don't take a key that the server names for somebody else", async () => {
+it("group texts don't use a key that the server returns for another set of members", async () => {
   const { shared, parties } = await meet(false, "aa", "bb", "cc");
   const [a, b, c] = parties;
   await say(a, "for three", b, c);
@@ -314,7 +311,7 @@ it("a group's texts don't take a key that the server names for somebody else", a
 describe("whether a room can and must be encrypted", () => {
   const answers = ({ room }: Party) => [room.canBeEncrypt(), room.requiresEncryption()];
 
-  it("follows the joined members and their keys", async () => {
+  it("depends on the joined members and their keys", async () => {
     const { shared, parties } = await meet(false, "aa", "bb");
     const [a] = parties;
     expect(answers(a)).toEqual([true, true]);
@@ -345,7 +342,7 @@ describe("whether a room can and must be encrypted", () => {
     expect(answers(a)).toEqual([false, false]);
   });
 
-  it("depends on what the servers tell now of somebody invited who had no keys", async () => {
+  it("depends on the current keys of an invited person whose cached profile has none", async () => {
     const { shared, parties } = await meet(false, "aa", "bb");
     const d = await shared.join("dd");
     shared.setMembership("dd", "invite");
@@ -368,7 +365,7 @@ describe("whether a room can and must be encrypted", () => {
     expect(await say({ ...writer, room }, "welcome", d)).toEqual(["welcome"]);
   });
 
-  it("is no, with their name, while somebody publishes what are no keys", async () => {
+  it("is false while a member has published invalid keys, and names the member", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [{ room }] = parties;
     const { keys, ...mallory } = shared.profiles.get("cc")!;
@@ -381,7 +378,7 @@ describe("whether a room can and must be encrypted", () => {
     }
   });
 
-  it("is no for a public room and for one that the client does not know yet", async () => {
+  it("is false for a public room and for an unknown one", async () => {
     const { shared, parties } = await meet(false, "aa", "bb");
     shared.setState("m.room.join_rules", "", "aa", { join_rule: "public" });
     expect(answers(parties[0])).toEqual([false, false]);
@@ -390,7 +387,7 @@ describe("whether a room can and must be encrypted", () => {
     expect(answers(parties[0])).toEqual([false, true]);
   });
 
-  it("does not count people whom a message names, nor their likes on other servers, and asks for a few at most", async () => {
+  it("ignores non-members that a message names, and requests the keys of a few of them only", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const [a, b] = parties;
     await (await new TestRoom(true).join("ee")).room.prepare();
@@ -400,7 +397,7 @@ describe("whether a room can and must be encrypted", () => {
     const crowd = Array.from({ length: 300 }, (_, i) => [`${1000 + i}`, entries.bb]);
     const body = base64Text.encode(JSON.stringify({ ...entries, ee: entries.bb, ...Object.fromEntries(crowd) }));
     await expect(b.room.decryptEvent(eventOf("aa", { ...content, body }))).rejects.toThrow("emptykey");
-    expect(shared.profileRequests.flat().length).toBeLessThan(60); // hundreds of them would hold up everybody
+    expect(shared.profileRequests.flat().length).toBeLessThan(60); // a request for hundreds would delay all others
     expect(Object.keys(JSON.parse(base64Text.decode((await b.room.encryptEvent("hi")).body)))).toEqual(["aa"]);
     const stranger = { ...eventOf("aa", content), sender: "@aa:elsewhere" };
     await expect(b.room.decryptEvent(stranger)).rejects.toThrow("emptykey");
@@ -414,25 +411,25 @@ describe("whether a room can and must be encrypted", () => {
   });
 });
 
-it.each([true, false])("tells before how much room a text takes in an event (one-to-one: %s)", async (isDirect) => {
+it.each([true, false])("estimates the encrypted size of a text (one-to-one: %s)", async (isDirect) => {
   const { parties } = await meet(isDirect, "a".repeat(68), "b".repeat(68));
   for (const bytes of [1, 17, 30_000]) {
     const { body } = await parties[0].room.encryptEvent("x".repeat(bytes));
-    const atMost = encryptedSize(bytes, !isDirect);
-    expect(atMost).toBeGreaterThanOrEqual(body.length);
-    expect(atMost).toBeLessThan(body.length + 200);
+    const estimate = encryptedSize(bytes, !isDirect);
+    expect(estimate).toBeGreaterThanOrEqual(body.length);
+    expect(estimate).toBeLessThan(body.length + 200);
   }
 });
 
 describe("files", () => {
   const keyText = Array.from({ length: 24 }, (_, i) => i * 1_000_003).join();
 
-  it("are encrypted as computed by other means", async () => {
+  it("match a ciphertext that was computed independently", async () => {
     const data = await encryptBytes(utf8ToBytes("Group text, Привет") as Uint8Array<ArrayBuffer>, keyText);
     expect(bytesToHex(new Uint8Array(data))).toBe("a183a07c1b238d8c6b529fbfb239be00fd5e391794957ecf44a9dcde9453842b");
   });
 
-  it.each([true, false])("travel with their key (one-to-one: %s)", async (isDirect) => {
+  it.each([true, false])("are sent with their key (one-to-one: %s)", async (isDirect) => {
     const { parties } = await meet(isDirect, "aa", "bb", ...(isDirect ? [] : ["cc"]));
     parties[0].hcrypto.setBlock({ height: 77 });
     const { file, secrets } = await parties[0].room.encryptFile(new Blob(["picture"]));
@@ -449,20 +446,20 @@ describe("files", () => {
 });
 
 describe("decrypted texts", () => {
-  it("are kept under their own event until they are forgotten", async () => {
+  it("are cached by event until they are deleted", async () => {
     const { parties } = await meet(true, "aa", "bb");
     const [a, b] = parties;
     await b.hcrypto.prepare("address");
     const message = eventOf("aa", await a.room.encryptEvent("first"));
     const edit = eventOf("aa", await a.room.encryptEvent("second"));
     edit.content["m.relates_to"] = { rel_type: "m.replace", event_id: message.event_id };
-    edit.content.edited = message.event_id; // means nothing
+    edit.content.edited = message.event_id; // has no meaning
     const other = eventOf("aa", await a.room.encryptEvent("third"));
     const read = () =>
       Promise.all([message, edit, other].map((event) => b.room.decryptEvent(event).then(({ body }) => body, String)));
     expect(await read()).toEqual(["first", "second", "third"]);
 
-    b.hcrypto.privateKeys = b.hcrypto.privateKeys.toReversed(); // from here on nothing opens anew
+    b.hcrypto.privateKeys = b.hcrypto.privateKeys.toReversed(); // nothing can be decrypted again
     b.hcrypto.setBlock({ height: 9 });
     for (const event of [message, edit, other]) event.content.block = 8;
     expect(await read()).toEqual(["first", "second", "third"]);

@@ -7,8 +7,8 @@ import { HcryptoRoom } from "./hcryptoRoom";
 import type { CryptoSession, HcryptoHelpers, MemberKeys, RoomService } from "./types";
 
 /**
- * End-to-end encryption of one signed-in account: message bodies, the keys of groups, and files. Keys come from the twelve
- * key pairs that each account has and publishes in its profile, together with the height of the chain.
+ * End-to-end encryption of texts and files for one signed-in account. Each account has twelve key pairs and publishes their public keys
+ * in its profile. Two people derive a shared secret from their key pairs and the height of the chain.
  */
 export class Hcrypto implements CryptoSession {
   user: HcryptoUser | null = null;
@@ -17,7 +17,7 @@ export class Hcrypto implements CryptoSession {
   helpers: HcryptoHelpers | null = null;
   texts: DecryptedTexts | null = null;
   readonly rooms = new Map<string, HcryptoRoom>();
-  /** Called when keys of a room's members have come or changed: what failed for want of them can be tried again. */
+  /** Called when the keys of a room's members have changed, so that failed messages can be retried. */
   onKeysLoaded?: (roomId: string) => void;
   #destroyed = false;
 
@@ -32,7 +32,7 @@ export class Hcrypto implements CryptoSession {
     this.helpers = helpers;
   }
 
-  /** Opens the store of decrypted texts. Never fails: everything works without it. */
+  /** Opens the cache of decrypted texts. Never fails, since everything works without it. */
   async prepare(address: string): Promise<void> {
     try {
       const texts = await DecryptedTexts.open(address);
@@ -43,14 +43,14 @@ export class Hcrypto implements CryptoSession {
     }
   }
 
-  /** The room's encryption object, made when missing, with the members' keys loaded. */
+  /** Returns the room's encryption object once the members' keys are loaded. Creates it if needed. */
   async addRoom(room: Pick<Room, "roomId">, forceUpdate = false): Promise<HcryptoRoom> {
     let added = this.rooms.get(room.roomId);
     if (!added) this.rooms.set(room.roomId, (added = new HcryptoRoom(room.roomId, this)));
     return await added.prepare(forceUpdate);
   }
 
-  spreadKeys(users: readonly MemberKeys[]): void {
+  shareKeys(users: readonly MemberKeys[]): void {
     for (const room of this.rooms.values()) room.updateKeys(users);
   }
 
@@ -59,7 +59,7 @@ export class Hcrypto implements CryptoSession {
     if (block.height > this.currentblock.height) this.currentblock = block;
   }
 
-  /** For a deleted message, with its edits, or for a cleared room. */
+  /** Deletes the decrypted texts of a message and its edits, or of a whole room. */
   async forgetTexts(roomId: string, eventId?: string): Promise<void> {
     await this.texts?.forget(roomId, eventId);
   }

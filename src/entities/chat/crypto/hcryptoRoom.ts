@@ -11,102 +11,104 @@ import { PairwiseCipher } from "./pairwiseCipher";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
 
-/** A file's event has to hold a caption, too, and the keys of a document twice. */
+/** The event of a file also has a caption, and that of a document contains its keys twice. */
 const MAX_LONG_KEYS = 40;
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
-  readonly #sealer: PairwiseCipher;
+  readonly #cipher: PairwiseCipher;
   readonly #groupKeys: GroupKeys;
 
   constructor(
     readonly roomId: string,
     private readonly session: CryptoSession,
   ) {
-    this.#sealer = new PairwiseCipher(roomId, session);
-    this.#groupKeys = new GroupKeys(roomId, session, this.#sealer);
+    this.#cipher = new PairwiseCipher(roomId, session);
+    this.#groupKeys = new GroupKeys(roomId, session, this.#cipher);
   }
 
   get #room(): Room | null {
     return this.session.service.getRoom(this.roomId);
   }
 
-  /** For a conversation of two: see `RoomMembers.recipients`. */
+  /** Only for a conversation of two: see `RoomMembers.recipients`. */
   set recipients(recipients: readonly string[] | undefined) {
-    this.#sealer.members.recipients = recipients;
+    this.#cipher.members.recipients = recipients;
   }
 
-  /** Never a conversation of two: its encryption can't end. */
-  #isOpen(room: Room): boolean {
-    return !this.#sealer.isDirect(room) && isUnencryptedRoom(room);
+  #isUnencrypted(room: Room): boolean {
+    return !this.#cipher.isDirect(room) && isUnencryptedRoom(room);
   }
 
-  /** Texts may leave in clear only when this is false. */
+  /** Texts may be sent unencrypted only when this is false. */
   requiresEncryption(): boolean {
     const room = this.#room;
-    return !room || !this.#isOpen(room);
+    return !room || !this.#isUnencrypted(room);
   }
 
-  /** Whether nobody's missing keys hold up texts. They are asked for; `onKeysLoaded` tells when they came. */
+  /** False while missing keys block texts. Then they are loaded, and `onKeysLoaded` is called. */
   canBeEncrypt(): boolean {
     const room = this.#room;
-    if (!room || this.#isOpen(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
-    const { members, myId } = this.#sealer;
-    const ids = members.present(room, this.#sealer.isDirect(room));
+    if (!room || this.#isUnencrypted(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
+    const { members, myId } = this.#cipher;
+    const ids = members.recipientIds(room, this.#cipher.isDirect(room));
     if (ids.length < 2 || !ids.includes(myId)) return false;
     void members.load(ids);
-    return !members.holdingUp(room, ids).length;
+    return !members.findBlocking(room, ids).length;
   }
 
-  /** Hex names of those for whom texts are encrypted. */
-  #readers(): string[] {
+  /** Hex names of the people for whom texts are encrypted. */
+  #recipientIds(): string[] {
     const room = this.#room;
-    if (!room || this.#isOpen(room)) return [];
-    return this.#sealer.members.present(room, this.#sealer.isDirect(room));
+    if (!room || this.#isUnencrypted(room)) return [];
+    return this.#cipher.members.recipientIds(room, this.#cipher.isDirect(room));
   }
 
-  /** Hex names of those for whose keys texts wait; else of those who can't read them, as they have none. */
+  /** Hex names of the people whose missing keys block texts, or if there are none, of those who can't read texts for lack of keys. */
   withoutKeys(): string[] {
     const room = this.#room;
     if (!room) return [];
-    const { members } = this.#sealer;
-    const readers = this.#readers();
-    const awaited = members.holdingUp(room, readers);
-    return awaited.length ? awaited : readers.filter((id) => !members.hasKeys(id));
+    const { members } = this.#cipher;
+    const ids = this.#recipientIds();
+    const blocking = members.findBlocking(room, ids);
+    return blocking.length ? blocking : ids.filter((id) => !members.hasKeys(id));
   }
 
-  /** Those among them about whose keys the servers differ. */
+  /** Those of them about whose keys the platform's proxies disagree. */
   withDisputedKeys(): string[] {
-    return this.withoutKeys().filter((id) => this.#sealer.members.isDisputed(id));
+    return this.withoutKeys().filter((id) => this.#cipher.members.isDisputed(id));
   }
 
-  /** Loads the members' keys; all of them anew when forced. */
+  /** Loads the members' missing keys, or with `forceUpdate` all keys. */
   async prepare(forceUpdate = false): Promise<this> {
-    const { members } = this.#sealer;
-    const ids = this.#readers();
+    const { members } = this.#cipher;
+    const ids = this.#recipientIds();
     await members.load(ids, forceUpdate ? { force: true, minAgeMs: 0 } : {});
     return this;
   }
 
-  /** `replaced`: the encrypted content of an own text that this one corrects. Who came later could not read that, nor this. */
+  /**
+   * For an edit, `replaced` is the encrypted content of the original text. The edit gets the same recipients, so that members who joined
+   * since can't read it.
+   */
   async encryptEvent(text: string, replaced?: RawEvent["content"]): Promise<EncryptedContent> {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
-    const isDirect = this.#sealer.isDirect(room);
+    const isDirect = this.#cipher.isDirect(room);
     cryptoTrace("encrypt", { roomId: this.roomId, tetatet: isDirect, textLen: text.length });
-    const readers = replaced && (await this.#recipientsOf(replaced));
-    if (!isDirect) return await this.#encryptEventGroup(text, readers);
-    const recipients = await this.#sealer.recipients(room, readers);
-    const body = await this.#sealer.seal(text, recipients);
+    const named = replaced && (await this.#recipientsOf(replaced));
+    if (!isDirect) return await this.#encryptEventGroup(text, named);
+    const recipients = await this.#cipher.recipients(room, named);
+    const body = await this.#cipher.encrypt(text, recipients);
     return { msgtype: "m.encrypted", block: recipients.block, version: recipients.version, body };
   }
 
   #recipientsOf({ hash, body }: Record<string, unknown>) {
-    return hash ? this.#groupKeys.recipientsOf(String(hash)) : this.#sealer.recipientsOf({ keys: body });
+    return hash ? this.#groupKeys.recipientsOf(String(hash)) : this.#cipher.recipientsOf({ keys: body });
   }
 
-  async #encryptEventGroup(text: string, readers?: readonly string[]): Promise<EncryptedContent> {
-    const { key, block, hash } = await this.#groupKeys.own(readers);
+  async #encryptEventGroup(text: string, named?: readonly string[]): Promise<EncryptedContent> {
+    const { key, block, hash } = await this.#groupKeys.ownKey(named);
     const data = await encryptBytes(new TextEncoder().encode(text), key);
     return { msgtype: "m.encrypted", body: bytesToHex(new Uint8Array(data)), block, hash };
   }
@@ -118,7 +120,7 @@ export class HcryptoRoom {
     const sender = accountHexId(event.sender ?? "");
     cryptoTrace("decrypt:route", { roomId: this.roomId, eventId: event.event_id, hash: content.hash, sender });
 
-    const sealed = {
+    const encrypted = {
       body: String(content.body ?? ""),
       sender,
       block: content.block,
@@ -127,8 +129,8 @@ export class HcryptoRoom {
     };
     const findStored = async () => texts?.read(this.roomId, event);
     const body = content.hash
-      ? ((await findStored()) ?? (await this.#groupKeys.decrypt(sender, String(content.hash), sealed.body)))
-      : await this.#sealer.open(sealed, findStored);
+      ? ((await findStored()) ?? (await this.#groupKeys.decrypt(sender, String(content.hash), encrypted.body)))
+      : await this.#cipher.decrypt(encrypted, findStored);
     texts?.write(this.roomId, event, body);
     return { body, msgtype: "m.text" };
   }
@@ -136,11 +138,11 @@ export class HcryptoRoom {
   async encryptFile(file: Blob): Promise<{ file: File; secrets: FileSecrets }> {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
-    const recipients = await this.#sealer.recipients(room);
+    const recipients = await this.#cipher.recipients(room);
     const keyText = randomKey(numbersInKey(recipients.users.length, MAX_LONG_KEYS));
     const secrets = {
       block: recipients.block,
-      keys: await this.#sealer.seal(keyText, recipients),
+      keys: await this.#cipher.encrypt(keyText, recipients),
       v: recipients.version,
     };
     return { file: await encryptFile(file, keyText), secrets };
@@ -148,7 +150,7 @@ export class HcryptoRoom {
 
   /** The key text of a file, from the event that carries its `secrets`. */
   async decryptKey(event: RawEvent): Promise<string> {
-    return await this.#sealer.openKey(event);
+    return await this.#cipher.decryptKey(event);
   }
 
   async decryptFile(file: Blob, keyText: string, type?: string): Promise<File> {
@@ -161,11 +163,11 @@ export class HcryptoRoom {
   }
 
   updateKeys(users: readonly MemberKeys[]): void {
-    this.#sealer.members.update(users);
+    this.#cipher.members.update(users);
   }
 
-  /** Forgets the members' keys; loads under way come to nothing. */
+  /** Deletes the members' keys, and ignores pending loads. */
   destroy(): void {
-    this.#sealer.members.clear();
+    this.#cipher.members.clear();
   }
 }

@@ -11,8 +11,8 @@ afterAll(async () => {
   await server.close();
 });
 
-it("serves a group of three on a home server, plain members included", async () => {
-  const people = new TestRoom(false); // gives keys and profiles; the room itself is the server's
+it("encrypts for a group on a home server, where plain members can publish keys, too", async () => {
+  const people = new TestRoom(false); // provides the profiles; the room is on the server
   const received: string[][] = [];
   const parties = await Promise.all(
     [newCredentials(), newCredentials(), newCredentials()].map(async (credentials, i) => {

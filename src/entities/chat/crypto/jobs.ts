@@ -1,4 +1,4 @@
-/** What encryption leaves to the worker, and to the page when there is none. */
+/** The expensive jobs of encryption. They run in a worker, or on the page if there is none. */
 import { decryptBytes } from "./fileCipher";
 import { computeSharedSecrets, type SharedSecretsRequest } from "./sharedSecrets";
 

@@ -1,5 +1,5 @@
-/** So many key pairs each account has. */
+/** The number of key pairs of each account. */
 export const HCRYPTO_KEY_COUNT = 12;
 
-/** Begins the error that names whoever has published what is no key. */
+/** The error for invalid published keys begins with this. The hex name of their owner follows. */
 export const INVALID_KEYS_OF = "no keys: ";

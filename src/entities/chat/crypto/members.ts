@@ -5,39 +5,39 @@ import { HCRYPTO_KEY_COUNT } from "./keyCount";
 import type { CryptoSession, MemberKeys, ParticipantOrder } from "./types";
 
 const LOAD_TIMEOUT_MS = 15_000;
-/** People whose keys are missing are asked for again after this time. */
-const RETRY_MS = 5_000;
-/** A text waits for a silent server no more often. */
-const CONFIRM_MS = 30_000;
+/** Missing keys are requested again after this time. */
+const RETRY_INTERVAL_MS = 5_000;
+/** Unconfirmed keys are requested again after this time. Encryption waits for that. */
+const CONFIRM_INTERVAL_MS = 30_000;
 /**
- * A text may be for people, too, whom the server lets its sender invite only later, or never: without their keys nobody could
- * read it. But a message can name people by the hundred.
+ * A message may also be encrypted for people who are not in the room yet: the server limits how many its sender can invite at once.
+ * Without their keys it can't be decrypted. But a message can name hundreds, so the number of such requests is limited.
  */
-const MAX_STRANGERS = 50;
-/** An event has no room for more keys. */
-const MAX_READERS = 130;
+const MAX_NON_MEMBERS = 50;
+/** An event can't hold more keys. */
+const MAX_RECIPIENTS = 130;
 
-/** What some have published in place of keys. They count as people without, and others can be written to. */
-const refused = new Set<string>();
+/** Published keys that are invalid. Their owners count as people without keys, and do not block messages to others. */
+const invalidKeys = new Set<string>();
 const withUsableKeys = (user: MemberKeys): MemberKeys =>
-  user.keys.length < HCRYPTO_KEY_COUNT || refused.has(user.keys.join()) ? { ...user, keys: [] } : user;
+  user.keys.length < HCRYPTO_KEY_COUNT || invalidKeys.has(user.keys.join()) ? { ...user, keys: [] } : user;
 
 interface LoadOptions {
-  /** Also those whose keys are known, and past the cache of profiles. */
+  /** Loads known keys again, too, and bypasses the cache of profiles. */
   force?: boolean;
-  /** Leaves out whoever was asked for less than this time before the call. */
+  /** Skips people whose keys were requested less than this time before the call. */
   minAgeMs?: number;
 }
 
-/** Who is in a room, and with which keys. */
+/** The members of a room and their keys. */
 export class RoomMembers {
-  /** In a conversation of two, who the others are for whom to encrypt, whatever the server says of the room. */
+  /** For a conversation of two: the other recipients. They replace the member list of the server, which could add others. */
   recipients?: readonly string[];
   /** Changes with the keys. */
   revision = 0;
   readonly #keys = new Map<string, MemberKeys>();
-  readonly #askedAt = new Map<string, number>();
-  readonly #strangers = new Set<string>();
+  readonly #requestedAt = new Map<string, number>();
+  readonly #nonMembers = new Set<string>();
   #loading: Promise<unknown> = Promise.resolve();
   #closed = false;
 
@@ -46,40 +46,39 @@ export class RoomMembers {
     private readonly session: CryptoSession,
   ) {}
 
-  /** The people for whom to encrypt: those who joined, are invited or will be in a moment. */
-  present(room: Room, isDirect: boolean): string[] {
+  /** Hex names of the people for whom to encrypt: joined, invited or about to be invited. */
+  recipientIds(room: Room, isDirect: boolean): string[] {
     if (this.recipients) return [this.session.user!.userinfo.id, ...this.recipients];
     const members = room.currentState.getStateEvents("m.room.member");
     const idsWith = (...memberships: string[]) =>
       members
         .filter((event) => memberships.includes(event.getContent().membership ?? ""))
         .map((event) => accountHexId(event.getStateKey()!));
-    const awaited = this.session.helpers?.expectedMembers?.(this.roomId) ?? [];
-    // beyond the limit, invited people can read only what is written after they join; sorted, so that all devices leave
-    // out the same
-    const expected = [...idsWith("invite"), ...awaited].sort();
-    const all = [...new Set([...idsWith("join"), ...expected])];
-    const there = all.filter((id) => isDirect || !this.#isGone(id));
-    const present = (there.length > 1 ? there : all).slice(0, MAX_READERS);
-    // The other side of a conversation may have left it; whoever writes then invites them again.
-    return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
+    const toInvite = this.session.helpers?.expectedMembers?.(this.roomId) ?? [];
+    // Sorted, so that all devices leave out the same people beyond the limit. These can read what is written after they join.
+    const invited = [...idsWith("invite"), ...toInvite].sort();
+    const all = [...new Set([...idsWith("join"), ...invited])];
+    const active = all.filter((id) => isDirect || !this.#isAccountDeleted(id));
+    const ids = (active.length > 1 ? active : all).slice(0, MAX_RECIPIENTS);
+    // The other person may have left the conversation, and is invited again with the next message.
+    return isDirect && ids.length < 2 ? idsWith("join", "invite", "leave") : ids;
   }
 
-  /** Who is or was in the room, or will be in a moment; and a few others. */
-  #toLookUp(ids: string[]): string[] {
+  /** Those of the people whose keys may be requested: former, current and future members, and a few others. */
+  #limitNonMembers(ids: string[]): string[] {
     if (!ids.length) return ids;
     const { service, helpers } = this.session;
     const state = service.getRoom(this.roomId)?.currentState;
     const expected = [...(this.recipients ?? []), ...(helpers?.expectedMembers?.(this.roomId) ?? [])];
     return ids.filter((id) => {
       if (state?.getStateEvents("m.room.member", matrixId(id)) || expected.includes(id)) return true;
-      if (this.#strangers.size < MAX_STRANGERS) this.#strangers.add(id);
-      return this.#strangers.has(id);
+      if (this.#nonMembers.size < MAX_NON_MEMBERS) this.#nonMembers.add(id);
+      return this.#nonMembers.has(id);
     });
   }
 
-  /** A deleted account: new devices can't learn its keys, and could open nothing that is sealed for it, too. */
-  #isGone(id: string): boolean {
+  /** New devices can't load the keys of a deleted account, and could not decrypt a message that is encrypted for it, too. */
+  #isAccountDeleted(id: string): boolean {
     return !!this.#keys.get(id)?.source?.deleted && id !== this.session.user?.userinfo.id;
   }
 
@@ -88,30 +87,30 @@ export class RoomMembers {
   }
 
   /**
-   * Those whose missing keys hold up what is written in a room. Somebody who is only invited and has published none may never come:
-   * the others don't wait, if there are any.
+   * Those of the people whose missing keys block messages to the room. An invited person without published keys may never join, and
+   * blocks messages only if nobody else could read them.
    */
-  holdingUp(room: Room, ids: readonly string[]): string[] {
+  findBlocking(room: Room, ids: readonly string[]): string[] {
     const missing = ids.filter((id) => !this.hasKeys(id));
     if (this.recipients || ids.length - missing.length < 2) return missing;
     const isMember = (id: string) =>
       room.currentState.getStateEvents("m.room.member", matrixId(id))?.getContent().membership === "join";
-    const hasNone = (id: string) => {
+    const hasPublishedNone = (id: string) => {
       const { source } = this.#keys.get(id) ?? {};
       return source?.k !== undefined && !source.unconfirmed;
     };
-    return missing.filter((id) => isMember(id) || !hasNone(id));
+    return missing.filter((id) => isMember(id) || !hasPublishedNone(id));
   }
 
-  /** Each server names other keys. */
+  /** The platform's proxies disagree about the keys. */
   isDisputed(id: string): boolean {
     const { source } = this.#keys.get(id) ?? {};
     return !this.hasKeys(id) && !!source && source.k === undefined;
   }
 
   /**
-   * Those of the given people who have keys, in the order that everybody who takes part uses: as the text tells it, or
-   * by profile id, since version 2; before, and between equals, by first appearance in the room.
+   * Those of the people who have keys, in the order that all participants of a message use. It is the order given, or that of the
+   * message's version: by profile id since version 2, before that by first appearance in the room.
    */
   participants(ids: Iterable<string>, order: ParticipantOrder): MemberKeys[] {
     const room = this.session.service.getRoom(this.roomId);
@@ -123,70 +122,72 @@ export class RoomMembers {
   }
 
   /**
-   * Resolves when the keys of these people have been asked for. One load runs at a time, and whoever comes meanwhile finds
-   * its result; a failed one leaves the known keys in use.
+   * Loads missing keys. Resolves when the response has arrived, even if it is an error: then the known keys stay in use. Loads run
+   * one after the other, so that a later one need not repeat the requests of an earlier one.
    */
-  load(ids: Iterable<string>, { force = false, minAgeMs = RETRY_MS }: LoadOptions = {}): Promise<void> {
-    const wanted = this.#toLookUp([...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id))));
+  load(ids: Iterable<string>, { force = false, minAgeMs = RETRY_INTERVAL_MS }: LoadOptions = {}): Promise<void> {
+    const wanted = this.#limitNonMembers(
+      [...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id))),
+    );
     if (!wanted.length) return Promise.resolve();
     const latest = Date.now() - minAgeMs;
     const load = this.#loading.then(async () => {
-      const due = wanted.filter((id) => (this.#askedAt.get(id) ?? -Infinity) <= latest);
+      const due = wanted.filter((id) => (this.#requestedAt.get(id) ?? -Infinity) <= latest);
       if (due.length && !this.#closed) await this.#request(due, force);
     });
     this.#loading = load;
     return load;
   }
 
-  /** Keys that one server alone has named, and nobody has signed, are used only as long as no other answers. */
+  /** Loads keys again that come from a single proxy and are not signed. */
   confirm(ids: readonly string[]): Promise<void> {
-    const isUnsure = (id: string) => {
+    const isUnconfirmed = (id: string) => {
       const { unconfirmed, isSigned } = this.#keys.get(id)?.source ?? {};
       return !!unconfirmed && !isSigned;
     };
-    return this.load(ids.filter(isUnsure), { force: true, minAgeMs: CONFIRM_MS });
+    return this.load(ids.filter(isUnconfirmed), { force: true, minAgeMs: CONFIRM_INTERVAL_MS });
   }
 
   async #request(ids: string[], forceUpdate: boolean): Promise<void> {
     const { helpers } = this.session;
     if (!helpers) return;
-    const askedAt = Date.now();
-    for (const id of ids) this.#askedAt.set(id, askedAt);
+    const requestedAt = Date.now();
+    for (const id of ids) this.#requestedAt.set(id, requestedAt);
     try {
       const users = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
       if (this.#closed) return;
-      // who had no keys may have published some since that was stored
+      // a cached profile without keys may be outdated
       const isStale = ({ keys, source }: MemberKeys) => !forceUpdate && !keys.length && source?.k === "";
       const stale = users.filter(isStale).map(({ id }) => id);
       if (stale.length) void this.#request(stale, true);
       const loaded = users.filter((user) => !isStale(user)).map(withUsableKeys);
-      this.#take(loaded);
-      this.session.spreadKeys(loaded);
+      this.#setKeys(loaded);
+      this.session.shareKeys(loaded);
     } catch (error) {
       console.warn("[hcrypto] getusersinfo timed out/failed:", error);
     }
   }
 
-  /** From now on, the person counts as without keys. */
-  refuseKeys(id: string): void {
+  /** For keys that turned out to be invalid. */
+  rejectKeysOf(id: string): void {
     const user = this.#keys.get(id);
     if (!user) return;
-    refused.add(user.keys.join());
-    this.#take([withUsableKeys(user)]);
+    invalidKeys.add(user.keys.join());
+    this.#setKeys([withUsableKeys(user)]);
   }
 
-  #take(users: readonly MemberKeys[]): void {
-    const isNews = users.some((user) => !isSame(this.#keys.get(user.id), user));
+  #setKeys(users: readonly MemberKeys[]): void {
+    const hasChanged = users.some((user) => !isSame(this.#keys.get(user.id), user));
     for (const user of users) this.#keys.set(user.id, user);
-    if (!isNews) return;
+    if (!hasChanged) return;
     this.revision++;
     this.session.onKeysLoaded?.(this.roomId);
   }
 
-  /** What another room has learnt of people who are known here. */
+  /** Takes over keys that were loaded for another room. */
   update(users: readonly MemberKeys[]): void {
-    const isNews = ({ id, keys }: MemberKeys) => keys.length >= HCRYPTO_KEY_COUNT && this.#keys.has(id);
-    this.#take(users.filter(isNews).map(withUsableKeys));
+    const isUseful = ({ id, keys }: MemberKeys) => keys.length >= HCRYPTO_KEY_COUNT && this.#keys.has(id);
+    this.#setKeys(users.filter(isUseful).map(withUsableKeys));
   }
 
   clear(): void {
@@ -204,7 +205,7 @@ function compareByProfileId(a: MemberKeys, b: MemberKeys): number {
   return x < y ? -1 : Number(x > y);
 }
 
-/** The time of the person's earliest membership event in sight; somebody without one comes last. */
+/** The time of the person's earliest membership event that the client has, or `Infinity`. */
 function firstAppearance(room: Room, id: string): number {
   const events = [room.currentState, room.oldState].map((state) => state.getStateEvents("m.room.member", matrixId(id)));
   return Math.min(...events.map((event) => event?.getTs() ?? Infinity));

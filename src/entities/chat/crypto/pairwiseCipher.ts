@@ -7,52 +7,53 @@ import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
 import { INVALID_KEYS_OF } from "./keyCount";
 import { RoomMembers } from "./members";
-import type { CryptoSession, MemberKeys, ParticipantOrder, RawEvent, SealedText, SealedTexts } from "./types";
+import type { CryptoSession, EncryptedEntries, EncryptedEntry, MemberKeys, ParticipantOrder, RawEvent } from "./types";
 
-/** Stands for the chain's height where the keys of a room must not change with it. */
+/** Replaces the chain's height in groups, whose keys must not change with it. */
 const FIXED_BLOCK = 10;
 const NONCE_BYTES = 32;
-const MAX_CIPHERS = 512;
-/** Keys that no longer fit are asked for anew at most this often. */
-const RELOAD_MS = 60_000;
+const MAX_CACHED_CIPHERS = 512;
+/** After a failed decryption, keys are reloaded at most this often. */
+const RELOAD_INTERVAL_MS = 60_000;
 
 export interface Recipients {
-  /** The own account included. */
+  /** The account itself included. */
   users: MemberKeys[];
   block: number;
   version: 2;
 }
 
-/** What is sealed, as it stands in an event. */
-export interface SealedBody {
+/** An encrypted body with the fields of its event that are needed to decrypt it. */
+export interface EncryptedBody {
   body: string;
   /** Hex name. */
   sender: string;
   block: unknown;
   version: unknown;
-  /** The error when nothing in the body is for this account. */
+  /** The error when the body has no entry for this account. */
   notForMe: string;
 }
 
-interface ReadBody {
-  /** Everybody who takes part. */
+interface ParsedBody {
+  /** All participants: the sender and the recipients. */
   ids: string[];
-  /** With whom the key of the entry is shared. */
+  /** The other side of the shared secret. */
   peer: string;
-  entry: SealedText;
+  entry: EncryptedEntry;
   block: number;
   order: ParticipantOrder;
 }
 
 /**
- * Seals a text for each person in a room, and opens what others sealed, with AES-SIV under the key that the two share.
- * Sealing takes microseconds, less than asking the worker; the keys, which take long, come from there and are kept.
+ * Encrypts a text separately for each person in a room, and decrypts such texts: with AES-SIV, whose key is the secret shared by sender
+ * and recipient. Encryption takes microseconds and runs here. Shared secrets take milliseconds: they are computed in a worker, and
+ * cached.
  */
 export class PairwiseCipher {
   readonly members: RoomMembers;
   readonly #ciphers = new Map<string, AesSiv>();
-  /** Those whose keys are being computed. */
-  readonly #awaited = new Map<string, Promise<AesSiv>>();
+  /** Those whose secrets are being computed. */
+  readonly #pendingCiphers = new Map<string, Promise<AesSiv>>();
 
   constructor(
     roomId: string,
@@ -71,15 +72,14 @@ export class PairwiseCipher {
   }
 
   /**
-   * Whom to encrypt for: the members of the room or, with `named`, only these among them. If all of these have left,
-   * they stay the recipients: other devices of the account can read the text through their entries, and members who
-   * joined since can't.
+   * The members of the room or, with `named`, only those of them that it names. If all of the named people have left, they stay
+   * recipients: other devices of the account can decrypt the text through their entries, and members who joined since can't.
    */
   async recipients(room: Room, named?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);
-    const present = this.members.present(room, isDirect);
-    const left = present.filter((id) => id === this.myId || named?.includes(id));
-    const ids = left.length > 1 ? left : named ? [this.myId, ...named] : present;
+    const current = this.members.recipientIds(room, isDirect);
+    const remaining = current.filter((id) => id === this.myId || named?.includes(id));
+    const ids = remaining.length > 1 ? remaining : named ? [this.myId, ...named] : current;
     await this.members.load(ids);
     await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
@@ -88,141 +88,144 @@ export class PairwiseCipher {
     return { users: this.members.participants(ids, 2), block, version: 2 };
   }
 
-  /** The base64 text of what is sealed for each of the others. */
-  async seal(text: string, { users, block }: Recipients): Promise<string> {
+  /** Returns the base64 text of `EncryptedEntries`. */
+  async encrypt(text: string, { users, block }: Recipients): Promise<string> {
     if (!users.length) throw new Error("No recipients with published keys — refusing to encrypt empty body");
     const others = users.map(({ id }) => id).filter((id) => id !== this.myId);
-    // Readers take the sender into account, so without own keys nobody could open it.
+    // The sender's keys are part of each secret: without them nobody could decrypt the text.
     if (!others.length || others.length === users.length) throw new Error("emptykey");
     const ciphers = await this.#ciphersFor(users, block, others);
     const bytes = new TextEncoder().encode(text);
     const place = users.findIndex(({ id }) => id === this.myId);
-    const entries = others.map((id, i): [string, SealedText] => {
-      const encrypted = base64.encode(ciphers[i].seal(bytes, NONCE_BYTES));
+    const entries = others.map((id, i): [string, EncryptedEntry] => {
+      const encrypted = base64.encode(ciphers[i].encrypt(bytes, NONCE_BYTES));
       return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)), place }];
     });
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
-  /** `findStored` is asked only when the key is not at hand: with it, decrypting is quicker than looking up. */
-  async open(sealed: SealedBody, findStored?: () => Promise<string | undefined>): Promise<string> {
-    const { read, atOnce } = await runInSlices(() => {
-      const read = this.#read(sealed);
-      return { read, atOnce: this.#openAtOnce(read) };
+  /** `findStored` looks up the decrypted text. It is called only if the secret is not cached, since decrypting is faster than that. */
+  async decrypt(encrypted: EncryptedBody, findStored?: () => Promise<string | undefined>): Promise<string> {
+    const { parsed, text } = await runInSlices(() => {
+      const parsed = this.#parse(encrypted);
+      return { parsed, text: this.#decryptWithCachedSecret(parsed) };
     });
-    return atOnce ?? (await findStored?.()) ?? (await this.#openWithKeys(read));
+    return text ?? (await findStored?.()) ?? (await this.#decryptWithKeys(parsed));
   }
 
-  async #openWithKeys({ ids, peer, entry, block, order }: ReadBody): Promise<string> {
+  async #decryptWithKeys({ ids, peer, entry, block, order }: ParsedBody): Promise<string> {
     await this.members.load(ids);
-    const openFor = async (users: MemberKeys[]) => {
-      if (users.length < ids.length) throw new Error("emptykey"); // may come later
+    const decryptWith = async (users: MemberKeys[]) => {
+      if (users.length < ids.length) throw new Error("emptykey"); // retried when the missing keys are loaded
       const [cipher] = await this.#ciphersFor(users, block, [peer]);
-      return await runInSlices(() => openText(cipher, entry));
+      return await runInSlices(() => decryptEntry(cipher, entry));
     };
     const users = this.members.participants(ids, order);
     try {
-      return await openFor(users);
+      return await decryptWith(users);
     } catch (error) {
-      if (!isSealBroken(error)) throw error;
-      // Somebody may have published other keys since these were loaded.
-      await this.members.load(ids, { force: true, minAgeMs: RELOAD_MS });
+      if (!isWrongSecret(error)) throw error;
+      // A participant may have published other keys since these were loaded.
+      await this.members.load(ids, { force: true, minAgeMs: RELOAD_INTERVAL_MS });
       const reloaded = this.members.participants(ids, order);
       if (reloaded.every((user, i) => user === users[i])) throw error;
-      return await openFor(reloaded);
+      return await decryptWith(reloaded);
     }
   }
 
-  #openAtOnce({ ids, peer, entry, block, order }: ReadBody): string | undefined {
+  #decryptWithCachedSecret({ ids, peer, entry, block, order }: ParsedBody): string | undefined {
     const cipher = this.#ciphers.get(this.#cipherName(this.members.participants(ids, order), block, peer));
     try {
-      return cipher && openText(cipher, entry);
+      return cipher && decryptEntry(cipher, entry);
     } catch {
-      return undefined; // other keys may be right
+      return undefined; // the keys may be outdated
     }
   }
 
-  /** Hex names of those for whom the key in a key event is sealed. */
-  recipientsOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseSealedTexts(String(keys)));
+  /** Hex names of the recipients of a key event. */
+  recipientsOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseEntries(String(keys)));
 
   /** The key text of a file, from its message, or of a group, from its key event. */
-  async openKey(event: RawEvent): Promise<string> {
+  async decryptKey(event: RawEvent): Promise<string> {
     const content = event.content ?? {};
     const secrets = content.keys ? content : (content.info?.secrets ?? content.secrets ?? content.pbody?.secrets);
     if (!secrets?.keys || !secrets.block) throw new Error("Missing secrets or block");
-    const sealed = {
+    return await this.decrypt({
       body: String(secrets.keys),
       sender: accountHexId(event.sender ?? ""),
       block: secrets.block,
       version: secrets.version ?? secrets.v,
       notForMe: "emptyforme",
-    };
-    return await this.open(sealed);
+    });
   }
 
-  #read({ body, sender, block, version, notForMe }: SealedBody): ReadBody {
-    const entries = parseSealedTexts(body);
+  #parse({ body, sender, block, version, notForMe }: EncryptedBody): ParsedBody {
+    const entries = parseEntries(body);
     const me = this.myId;
-    // The own texts are read from another's entry: the key is the same for both sides.
+    // The account's own texts have no entry for itself. Any other one will do, since both sides share its secret.
     const peer = sender === me ? Object.keys(entries).find((id) => id !== me) : sender;
     const entry = peer && entries[sender === me ? peer : me];
     if (!entry) throw new Error(notForMe);
-    const others = Object.keys(entries).filter((id) => id !== sender);
+    const recipients = Object.keys(entries).filter((id) => id !== sender);
     const { place } = entry;
-    const ids = others.toSpliced(place ?? others.length, 0, sender);
+    const ids = recipients.toSpliced(place ?? recipients.length, 0, sender);
     return { ids, peer, entry, block: Number(block), order: place === undefined ? Number(version) || 1 : ids };
   }
 
   async #ciphersFor(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<AesSiv[]> {
     const nameOf = (id: string) => this.#cipherName(users, block, id);
-    const find = (id: string) => this.#ciphers.get(nameOf(id)) ?? this.#awaited.get(nameOf(id));
+    const find = (id: string) => this.#ciphers.get(nameOf(id)) ?? this.#pendingCiphers.get(nameOf(id));
     const missing = targetUserIds.filter((id) => !find(id));
     if (missing.length) {
-      const computing = this.#computeKeys(users, block, missing);
-      for (const id of missing) this.#awaitCipher(nameOf(id), computing, id);
+      const computing = this.#computeSecrets(users, block, missing);
+      for (const id of missing) this.#addPendingCipher(nameOf(id), computing, id);
     }
     return await Promise.all(targetUserIds.map((id) => find(id)!));
   }
 
-  /** The texts of a page of history that were sealed in one block ask for it at the same moment. */
-  #awaitCipher(name: string, computing: Promise<Record<string, Uint8Array>>, id: string): void {
-    const cipher = computing.then((keys) => {
-      const added = new AesSiv(keys[id]);
-      if (this.#ciphers.size >= MAX_CIPHERS) this.#ciphers.delete(this.#ciphers.keys().next().value!);
+  /** All messages of a page of history may need the same secret at the same moment. */
+  #addPendingCipher(name: string, computing: Promise<Record<string, Uint8Array>>, id: string): void {
+    const cipher = computing.then((secrets) => {
+      const added = new AesSiv(secrets[id]);
+      if (this.#ciphers.size >= MAX_CACHED_CIPHERS) this.#ciphers.delete(this.#ciphers.keys().next().value!);
       this.#ciphers.set(name, added);
       return added;
     });
-    this.#awaited.set(name, cipher);
-    const forget = () => this.#awaited.delete(name);
-    cipher.then(forget, forget);
+    this.#pendingCiphers.set(name, cipher);
+    const remove = () => this.#pendingCiphers.delete(name);
+    cipher.then(remove, remove);
   }
 
-  async #computeKeys(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<Record<string, Uint8Array>> {
+  async #computeSecrets(
+    users: MemberKeys[],
+    block: number,
+    targetUserIds: string[],
+  ): Promise<Record<string, Uint8Array>> {
     const participants = users.map(({ id, keys }) => ({ id, keys }));
     const { privateKeys } = this.session;
     try {
       return await runCrypto(() => ({ type: "computeKeys", users: participants, privateKeys, block, targetUserIds }));
     } catch (error) {
       const [, id] = (error as Error).message.split(INVALID_KEYS_OF);
-      if (id) this.members.refuseKeys(id);
+      if (id) this.members.rejectKeysOf(id);
       throw error;
     }
   }
 
-  /** What a pair's key depends on, except the own keys. */
+  /** Names all that the shared secret depends on, except for the account's private keys. */
   #cipherName(users: MemberKeys[], block: number, targetUserId: string): string {
     return [this.members.revision, block, targetUserId, ...users.map(({ id }) => id)].join();
   }
 }
 
-function openText(cipher: AesSiv, { encrypted, nonce }: SealedText): string {
-  return new TextDecoder().decode(cipher.open(base64.decode(encrypted), base64.decode(nonce).length));
+function decryptEntry(cipher: AesSiv, { encrypted, nonce }: EncryptedEntry): string {
+  return new TextDecoder().decode(cipher.decrypt(base64.decode(encrypted), base64.decode(nonce).length));
 }
 
-/** Sealed under other keys, or damaged: trying again with the same keys is of no use. */
-const isSealBroken = (error: unknown) => error instanceof Error && error.message.startsWith("AES-SIV");
+/** The text was encrypted with other keys, or damaged. */
+const isWrongSecret = (error: unknown) => error instanceof Error && error.message.startsWith("AES-SIV");
 
-function parseSealedTexts(body: string): SealedTexts {
+function parseEntries(body: string): EncryptedEntries {
   let json: string;
   try {
     json = base64Text.decode(body);
@@ -230,7 +233,7 @@ function parseSealedTexts(body: string): SealedTexts {
     throw new Error(`Invalid Base64 in body: ${(error as Error).message}`, { cause: error });
   }
   if (!json.startsWith("{")) throw new Error("Not hcrypto format (body is not JSON)");
-  let entries: Record<string, Partial<SealedText> | null>;
+  let entries: Record<string, Partial<EncryptedEntry> | null>;
   try {
     entries = JSON.parse(json);
   } catch (error) {
@@ -240,5 +243,5 @@ function parseSealedTexts(body: string): SealedTexts {
     ([, entry]) => typeof entry?.encrypted === "string" && typeof entry.nonce === "string",
   );
   if (!valid.length) throw new Error("Empty encrypted body — sender may lack encryption keys");
-  return Object.fromEntries(valid) as SealedTexts;
+  return Object.fromEntries(valid) as EncryptedEntries;
 }

@@ -34,7 +34,7 @@ interface JoinOptions {
 
 export class TestRoom {
   readonly profiles = new Map<string, MemberKeys>();
-  /** Ids asked for, one list for each request. */
+  /** The requested ids, one list for each request. */
   readonly profileRequests: string[][] = [];
   state: StateEvent[] = [];
   readonly history: StateEvent[] = [];
@@ -55,8 +55,8 @@ export class TestRoom {
   }
 
   /**
-   * Joins the room. Without `live`, the client sees the room as it was then. With a `service`, the room is that one's, and
-   * only profiles come from here.
+   * Joins the room. Without `live`, the client does not see later changes of it. With a `service`, that service provides the room, and
+   * this object only the profiles.
    */
   async join(id: string, { live = true, keySeed = id, service }: JoinOptions = {}): Promise<Party> {
     const secrets = Array.from({ length: 12 }, (_, i) => sha256(utf8ToBytes(`${keySeed}${i}`)));
@@ -96,8 +96,8 @@ export class TestRoom {
   }
 }
 
-/** The event by which a person's message reaches the others. */
 let messages = 0;
+/** The event of a message as its recipients get it. */
 export const eventOf = (sender: string, content: EncryptedContent) => ({
   event_id: `$message${++messages}`,
   sender: matrixId(sender),

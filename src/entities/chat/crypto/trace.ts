@@ -1,6 +1,6 @@
 let enabled: boolean | undefined;
 
-/** Tells what encryption does, when "debug:crypto" was "1" in local storage at the page's first trace. */
+/** Logs the steps of encryption if "debug:crypto" is "1" in local storage when this is first called. */
 export function cryptoTrace(tag: string, data: Record<string, unknown>): void {
   if (enabled === undefined) {
     try {

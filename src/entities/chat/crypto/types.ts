@@ -10,28 +10,28 @@ export interface MemberKeys {
   /** Compressed points in hex, as published. */
   keys: string[];
   /**
-   * The profile on the chain. Its id orders the participants of a message, alike for all of them; `k` is missing while
-   * the servers differ.
+   * The profile on the chain. Its id determines the order of a message's participants. `k` is missing while the platform's proxies
+   * disagree about the keys.
    */
   source?: { id?: unknown; k?: string; deleted?: unknown; unconfirmed?: boolean; isSigned?: boolean };
 }
 
-/** A text sealed for one recipient, in base64. Of `nonce` only the length matters. */
-export interface SealedText {
+/** A text encrypted for one recipient, in base64. Only the length of `nonce` matters. */
+export interface EncryptedEntry {
   encrypted: string;
   nonce: string;
   /**
-   * Those who take part stand as in this record, and the sender comes after so many of them. Earlier versions order
-   * them by number.
+   * The sender's index among the participants, who are ordered as in this record. Entries of earlier versions have none: there the
+   * participants are ordered by profile id.
    */
   place?: number;
 }
 
-/** How those who take part are ordered: as the version of a message has it, or as it tells itself. */
+/** The order of a message's participants: the version of the message, which determines it, or their hex names in order. */
 export type ParticipantOrder = number | readonly string[];
 
-/** Hex name of the recipient to what is sealed for them. */
-export type SealedTexts = Record<string, SealedText>;
+/** By the recipient's hex name. */
+export type EncryptedEntries = Record<string, EncryptedEntry>;
 
 /** The content of an encrypted "m.room.message": `version` marks the one-to-one form, `hash` the group form. */
 export interface EncryptedContent extends Record<string, unknown> {
@@ -47,38 +47,37 @@ export interface DecryptedBody {
   msgtype: "m.text";
 }
 
-/** An event as the server sent it: nothing in its content is certain. */
+/** An event as the server sent it. Its content is not validated. */
 export interface RawEvent {
   type?: string;
   event_id?: string;
   state_key?: string;
   /** Matrix user id or bare hex name. */
   sender?: string;
-  content?: Record<string, any>; // foreign data, checked where it is read
+  content?: Record<string, any>;
 }
 
-/** What encryption asks of the Matrix client service. */
 export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent" | "eventsFrom">;
 
 export interface HcryptoHelpers {
-  /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
+  /** Must fail when the profiles can't be loaded, so that the known keys stay in use. */
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
   isTetatetChat(room: Room): boolean;
-  /** Hex names of those whose invitations to the room are still to go out. */
+  /** Hex names of people whose invitation to the room is not sent yet. */
   expectedMembers?(roomId: string): string[];
 }
 
-/** What the rooms of one signed-in account share. */
+/** The state that the rooms of one signed-in account share. */
 export interface CryptoSession {
   readonly user: HcryptoUser | null;
   /** The account's twelve private keys in hex. */
   readonly privateKeys: string[];
   readonly currentblock: { height: number };
-  /** Ask for a room at each use: it is another object after a change of home server. */
+  /** Call `getRoom` at each use, since the object changes with the home server. */
   readonly service: RoomService;
   readonly helpers: HcryptoHelpers | null;
   readonly texts: DecryptedTexts | null;
   onKeysLoaded?: (roomId: string) => void;
-  /** Hands keys that have been loaded for one room to the others. */
-  spreadKeys(users: readonly MemberKeys[]): void;
+  /** Passes keys that were loaded for one room to the others. */
+  shareKeys(users: readonly MemberKeys[]): void;
 }

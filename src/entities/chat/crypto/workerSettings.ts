@@ -1,2 +1,2 @@
-// The page hands its settings over as the worker's name. They have to be there before any other module reads them.
+// The page passes its settings as the worker's name. This module is imported first, since others read them when they load.
 globalThis.settings = JSON.parse(self.name);
