@@ -6,7 +6,8 @@ import { ENCRYPTED_PLACEHOLDER, type LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { addDecryptionJobs } from "./decryptionJobs";
 import type { GetDecrypter } from "./decryptionWorker";
-import type { MessageChanges, RawEvent } from "./messageChanges";
+import type { EventWriter } from "./eventWriter";
+import type { RawEvent } from "./writeEdits";
 
 /** Key of the mark that the repair is complete. */
 const MARKER = "cross_device_heal_v5";
@@ -19,7 +20,7 @@ const PAGE_SIZE = 500;
 
 export interface RepairTools {
   db: ChatDatabase;
-  changes: MessageChanges;
+  writer: Pick<EventWriter, "writeDecrypted">;
   getDecrypter: GetDecrypter;
   fetchEvent(roomId: string, eventId: string): Promise<RawEvent | undefined>;
 }
@@ -65,7 +66,7 @@ async function findStuckMessages(db: ChatDatabase) {
 }
 
 async function repairMessage(
-  { db, changes, getDecrypter, fetchEvent }: RepairTools,
+  { db, writer, getDecrypter, fetchEvent }: RepairTools,
   message: LocalMessage,
 ): Promise<Outcome> {
   const { roomId } = message;
@@ -75,7 +76,7 @@ async function repairMessage(
   if (!raw) return "skipped";
   try {
     const { body } = await decrypter.decryptEvent(raw);
-    await changes.writeDecrypted(roomId, raw, body);
+    await writer.writeDecrypted(roomId, raw, body);
     return "decrypted";
   } catch {
     const encryptedBody = JSON.stringify(raw);

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { LocalMessage } from "#entities/chat/types";
 import { healCrossDeviceMessages } from "./crossDeviceRepair";
 import { DecryptionWorker } from "./decryptionWorker";
-import type { RawEvent } from "./messageChanges";
+import type { RawEvent } from "./writeEdits";
 import { incoming, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";
 
 let { db, messages, writer } = openTestDatabase();
@@ -33,7 +33,7 @@ const tickNow = async () => {
   await worker.tick();
 };
 
-it("stores late texts as they would have been stored at once", async () => {
+it("stores texts that are decrypted later like those decrypted on arrival", async () => {
   const [text, transfer, claim] = [undecrypted(), undecrypted(), undecrypted()];
   await writer.writeMessages([text, transfer, claim]);
   const paid = { _transfer: true, txId: "ab".repeat(32), amount: 5, from: PEER, to: "PMe" };
@@ -47,7 +47,7 @@ it("stores late texts as they would have been stored at once", async () => {
   expect(await jobs()).toEqual([]);
 });
 
-it("leaves what is sealed alone until its room is tried", async () => {
+it("decrypts deferred messages only once their room is retried", async () => {
   const [sealed, other] = [{ ...undecrypted(), isDecryptionDeferred: true }, undecrypted()];
   await writer.writeMessages([sealed, other]);
   bodies = { [sealed.eventId]: "one", [other.eventId]: "two" };
@@ -60,7 +60,7 @@ it("leaves what is sealed alone until its room is tried", async () => {
   expect(await texts()).toEqual(["one", "two"]);
 });
 
-it("keeps an edit's text over the late first one, and a readable text until its edit can be read", async () => {
+it("keeps the text of an edit when the original is decrypted later, and the original until its edit is decrypted", async () => {
   const message = undecrypted();
   await writer.writeMessage(message);
   const edit = { targetEventId: message.eventId, senderAddress: PEER };
@@ -80,7 +80,7 @@ it("keeps an edit's text over the late first one, and a readable text until its 
   expect(await jobs()).toEqual([]);
 });
 
-it("keeps an edit that could be read before its message was stored", async () => {
+it("keeps an edit that was decrypted before its message was stored", async () => {
   const message = incoming();
   const content = { "m.relates_to": { rel_type: "m.replace", event_id: message.eventId } };
   const encryptedRaw = { event_id: "$early", sender: PEER, content };
@@ -93,7 +93,7 @@ it("keeps an edit that could be read before its message was stored", async () =>
   expect((await stored(message.eventId)).content).toBe("better");
 });
 
-it("leaves deleted messages deleted", async () => {
+it("does not restore deleted messages", async () => {
   const message = undecrypted();
   await writer.writeMessage(message);
   await writer.writeRedaction({ redactedEventId: message.eventId, roomId: ROOM });
@@ -104,7 +104,7 @@ it("leaves deleted messages deleted", async () => {
   expect((await db.rooms.get(ROOM))?.lastMessagePreview).toBe("🚫 Message deleted");
 });
 
-it("gives up after eight failures, until the room's keys arrive", async () => {
+it("gives up after eight failures, and retries when the room's keys arrive", async () => {
   const message = undecrypted();
   await writer.writeMessage(message);
   const delays: number[] = [];
@@ -130,7 +130,7 @@ it("gives up after eight failures, until the room's keys arrive", async () => {
   expect((await stored(message.eventId)).content).toBe("at last");
 });
 
-it("notices new jobs by itself once it is started, and none after it was disposed", async () => {
+it("runs new jobs after its start, and none after it was disposed", async () => {
   const message = undecrypted();
   bodies[message.eventId] = "found";
   await db.decryptionQueue.add({ ...job("$old"), status: "processing" });
@@ -145,7 +145,7 @@ it("notices new jobs by itself once it is started, and none after it was dispose
   expect((await stored(later.eventId)).decryptionStatus).toBe("pending");
 });
 
-it("does not forget a job that is due only after a long while", async () => {
+it("runs a job that is due after a long time", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   const message = undecrypted();
   bodies[message.eventId] = "late";
@@ -159,7 +159,7 @@ it("does not forget a job that is due only after a long while", async () => {
   await expect.poll(afterHalfAMinute, { interval: 10 }).toBe("late");
 });
 
-it("tries a job that falls due while it makes its last look", async () => {
+it("runs a job that becomes due while it checks for the last one", async () => {
   const [first, second] = [undecrypted(), undecrypted()];
   Object.assign(bodies, { [first.eventId]: "first", [second.eventId]: "second" });
   await writer.writeMessages([first, second]);
@@ -178,7 +178,7 @@ it("tries a job that falls due while it makes its last look", async () => {
   await expect.poll(async () => (await stored(second.eventId)).content).toBe("second");
 });
 
-it("takes up again what it worked on when the disk was full, also at its start", async () => {
+it("continues after a full disk, also at its start", async () => {
   const message = undecrypted();
   bodies[message.eventId] = "readable";
   await writer.writeMessage(message);
@@ -197,7 +197,7 @@ it("takes up again what it worked on when the disk was full, also at its start",
   await expect.poll(afterASecond, { interval: 10 }).toBe("readable");
 });
 
-it("tries again what it could not read when the disk filled up", async () => {
+it("retries jobs that could not be read when the disk was full", async () => {
   const message = undecrypted();
   await writer.writeMessage(message);
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -230,7 +230,7 @@ const job = (eventId: string) => ({
   createdAt: 0,
 });
 
-it("fetches again what earlier versions stored without its event, and repeats that only while something is left", async () => {
+it("repairs messages that earlier versions stored without their event, and does not repeat this once all are repaired", async () => {
   vi.spyOn(console, "info").mockImplementation(() => {});
   const [readable, unreadable, gone] = [incoming(), incoming(), incoming()];
   await writer.writeMessages([readable, unreadable, gone]);
@@ -238,7 +238,7 @@ it("fetches again what earlier versions stored without its event, and repeats th
   bodies[readable.eventId] = "healed";
   let reachable = [readable.eventId, unreadable.eventId];
   const fetchEvent = vi.fn(async (_: string, id: string) => (reachable.includes(id) ? { event_id: id } : undefined));
-  const heal = () => healCrossDeviceMessages({ db, changes: writer, getDecrypter, fetchEvent });
+  const heal = () => healCrossDeviceMessages({ db, writer, getDecrypter, fetchEvent });
 
   await heal();
   expect((await stored(readable.eventId)).content).toBe("healed");

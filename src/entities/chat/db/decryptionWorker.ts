@@ -9,7 +9,8 @@ import { sleep } from "#shared/lib/async/timeout";
 import type { ChatDatabase } from "./database";
 import { DECRYPT_RETRY_FAST_DELAYS_MS, addDecryptionJobs } from "./decryptionJobs";
 import { refreshLast } from "./lastMessage";
-import type { MessageChanges, RawEvent } from "./messageChanges";
+import type { EventWriter } from "./eventWriter";
+import type { RawEvent } from "./writeEdits";
 import type { DecryptionJob } from "./rows";
 
 /** The delays after the fourth and later failures; the last one repeats. */
@@ -51,7 +52,7 @@ export class DecryptionWorker {
   constructor(
     private readonly db: ChatDatabase,
     private readonly getDecrypter: GetDecrypter,
-    private readonly changes: MessageChanges,
+    private readonly writer: Pick<EventWriter, "writeDecrypted">,
   ) {}
 
   /** This tab has become the leader, and works on the jobs of all tabs. */
@@ -181,7 +182,7 @@ export class DecryptionWorker {
   private async commit(attempt: Attempt): Promise<void> {
     const { job } = attempt;
     if ("error" in attempt) return this.fail(job, attempt.error);
-    const isStored = await this.changes.writeDecrypted(job.roomId, attempt.raw, attempt.body);
+    const isStored = await this.writer.writeDecrypted(job.roomId, attempt.raw, attempt.body);
     if (!isStored) await this.fail(job, new Error("message row not yet persisted"));
   }
 
@@ -208,7 +209,7 @@ export class DecryptionWorker {
     const message = await this.db.messages.where("eventId").equals(eventId).first();
     if (!message?.encryptedBody) return false;
     const result = await this.decrypt(message.roomId, message.encryptedBody);
-    return "body" in result && this.changes.writeDecrypted(message.roomId, result.raw, result.body);
+    return "body" in result && this.writer.writeDecrypted(message.roomId, result.raw, result.body);
   }
 
   /** Retries all events of a room now, also those given up, since its keys may have arrived. Returns how many. */

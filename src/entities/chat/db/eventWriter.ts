@@ -9,16 +9,27 @@ import {
   type MessageDetails,
   type MessageType,
 } from "#entities/chat/types";
+import { applyPendingRelations } from "./applyPendingRelations";
 import type { ChatDatabase } from "./database";
+import { deleteMessage, deleteWithoutTrace } from "./deleteMessage";
+import type { EventContext } from "./eventContext";
+import { ExpiringMap } from "./expiringMap";
+import { GaplessRooms } from "./gaplessRooms";
 import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
-import { MessageChanges } from "./messageChanges";
-import type { MessageRepository } from "./messageRepository";
-import { perfMark, perfMeasure } from "./perf";
-import type { RoomRepository } from "./roomRepository";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./mergeMessages";
+import type { MessageRepository } from "./messageRepository";
+import { PendingRelations } from "./pendingRelations";
+import { perfMark, perfMeasure } from "./perf";
+import { ensureRoomExists, refreshLastMessages } from "./roomPreviews";
+import type { RoomRepository } from "./roomRepository";
+import { applyServerTimes, hasNewServerTime } from "./serverTimes";
+import { writeTransferProof } from "./transferProofs";
 import type { IncomingReaction } from "./votesAndReactions";
-import { hasNewServerTime, applyServerTimes } from "./serverTimes";
 import { WriteBuffer } from "./writeBuffer";
+import { writeDecrypted } from "./writeDecrypted";
+import { writeEdit, writeEdits } from "./writeEdits";
+import { writePollEnd, writeVote } from "./writePolls";
+import { addReactions } from "./writeReactions";
 
 /** A message as the chat store has read it from an event. */
 export interface IncomingMessage extends Omit<MessageDetails, "edited" | "uploadProgress"> {
@@ -52,21 +63,41 @@ const isUnstorable = (error: unknown) =>
 
 const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map(({ roomId }) => roomId));
 
-export class EventWriter extends MessageChanges {
+/**
+ * An event only changes messages of its own room, since its sender may lack the right to do so in another one. The functions bound
+ * with `op` are in the files imported here.
+ */
+export class EventWriter implements EventContext {
   /** Called for each room with events that could not be stored. */
   onUnstored?: (roomId: string) => void;
+  readonly gaplessRooms = new GaplessRooms();
+  readonly pending: PendingRelations;
+  readonly redacted = new ExpiringMap<string>();
   private readonly clearedAtTs = new Map<string, number>();
   private writeBuffer: WriteBuffer<IncomingMessage> | undefined;
   private reactionBuffer: WriteBuffer<IncomingReaction> | undefined;
 
   constructor(
-    db: ChatDatabase,
-    messages: MessageRepository,
-    rooms: RoomRepository,
+    readonly db: ChatDatabase,
+    readonly messages: MessageRepository,
+    readonly rooms: RoomRepository,
     private readonly fetchPreview?: FetchPreview,
   ) {
-    super(db, messages, rooms);
+    this.pending = new PendingRelations(db);
   }
+
+  private op<Arguments extends unknown[], Result>(operation: (context: EventContext, ...args: Arguments) => Result) {
+    return (...args: Arguments): Result => operation(this, ...args);
+  }
+
+  readonly writeEdit = this.op(writeEdit);
+  readonly writeEdits = this.op(writeEdits);
+  readonly writeDecrypted = this.op(writeDecrypted);
+  readonly writeVote = this.op(writeVote);
+  readonly writePollEnd = this.op(writePollEnd);
+  readonly writeTransferProof = this.op(writeTransferProof);
+  readonly delete = this.op(deleteMessage);
+  readonly ensureRoomExists = this.op(ensureRoomExists);
 
   /** Messages up to this time are not stored. */
   setClearedAtTs(roomId: string, ts: number): void {
@@ -119,14 +150,14 @@ export class EventWriter extends MessageChanges {
     if (!messages.length && !reactions.length) return;
     const store = async () => {
       await this.store(messages);
-      await this.addReactions(reactions);
+      await addReactions(this, reactions);
     };
     try {
       await (reactions.length ? this.db.changeMessages(store) : store());
     } catch (error) {
       const { unstored } = await this.storeOneByOne(messages, error);
       if (!unstored.every((failed) => isUnstorable(failed.error))) throw error;
-      await this.addReactions(reactions);
+      await addReactions(this, reactions);
     }
   }
 
@@ -179,13 +210,13 @@ export class EventWriter extends MessageChanges {
       uncleared.forEach((message, i) => outcomes.set(message, results[i]));
       const changed = uncleared.filter((_, i) => results[i] !== "duplicate");
       const added = new Set(uncleared.flatMap(({ eventId }, i) => (results[i] === "inserted" ? eventId : [])));
-      await this.refreshLastMessages([...roomsOf(uncleared)], roomsOf(changed), (room, newest) =>
+      await refreshLastMessages(this.db, [...roomsOf(uncleared)], roomsOf(changed), (room, newest) =>
         this.findUnknownGap(room, newest, new Set(uncleared.map(({ eventId }) => eventId)), added),
       );
     };
     if (uncleared.length) await this.db.changeMessages(store);
     for (const { roomId, eventId } of messages) this.gaplessRooms.confirmStored(roomId, [eventId]);
-    if (uncleared.length) await this.applyPendingRelations(uncleared);
+    if (uncleared.length) await applyPendingRelations(this, uncleared);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 
@@ -213,7 +244,7 @@ export class EventWriter extends MessageChanges {
       const moved = rows.filter((row) => hasNewServerTime(row, times.get(row.eventId!)!));
       if (!moved.length) return;
       await applyServerTimes(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
-      await this.refreshLastMessages([roomId], new Set([roomId]));
+      await refreshLastMessages(this.db, [roomId], new Set([roomId]));
     });
   }
 
@@ -251,7 +282,7 @@ export class EventWriter extends MessageChanges {
   private async flushReactions(reactions: readonly IncomingReaction[]): Promise<void> {
     await this.writeBuffer?.flushNow(); // their messages have to be stored before
     try {
-      await this.addReactions(reactions);
+      await addReactions(this, reactions);
       for (const { roomId = "", eventId } of reactions) this.gaplessRooms.confirmStored(roomId, [eventId]);
     } catch (error) {
       this.reportUnstored(reactions);
@@ -262,29 +293,7 @@ export class EventWriter extends MessageChanges {
   async writeRedaction({ redactedEventId, roomId, withoutTraceBy }: IncomingRedaction): Promise<void> {
     this.redacted.set(redactedEventId, roomId); // first, since the message may still be in the buffer
     await this.writeBuffer?.flushNow();
-    if (withoutTraceBy) await this.erase(roomId, redactedEventId, withoutTraceBy);
+    if (withoutTraceBy) await deleteWithoutTrace(this, roomId, redactedEventId, withoutTraceBy);
     await this.delete(roomId, redactedEventId);
-  }
-
-  /** Whether another message shows the same transfer with the same text. */
-  private async hasCopy({ localId, transferInfo, content }: LocalMessage): Promise<boolean> {
-    const rows = await this.db.messages.where("transferInfo.txId").equals(transferInfo!.txId).toArray();
-    return rows.some((row) => row.localId !== localId && row.content === content);
-  }
-
-  /** Deletes a message so that nothing of it is shown. */
-  private async erase(roomId: string, eventId: string, senderId: string): Promise<void> {
-    await this.db.changeMessages(async () => {
-      const message = await this.messages.getByEventId(eventId);
-      if (message?.roomId !== roomId || message.senderId !== senderId) return;
-      await this.messages.softDelete(eventId); // deletes its pending work too
-      // The row of a transfer is kept, hidden from the timeline, so that no other message can show the same coins. A copy that was
-      // sent twice need not be kept.
-      if (message.transferInfo && !(await this.hasCopy(message)))
-        await this.db.messages.update(message.localId!, { eventId: null });
-      else await this.db.messages.delete(message.localId!);
-      const [last] = await this.messages.getMessages(roomId, 1);
-      if (last) await this.rooms.updateLastMessage(last, true);
-    });
   }
 }

@@ -8,7 +8,7 @@ export { EventWriter, type IncomingMessage } from "./eventWriter";
 export { HistoryGaps, type HistoryGap } from "./historyGaps";
 export { useLiveQuery } from "./liveQuery";
 export { previewAfterEdit, type FetchPreview } from "./linkPreviews";
-export type { IncomingEdit, RawEvent } from "./messageChanges";
+export type { IncomingEdit, RawEvent } from "./writeEdits";
 export { readNewestFirst, searchMessages, MIN_QUERY_LENGTH } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
 export {

@@ -4,7 +4,7 @@
  * message.
  */
 import type { ChatDatabase } from "./database";
-import type { IncomingEdit } from "./messageChanges";
+import type { IncomingEdit } from "./writeEdits";
 import type { IncomingReaction, IncomingVote } from "./votesAndReactions";
 
 export type PendingRelation =

@@ -2,10 +2,10 @@
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import type { ChatDatabase } from "./database";
-import type { MessageRepository } from "./messageRepository";
-import { changesForLast, isFromPush, type RoomRepository } from "./roomRepository";
+import type { EventContext } from "./eventContext";
+import { getMessages } from "./readMessages";
+import { changesForLast, isFromPush } from "./roomRepository";
 import { newRoom } from "./roomSync";
-import { GaplessRooms } from "./gaplessRooms";
 
 /**
  * A message may arrive before its room is stored. Until the client reports the room, it counts as a group, so that nothing is done to
@@ -13,38 +13,28 @@ import { GaplessRooms } from "./gaplessRooms";
  */
 const placeholderFor = (id: string) => newRoom({ id, name: id, isGroup: true, avatar: "", topic: "", syncedAt: 0 });
 
-export class RoomPreviews {
-  readonly gaplessRooms = new GaplessRooms();
+/**
+ * Copies the newest stored messages into the rows of their rooms: those in `changed`, and those without a last message. `change`
+ * returns further changes of the row. All rooms are read and written together.
+ */
+export async function refreshLastMessages(
+  db: ChatDatabase,
+  roomIds: readonly string[],
+  changed: ReadonlySet<string>,
+  change: (room: LocalRoom, newest: LocalMessage) => Promise<Partial<LocalRoom> | undefined> = async () => undefined,
+): Promise<void> {
+  const stored = await db.rooms.bulkGet([...roomIds]);
+  const update = async (roomId: string, row?: LocalRoom) => {
+    const room = row ?? placeholderFor(roomId);
+    const [newest] = changed.has(roomId) || !room.lastMessagePreview ? await getMessages(db, roomId, 1) : [];
+    const last = newest && changesForLast(room, newest, isFromPush(room));
+    const rest = newest && changed.has(roomId) ? await change(room, newest) : undefined;
+    const shown = { ...room, ...last, ...rest };
+    return row && isEqual(row, shown) ? [] : [shown];
+  };
+  await db.rooms.bulkPut((await Promise.all(roomIds.map((roomId, i) => update(roomId, stored[i])))).flat());
+}
 
-  constructor(
-    protected readonly db: ChatDatabase,
-    protected readonly messages: MessageRepository,
-    protected readonly rooms: RoomRepository,
-  ) {}
-
-  /**
-   * Copies the newest stored messages into the rows of their rooms: those in `changed`, and those without a last message. `change`
-   * returns further changes of the row. All rooms are read and written together.
-   */
-  protected async refreshLastMessages(
-    roomIds: readonly string[],
-    changed: ReadonlySet<string>,
-    change: (room: LocalRoom, newest: LocalMessage) => Promise<Partial<LocalRoom> | undefined> = async () => undefined,
-  ): Promise<void> {
-    const stored = await this.db.rooms.bulkGet([...roomIds]);
-    const update = async (roomId: string, row?: LocalRoom) => {
-      const room = row ?? placeholderFor(roomId);
-      const [newest] =
-        changed.has(roomId) || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
-      const last = newest && changesForLast(room, newest, isFromPush(room));
-      const rest = newest && changed.has(roomId) ? await change(room, newest) : undefined;
-      const shown = { ...room, ...last, ...rest };
-      return row && isEqual(row, shown) ? [] : [shown];
-    };
-    await this.db.rooms.bulkPut((await Promise.all(roomIds.map((roomId, i) => update(roomId, stored[i])))).flat());
-  }
-
-  async ensureRoomExists(roomId: string): Promise<void> {
-    if (!(await this.rooms.getRoom(roomId))) await this.rooms.upsertRoom(placeholderFor(roomId));
-  }
+export async function ensureRoomExists({ db }: EventContext, roomId: string): Promise<void> {
+  if (!(await db.rooms.get(roomId))) await db.rooms.put(placeholderFor(roomId));
 }

@@ -110,7 +110,7 @@ export class ChatDbKit {
       [messages.emptyLaterQuotes(), "quotes of deleted messages"],
       [decryptionWorker.recoverLatestStuckMessages(), "latest stuck encrypted message(s) re-queued for decryption"],
       [
-        healCrossDeviceMessages({ db, changes: eventWriter, getDecrypter: getRoomCrypto, fetchEvent: this.fetchEvent }),
+        healCrossDeviceMessages({ db, writer: eventWriter, getDecrypter: getRoomCrypto, fetchEvent: this.fetchEvent }),
         "cross-device messages",
       ],
       [rooms.garbageCollectTombstones(), "tombstoned room(s) deleted"],

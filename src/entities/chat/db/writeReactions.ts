@@ -1,0 +1,51 @@
+/** Stores and removes reactions of messages. */
+import type { EventContext } from "./eventContext";
+import { lastReactionOf } from "./lastMessage";
+import { newReactionsAmong, storeReactionTargets, targetOf } from "./reactionTargets";
+import { withoutRemovedReactions } from "./removedReactions";
+import { addReaction, isEmoji, removeReactionEvent, type IncomingReaction } from "./votesAndReactions";
+
+export async function addReactions(context: EventContext, reactions: readonly IncomingReaction[]): Promise<void> {
+  const { db, messages, rooms, pending, redacted } = context;
+  const byTarget = new Map<string, IncomingReaction[]>();
+  for (const reaction of reactions) {
+    if (!isEmoji(reaction.emoji) || redacted.get(reaction.eventId)) continue;
+    byTarget.set(reaction.targetEventId, [...(byTarget.get(reaction.targetEventId) ?? []), reaction]);
+  }
+  if (!byTarget.size) return;
+  await db.changeMessages(async () => {
+    const unstored = await newReactionsAmong(db, reactions);
+    for (const message of await messages.getOfAnyRoom([...byTarget.keys()])) {
+      const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
+      const received = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unstored.has(one));
+      const added = await withoutRemovedReactions(db, message.roomId, received);
+      byTarget.delete(message.eventId!);
+      if (!added.length) continue;
+      await messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
+      await storeReactionTargets(db, added);
+      const newest = added.findLast(({ emoji, eventId }) => !message.reactions?.[emoji]?.eventIds?.[eventId]);
+      if (!newest) continue; // all were known
+      const { emoji, senderAddress } = newest;
+      const last = { emoji, senderAddress, timestamp: Date.now() };
+      await rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
+    }
+    for (const [eventId, withoutMessage] of byTarget) {
+      const changes = withoutMessage.map((reaction) => ({ reaction }));
+      await pending.add(withoutMessage[0].roomId ?? "", eventId, changes);
+    }
+  });
+}
+
+/** Resolves to false if the deleted event was no reaction. */
+export async function removeReaction(context: EventContext, roomId: string, eventId: string): Promise<boolean> {
+  const { db, messages, rooms, pending } = context;
+  await pending.dropReaction(roomId, eventId);
+  const targetId = await targetOf(db, roomId, eventId);
+  const message = targetId ? await messages.getByEventId(targetId) : undefined;
+  const left = message?.roomId === roomId && removeReactionEvent(message.reactions, eventId);
+  if (!left) return false;
+  await messages.updateReactions(message.eventId!, left);
+  const last = lastReactionOf({ ...message, reactions: left });
+  await rooms.updateLastMessageReaction(roomId, message.eventId!, last);
+  return true;
+}
