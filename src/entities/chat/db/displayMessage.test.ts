@@ -19,9 +19,9 @@ const row = (changes: Partial<LocalMessage> = {}): LocalMessage => ({
 const file = { name: "a.png", type: "image/png", size: 1, url: "mxc://a" };
 
 it.each<[string, Partial<LocalMessage>, number | undefined, Partial<DisplayMessage>]>([
-  ["read by the other side", {}, 1000, { status: "read", id: "$1", _key: "client" }],
+  ["read by the recipient", {}, 1000, { status: "read", id: "$1", _key: "client" }],
   ["not read yet", {}, 999, { status: "sent" }],
-  ["somebody else's", { senderId: "PPeer" }, 1000, { status: "sent" }],
+  ["of another sender", { senderId: "PPeer" }, 1000, { status: "sent" }],
   ["on its way", { eventId: null, status: "syncing" }, 1000, { status: "sending", id: "client" }],
   [
     "with a file that is being sent",
@@ -30,7 +30,7 @@ it.each<[string, Partial<LocalMessage>, number | undefined, Partial<DisplayMessa
     { fileInfo: { ...file, url: "blob:x" } },
   ],
   ["deleted", { softDeleted: true, reactions: {}, fileInfo: file }, 0, { deleted: true, content: "" }],
-  ["from a time that is no date", { timestamp: Number.MAX_SAFE_INTEGER }, 0, { timestamp: 0 }],
+  ["with an invalid time", { timestamp: Number.MAX_SAFE_INTEGER }, 0, { timestamp: 0 }],
   ["undecryptable", { decryptionStatus: "failed" }, 0, { decryptionStatus: "failed" }],
 ])("shows a message that is %s", (_, changes, readUntil, expected) => {
   const message = localToMessage(row(changes), readUntil, "PMe");
@@ -38,7 +38,7 @@ it.each<[string, Partial<LocalMessage>, number | undefined, Partial<DisplayMessa
   if (message.deleted) expect([message.reactions, message.fileInfo]).toEqual([undefined, undefined]);
 });
 
-it("shows a damaged row as an error, and the others as they are", () => {
+it("shows a damaged row as an error, and the others correctly", () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const damaged = row({ eventId: "$bad" });
   Object.defineProperty(damaged, "softDeleted", { get: () => JSON.parse("{") });
@@ -48,14 +48,14 @@ it("shows a damaged row as an error, and the others as they are", () => {
   ]);
 });
 
-it("shows one record of a call that both sides have ended", () => {
+it("shows one record of a call whose end both sides have recorded", () => {
   const callOf = (eventId: string, callId?: string) =>
     row({ eventId, callInfo: { callId, callType: "voice", missed: false } });
   const rows = [callOf("$1", "a"), callOf("$2", "a"), callOf("$3", "b"), callOf("$4"), callOf("$5"), row()];
   expect(oneRecordPerCall(rows)).toEqual(rows.toSpliced(1, 1));
 });
 
-it("joins bubbles of one sender within a minute", () => {
+it("groups messages of one sender within a minute", () => {
   const [first, second] = [localToMessage(row()), localToMessage(row({ timestamp: 60_999 }))];
   expect(isGroupedWithPrevious(first, second)).toBe(true);
   expect(isGroupedWithPrevious(first, { ...second, timestamp: 61_000 })).toBe(false);

@@ -27,7 +27,7 @@ const submit = (content: string) =>
     }),
   );
 
-describe("an own message and the server's copy of it", () => {
+describe("an own message and its event from the server", () => {
   const confirm = (clientId: string) => messages.confirmSent(clientId, "$own");
   const echo = (clientId?: string) =>
     writer.writeMessage(incoming({ eventId: "$own", senderId: ME, content: "hi", clientId }));
@@ -35,11 +35,11 @@ describe("an own message and the server's copy of it", () => {
     writer.writeMessages([incoming({ eventId: "$own", senderId: ME, content: "hi", clientId })]);
 
   it.each<[string, ((clientId: string) => Promise<unknown>)[]]>([
-    ["answer, then echo", [confirm, echo]],
-    ["echo, then answer", [echo, confirm]],
-    ["echo without its transaction id, then answer", [() => echo(), confirm]],
-    ["history without it, then with it", [() => history(), history]],
-    ["answer lost, failed, then found in the history", [(id) => messages.markFailed(id), history, echo]],
+    ["response, then sync", [confirm, echo]],
+    ["sync, then response", [echo, confirm]],
+    ["sync without its transaction id, then response", [() => echo(), confirm]],
+    ["history without transaction id, then with it", [() => history(), history]],
+    ["no response, marked as failed, then found in the history", [(id) => messages.markFailed(id), history, echo]],
   ])("become one: %s", async (_, steps) => {
     await writer.ensureRoomExists(ROOM);
     const { clientId, localId } = await submit("hi");
@@ -52,7 +52,7 @@ describe("an own message and the server's copy of it", () => {
     expect(await db.pendingOps.count()).toBe(0);
   });
 
-  it("do not become the room's last message again when a newer one has come", async () => {
+  it("does not replace a newer message as the room's last one", async () => {
     await writer.ensureRoomExists(ROOM);
     const { clientId } = await submit("hi");
     await writer.writeMessage(incoming({ eventId: "$newer", timestamp: Date.now() + 10_000 }));
@@ -62,7 +62,7 @@ describe("an own message and the server's copy of it", () => {
     expect((await room()).lastMessagePreview).toMatch(/^text/);
   });
 
-  it("keeps what happened to the separate copy", async () => {
+  it("keeps changes of the event that was stored separately", async () => {
     const { clientId } = await submit("hi");
     await echo();
     const reaction = { eventId: "$r", targetEventId: "$own", emoji: "👍", senderAddress: PEER, isMine: false };
@@ -74,7 +74,7 @@ describe("an own message and the server's copy of it", () => {
 
   it.each<[string, () => Promise<unknown>]>([
     ["the sync", echo],
-    ["the answer alone", async () => {}],
+    ["only the response", async () => {}],
   ])("written by a clock that was days ahead, stands where %s puts it", async (_, arrive) => {
     await writer.ensureRoomExists(ROOM);
     const { clientId, localId } = await submit("hi");
@@ -86,7 +86,7 @@ describe("an own message and the server's copy of it", () => {
     expect((await room()).lastMessagePreview).toBe("newer");
   });
 
-  it("sent twice, is taken back once, by who wrote it: another tab may have a database of its own", async () => {
+  it("is deleted once if it was sent twice, by the database that has sent it", async () => {
     const sentTwice = (clientId: string) =>
       writer.writeMessages(["$1", "$2"].map((eventId) => incoming({ eventId, senderId: ME, clientId })));
     await sentTwice("written elsewhere");
@@ -96,7 +96,7 @@ describe("an own message and the server's copy of it", () => {
     expect(await db.pendingOps.toArray()).toMatchObject([{ type: "delete_message", payload: { eventId: "$2" } }]);
   });
 
-  it("deleted while it waits, is not sent, and redacted when it got out all the same", async () => {
+  it("is not sent if it was deleted before, and redacted if the server has it nevertheless", async () => {
     await writer.ensureRoomExists(ROOM);
     await writer.writeMessage(incoming({ content: "before" }));
     const { clientId } = await submit("oops");
@@ -109,7 +109,7 @@ describe("an own message and the server's copy of it", () => {
     expect(await db.pendingOps.toArray()).toMatchObject([{ type: "delete_message", payload: { eventId: "$own" } }]);
   });
 
-  it("deleted later, is emptied in an answer that was written before it was sent", async () => {
+  it("is emptied in quotes after its deletion, also in a reply that was written before it was sent", async () => {
     const { clientId } = await submit("secret");
     const replyTo = { id: clientId, senderId: ME, content: "secret", type: "text" } as const;
     const answer = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "answer", replyTo });
@@ -121,7 +121,7 @@ describe("an own message and the server's copy of it", () => {
     expect((await messages.getByClientId(answer.clientId))?.replyTo).toMatchObject(emptied);
   });
 
-  it("deleted while it waits, is quoted as deleted only if it got out all the same", async () => {
+  it("is quoted as deleted only if the server has it", async () => {
     const { clientId } = await submit("secret");
     const replyTo = { id: clientId, senderId: ME, content: "secret", type: "text" } as const;
     const answer = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "answer", replyTo });
@@ -137,7 +137,7 @@ describe("an own message and the server's copy of it", () => {
     expect(await quotes()).toEqual([emptied, emptied]);
   });
 
-  it("leaves nothing behind when its operation cannot be stored", async () => {
+  it("is not stored if its operation can't be stored", async () => {
     const failing = messages.createLocal({ roomId: ROOM, senderId: ME, content: "hi" }, () =>
       Promise.reject(new Error("storage full")),
     );
@@ -145,7 +145,7 @@ describe("an own message and the server's copy of it", () => {
     expect(await db.messages.count()).toBe(0);
   });
 
-  it("is settled at the next start by whether it got out, when no operation is left for it", async () => {
+  it("without an operation is marked as sent or failed at the next start", async () => {
     await writer.ensureRoomExists(ROOM);
     const old = Date.now() - 1e6;
     const rows = await Promise.all(["waits", "lost", "sent"].map(submit));
@@ -158,14 +158,14 @@ describe("an own message and the server's copy of it", () => {
   });
 });
 
-it("orders an answer below its question when the clocks differ a little", async () => {
+it("sorts a reply behind its question when the clocks differ slightly", async () => {
   await writer.writeMessage(incoming({ content: "question", timestamp: Date.now() + 2000 }));
   await submit("answer");
   await submit("more");
   expect(await texts()).toEqual(["question", "answer", "more"]);
 });
 
-it("moves own messages to where the server has them, and keeps behind them what is still to be sent", async () => {
+it("gives own messages the server's times, and keeps unsent ones behind them", async () => {
   await writer.ensureRoomExists(ROOM);
   const written = await Promise.all(["one", "two", "three"].map(submit));
   const now = Date.now();
@@ -185,7 +185,7 @@ it("moves own messages to where the server has them, and keeps behind them what 
   expect(await room()).toMatchObject({ lastMessageEventId: "$own2", lastMessageTimestamp: now + 40_000 });
 });
 
-describe("what changes a message", () => {
+describe("changes of a message", () => {
   const message = incoming({ eventId: "$m", content: "first", senderId: PEER });
   const edit =
     (newContent: string, editTs: number, senderAddress = PEER) =>
@@ -199,36 +199,36 @@ describe("what changes a message", () => {
       writer.writeReaction({ eventId, targetEventId: "$m", emoji, senderAddress: ME, isMine: true });
 
   it.each<[string, (() => Promise<unknown>)[], Partial<LocalMessage>, string]>([
-    ["edits out of order", [write, edit("third", 30), edit("second", 20)], { content: "third" }, "third"],
-    ["edits before it", [edit("third", 30), edit("second", 20), write], { content: "third" }, "third"],
-    ["somebody else's edit", [edit("forged", 99, ME), write, edit("forged", 99, ME)], { content: "first" }, "first"],
+    ["edits in the wrong order", [write, edit("third", 30), edit("second", 20)], { content: "third" }, "third"],
+    ["edits before the message", [edit("third", 30), edit("second", 20), write], { content: "third" }, "third"],
+    ["an edit by another user", [edit("forged", 99, ME), write, edit("forged", 99, ME)], { content: "first" }, "first"],
     [
-      "somebody else's edit besides the true one",
+      "an edit by another user and one by the sender",
       [edit("true", 1), edit("no", 2, ME), write],
       { content: "true" },
       "true",
     ],
     [
-      "a deletion, then an old edit and history",
+      "a deletion, then an older edit and history",
       [write, redact, edit("x", 9), write],
       { softDeleted: true, content: "" },
       "🚫 Message deleted",
     ],
     [
-      "a deletion seen in the history only",
+      "a deletion that is only in the history",
       [write, () => writer.writeMessages([{ ...message, content: "", deleted: true }])],
       { softDeleted: true },
       "🚫 Message deleted",
     ],
-    ["a deletion before it", [redact, write], { softDeleted: true }, "🚫 Message deleted"],
+    ["a deletion before the message", [redact, write], { softDeleted: true }, "🚫 Message deleted"],
     [
-      "a reaction before it",
+      "a reaction before the message",
       [react("👍"), write],
       { reactions: { "👍": { count: 1, users: [ME], myEventId: "$r" } } },
       "first",
     ],
     [
-      "a reaction given again, before it is told that the first was taken back",
+      "a reaction that is added again before the removal of the first one arrives",
       [write, react("👍"), react("👍", "$again"), () => writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM })],
       { reactions: { "👍": { count: 1, users: [ME], myEventId: "$again", eventIds: { $again: ME } } } },
       "first",
@@ -239,7 +239,7 @@ describe("what changes a message", () => {
     expect((await room()).lastMessagePreview).toBe(preview);
   });
 
-  it("takes every kind of emoji as a reaction, and no words", async () => {
+  it("accepts all emoji as reactions, but no words", async () => {
     const emoji = ["👍", "❤", "❤️", "👍🏽", "👩🏽‍❤️‍💋‍👨🏻", "🏳️‍⚧️", "🏴󠁧󠁢󠁥󠁮󠁧󠁿", "🇨🇭", "#️⃣", "ℹ️"];
     const words = ["✅ 50 NUVOT received", "Paid", "50", "💰paid", "paid💰", "👍\u200Dyes", "__proto__", "constructor"];
     await writer.writeMessage(incoming({ eventId: "$m" }));
@@ -247,7 +247,7 @@ describe("what changes a message", () => {
     expect(Object.keys((await stored("$m")).reactions!)).toEqual(emoji);
   });
 
-  it("does not show an own reaction again that is being taken back, and tells the removal which event it is", async () => {
+  it("does not show an own reaction that is being removed, and gives the removal its event id", async () => {
     await writer.writeMessage(incoming({ eventId: "$m" }));
     const payload = { reactionEventId: "client id", eventId: "$m", emoji: "👍" };
     const start = { status: "pending", retries: 0, maxRetries: 5, createdAt: 0, nextAttemptAt: 0 } as const;
@@ -259,25 +259,22 @@ describe("what changes a message", () => {
     expect(await db.pendingOps.toArray()).toMatchObject([{ payload: { reactionEventId: "$mine" } }]);
   });
 
-  it.each([true, false])(
-    "takes a reaction back from a message that is long past, its target noted: %s",
-    async (isNoted) => {
-      await write();
-      await react("👍")();
-      if (!isNoted) await db.syncState.clear(); // as an earlier version has stored it
-      const later = Array.from({ length: 600 }, () => incoming({ timestamp: message.timestamp + 1 }));
-      await writer.writeMessages(later);
-      await writer.writeRedaction({ redactedEventId: "$r", roomId: "!elsewhere" });
-      expect((await stored("$m")).reactions).toHaveProperty("👍");
-      await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
-      expect((await stored("$m")).reactions).toEqual({});
-      writer = new EventWriter(db, messages, rooms);
-      await react("👍")(); // a client that has just started repeats it
-      expect((await stored("$m")).reactions).toEqual({});
-    },
-  );
+  it.each([true, false])("removes a reaction from an old message (target stored: %s)", async (isNoted) => {
+    await write();
+    await react("👍")();
+    if (!isNoted) await db.syncState.clear(); // as an earlier version has stored it
+    const later = Array.from({ length: 600 }, () => incoming({ timestamp: message.timestamp + 1 }));
+    await writer.writeMessages(later);
+    await writer.writeRedaction({ redactedEventId: "$r", roomId: "!elsewhere" });
+    expect((await stored("$m")).reactions).toHaveProperty("👍");
+    await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
+    expect((await stored("$m")).reactions).toEqual({});
+    writer = new EventWriter(db, messages, rooms);
+    await react("👍")(); // a client that has just started repeats it
+    expect((await stored("$m")).reactions).toEqual({});
+  });
 
-  it("finds messages and reactions that still wait in a buffer", async () => {
+  it("also changes messages and reactions that are still in a buffer", async () => {
     writer.enableBatching();
     await write();
     await writer.writeMessageBuffered(incoming({ eventId: "$buffered" }));
@@ -290,7 +287,7 @@ describe("what changes a message", () => {
     expect((await stored("$buffered")).softDeleted).toBe(true);
   });
 
-  it("empties the quotes of a deleted message, also one that is stored later", async () => {
+  it("empties the quotes of a deleted message, also in replies that are stored later", async () => {
     const replyTo = { id: "$m", senderId: PEER, content: "first", type: "text" } as const;
     await writer.writeMessages([message, incoming({ eventId: "$reply", replyTo })]);
     await redact();
@@ -300,7 +297,7 @@ describe("what changes a message", () => {
   });
 });
 
-it("shows no preview of a link that was taken out while the preview was on its way", async () => {
+it("shows no preview of a link that an edit has removed while the preview was loading", async () => {
   await writer.writeMessage(incoming({ eventId: "$m", content: "https://a.example" }));
   const fetchPreview = async (url: string) => {
     await writer.writeEdit(ROOM, { targetEventId: "$m", senderAddress: PEER, newContent: "no link" });
@@ -310,7 +307,7 @@ it("shows no preview of a link that was taken out while the preview was on its w
   expect((await stored("$m")).linkPreview).toBeUndefined();
 });
 
-it("counts each voter once, for the poll's own options, and lets only its sender end it", async () => {
+it("counts one vote per user, ignores unknown options, and lets only the poll's sender end it", async () => {
   const options = [
     { id: "a", text: "A" },
     { id: "b", text: "B" },
@@ -326,14 +323,14 @@ it("counts each voter once, for the poll's own options, and lets only its sender
   expect((await stored("$poll")).pollInfo).toMatchObject({ ended: true, endedBy: PEER });
 });
 
-it("lets only a message's own sender take it back without a trace", async () => {
+it("lets only a message's sender delete it without a trace", async () => {
   await writer.writeMessages([incoming({ eventId: "$his" }), incoming({ eventId: "$mine", senderId: ME })]);
   for (const redactedEventId of ["$his", "$mine"])
     await writer.writeRedaction({ redactedEventId, roomId: ROOM, withoutTraceBy: PEER });
   expect(await messages.getMessages(ROOM)).toMatchObject([{ eventId: "$mine", content: "", deleted: true }]);
 });
 
-it("lets nothing that is said in one room change the messages of another", async () => {
+it("does not let events in one room change messages in another", async () => {
   const options = [{ id: "a", text: "A" }];
   const poll = incoming({ eventId: "$poll", type: "poll", pollInfo: { question: "?", options, votes: {} } });
   const message = incoming({ eventId: "$m" });
@@ -350,7 +347,7 @@ it("lets nothing that is said in one room change the messages of another", async
 });
 
 describe("a message that cannot be decrypted yet", () => {
-  it("stands in the room list with its own sender, and is queued once", async () => {
+  it("is shown in the room list with its sender, and queued once", async () => {
     await writer.writeMessage(incoming({ content: "readable" }));
     const message = undecrypted({ senderId: "PThird" });
     await writer.writeMessage(message);
@@ -363,7 +360,7 @@ describe("a message that cannot be decrypted yet", () => {
     expect(await db.decryptionQueue.toArray()).toMatchObject([{ eventId: message.eventId, status: "queued" }]);
   });
 
-  it("is filled in by a history that can read it", async () => {
+  it("gets its text from the history if that can be decrypted", async () => {
     const message = undecrypted();
     await writer.writeMessages([message]);
     await writer.writeMessages([{ ...message, content: "clear", encryptedRaw: undefined }]);
@@ -373,14 +370,14 @@ describe("a message that cannot be decrypted yet", () => {
   });
 });
 
-it("stores nothing up to the cleared time, and hides it from the room list", async () => {
+it("does not store messages up to the cleared time, or show them in the room list", async () => {
   const message = incoming({ timestamp: 1000 });
   writer.setClearedAtTs(ROOM, 1000);
   await writer.writeMessages([message, { ...message, eventId: "$later", timestamp: 1001 }]);
   expect((await messages.getMessages(ROOM)).map(({ eventId }) => eventId)).toEqual(["$later"]);
 });
 
-it("writes the rest of a batch when one message cannot be stored", async () => {
+it("writes the other messages of a batch when one can't be stored", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   writer.enableBatching();
   await writer.writeMessageBuffered(incoming({ content: "one" }));
@@ -396,7 +393,7 @@ it("writes the rest of a batch when one message cannot be stored", async () => {
   await expect(writer.writeMessages([incoming()])).rejects.toThrow(); // it is to be loaded again
 });
 
-it("a flood of edits and reactions stays small", async () => {
+it("limits the number and length of edits and reactions stored for a message", async () => {
   const edit = (editTs: number) => ({
     targetEventId: "$m",
     senderAddress: PEER,
@@ -431,7 +428,7 @@ it("a flood of edits and reactions stays small", async () => {
   expect((await room()).lastMessageReaction?.emoji).toBe(emojiOf(500));
 });
 
-it("a message that becomes the room's last again keeps the reaction that it got meanwhile", async () => {
+it("shows the reaction of a message that becomes the room's last one again", async () => {
   await writer.ensureRoomExists(ROOM);
   await writer.writeMessage(incoming({ eventId: "$m", timestamp: 1000 }));
   await writer.writeMessage(incoming({ eventId: "$newer", timestamp: 2000 }));

@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-it("follows the data and its dependencies until its scope ends", async () => {
+it("updates with the data and the dependencies until its scope ends", async () => {
   const { messages, writer } = openTestDatabase();
   const limit = ref(1);
   const query = vi.fn(async () => (await messages.getMessages(ROOM, limit.value)).map(({ content }) => content));
@@ -31,7 +31,7 @@ it("follows the data and its dependencies until its scope ends", async () => {
   expect(query).not.toHaveBeenCalled();
 });
 
-it("shows what each run has read, although data change before it ends", async () => {
+it("shows the result of each run, even if data changes before it ends", async () => {
   const { messages, writer } = openTestDatabase();
   const ends: (() => void)[] = [];
   const { data } = effectScope().run(() =>
@@ -54,7 +54,7 @@ it("shows what each run has read, although data change before it ends", async ()
   }
 });
 
-it("starts over when all data may have changed during its first run", async () => {
+it("runs again if all data may have changed during its first run", async () => {
   const query = vi.fn(async () => "read anew").mockReturnValueOnce(new Promise(() => {}));
   const { data } = effectScope().run(() => useLiveQuery(query, undefined, ""))!;
   await expect.poll(() => query.mock.calls.length).toBe(1);
@@ -63,7 +63,7 @@ it("starts over when all data may have changed during its first run", async () =
   await expect.poll(() => data.value).toBe("read anew");
 });
 
-it("repeats a failing query three times before it shows the error", async () => {
+it("retries a failing query three times before it reports the error", async () => {
   vi.useFakeTimers();
   const query = vi.fn(() => Promise.reject(new Error("damaged")));
   const { error } = effectScope().run(() => useLiveQuery(query, undefined, null))!;

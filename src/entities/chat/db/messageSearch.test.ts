@@ -30,7 +30,7 @@ async function find(query: string, lastInOther = 1000) {
   return lists.at(-1) ?? [];
 }
 
-test("no message is read twice or left out, however many share a time", async () => {
+test("each message is read exactly once, even if many have the same time", async () => {
   const times = [1, 2, ...Array.from({ length: 90 }, () => 3), 4, ...Array.from({ length: 40 }, (_, i) => 5 + i)];
   await write(
     ROOM,
@@ -42,7 +42,7 @@ test("no message is read twice or left out, however many share a time", async ()
   expect(new Set(rows.map(({ eventId }) => eventId)).size).toBe(rows.length);
 });
 
-test("the newest twenty of all rooms are found, whichever room was active last", async () => {
+test("the newest twenty matches of all rooms are found, whichever room was active last", async () => {
   await write(
     ROOM,
     Array.from({ length: 100 }, (_, i) => ({ content: "a boat", timestamp: 2 * i + 2 })),
@@ -57,13 +57,13 @@ test("the newest twenty of all rooms are found, whichever room was active last",
   ]);
 });
 
-test("whoever writes ё as е finds both", async () => {
+test("a search with е also finds ё", async () => {
   await write(ROOM, [{ content: "Ёлка стоит" }, { content: "А где елка?" }, { content: "Йод" }]);
   expect(await find("елка")).toHaveLength(2);
   expect(await find("Ёлка")).toHaveLength(2);
 });
 
-test("only what can be read in the bubbles is found", async () => {
+test("only text that the bubbles show is found", async () => {
   const pollInfo = { question: "When?", options: [{ id: "opt-0", text: "On Friday" }], votes: {} };
   const file = { type: "application/pdf", size: 1, url: "mxc://a/b" };
   await write(ROOM, [

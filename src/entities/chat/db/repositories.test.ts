@@ -12,20 +12,20 @@ beforeEach(() => void ({ db, messages, rooms, writer } = openTestDatabase()));
 const room = async () => (await rooms.getRoom(ROOM)) as LocalRoom;
 const DAY = 86_400_000;
 
-describe("windows of a timeline", () => {
+describe("reading a timeline", () => {
   beforeEach(() =>
     writer.writeMessages([1, 2, 3, 3, 4, 5].map((timestamp, i) => incoming({ eventId: `$${i}`, timestamp }))),
   );
   const ids = (rows: { eventId: string | null }[]) => rows.map(({ eventId }) => eventId).join(" ");
 
-  it("come in order, within their bounds", async () => {
+  it("returns messages in order, within the given times", async () => {
     expect(ids(await messages.getMessages(ROOM, 3))).toBe("$3 $4 $5");
     expect(ids(await messages.getMessages(ROOM, 50, 4, 1))).toBe("$1 $2 $3");
     expect(ids(await messages.getMessages(ROOM, 50, 4, 4))).toBe("");
     expect(ids(await messages.getMessagesAfter(ROOM, 1, 2, 2))).toBe("$2 $3");
   });
 
-  it("tell what is unread, and up to where", async () => {
+  it("counts unread messages, and finds the last one that is not deleted", async () => {
     await writer.writeRedaction({ redactedEventId: "$5", roomId: ROOM });
     await writer.writeMessage(
       incoming({ timestamp: 4, type: "system", systemMeta: { template: "", senderAddr: PEER } }),
@@ -37,14 +37,14 @@ describe("windows of a timeline", () => {
   });
 });
 
-it("stores each message once, also when a long page with it comes again at the same moment", async () => {
+it("stores each message once, even if two pages with it arrive at the same time", async () => {
   const page = Array.from({ length: 150 }, (_, i) => incoming({ eventId: `$${i}`, timestamp: i + 1 }));
   await writer.writeMessages(page.slice(0, -10));
   await Promise.all([page, page.slice(-10)].map((events) => writer.writeMessages(events)));
   expect(await db.messages.count()).toBe(page.length);
 });
 
-it("purges a cleared history with what was still to be done for it", async () => {
+it("deletes a cleared history together with its pending work", async () => {
   await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp })));
   const forgotten: string[] = [];
   db.onMessagesDeleted = (roomId) => void forgotten.push(roomId);
@@ -53,7 +53,7 @@ it("purges a cleared history with what was still to be done for it", async () =>
   expect(forgotten).toEqual([ROOM]);
 });
 
-it("goes on with a clearing that the page was closed over, and searches find none of it", async () => {
+it("completes a clearing that a reload has interrupted, and hides the messages from searches", async () => {
   await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp, content: `Text ${timestamp}` })));
   await rooms.updateRoom(ROOM, { clearedAtTs: 2 });
   const searched = [{ id: ROOM, lastMessageAt: 3, clearedAt: 2 }];
@@ -67,7 +67,7 @@ it("goes on with a clearing that the page was closed over, and searches find non
   expect(await messages.getMessagesAfter(ROOM, clearedAtTs)).toMatchObject([{ content: "Waits to be sent" }]);
 });
 
-it("empties the quote of a deleted message also where much was said in between, and when the page is closed over it", async () => {
+it("empties the quotes of a deleted message also many messages later, and after a reload", async () => {
   const between = Array.from({ length: 300 }, (_, i) => incoming({ timestamp: i + 3 }));
   const old = ["$old", "$older"].map((eventId, i) => incoming({ eventId, timestamp: 2 - i }));
   const answers = old.map(({ eventId: id }) =>
@@ -87,24 +87,19 @@ it("empties the quote of a deleted message also where much was said in between, 
   expect(await quoteOf(later, "$older")).toMatchObject({ content: "", deleted: true });
 });
 
-describe("the client's view of a room", () => {
+describe("data of a room from the client", () => {
   const stored = { id: ROOM, name: "Room", unreadCount: 3, updatedAt: 5000 };
   beforeEach(() => rooms.bulkSyncRooms([{ ...stored, lastReadInboundTs: 4000 }]));
 
   it.each<[string, Partial<LocalRoom>, Record<string, unknown>, Partial<LocalRoom>]>([
-    ["is not written when nothing is new", { topic: "kept" }, { syncedAt: 1 }, { topic: "kept", unreadCount: 3 }],
-    ["leaves what is unread to who counts", {}, { name: "New", unreadCount: 0 }, { name: "New", unreadCount: 3 }],
+    ["is not written if nothing has changed", { topic: "kept" }, { syncedAt: 1 }, { topic: "kept", unreadCount: 3 }],
+    ["does not change the unread count", {}, { name: "New", unreadCount: 0 }, { name: "New", unreadCount: 3 }],
     ["revives a deleted room", { isDeleted: true, deletedAt: 1 }, {}, { isDeleted: false, deletedAt: null }],
+    ["never changes the recipient", { peer: "ben" }, { name: "New", peer: "eve" }, { name: "New", peer: "ben" }],
+    ["takes over the consent to unencrypted messages", {}, { isOpen: true }, { isOpen: true }],
+    ["keeps the latest time of activity", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [
-      "never changes for whom its texts are",
-      { peer: "ben" },
-      { name: "New", peer: "eve" },
-      { name: "New", peer: "ben" },
-    ],
-    ["tells that the user came for an open group", {}, { isOpen: true }, { isOpen: true }],
-    ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
-    [
-      "leaves the shown message its time, by which it counts as read",
+      "keeps the time of the last message, by which it counts as read",
       { lastMessageTimestamp: 5000 },
       { updatedAt: 6000 },
       { lastMessageTimestamp: 5000, updatedAt: 6000 },
@@ -116,13 +111,13 @@ describe("the client's view of a room", () => {
   });
 });
 
-it("knows what is unread in a new room whose messages were stored before it", async () => {
+it("takes over the unread count of a new room even if its messages were stored before", async () => {
   await writer.writeMessage(incoming());
   await rooms.bulkSyncRooms([{ id: ROOM, name: "Room", unreadCount: 3 }]);
   expect(await room()).toMatchObject({ name: "Room", unreadCount: 3 });
 });
 
-it("moves read markers forward only", async () => {
+it("only moves read markers forward", async () => {
   await writer.ensureRoomExists(ROOM);
   await rooms.setUnreadCount(ROOM, 2);
   expect(await rooms.markAsRead(ROOM, 10)).toBe(true);
@@ -133,7 +128,7 @@ it("moves read markers forward only", async () => {
   expect(await room()).toMatchObject({ unreadCount: 1, lastReadInboundTs: 10, lastReadOutboundTs: 10 });
 });
 
-it("takes a preview from a push notification only when it is news", async () => {
+it("shows the text of a push notification only if it is new", async () => {
   await writer.writeMessage(incoming({ timestamp: 100, type: "image" }));
   expect(await rooms.optimisticUpdateFromPush(ROOM, "old", 100)).toBe(false);
   const { eventId } = (await db.messages.toArray())[0];
@@ -142,7 +137,7 @@ it("takes a preview from a push notification only when it is news", async () => 
   expect(await room()).toMatchObject({ lastMessagePreview: "new", lastMessageType: "text", unreadCount: 1 });
 });
 
-it("deletes rooms and their messages a month after they were tombstoned", async () => {
+it("deletes rooms and their messages a month after they were marked as deleted", async () => {
   await writer.writeMessages([incoming(), incoming({ roomId: "!recent:test" })]);
   await writer.writeMessages([incoming({ roomId: "!recent:test" })]);
   await rooms.bulkTombstoneRooms([ROOM, "!recent:test"], "left");
@@ -152,7 +147,7 @@ it("deletes rooms and their messages a month after they were tombstoned", async 
   expect((await db.messages.toArray()).map(({ roomId }) => roomId)).toEqual(["!recent:test", "!recent:test"]);
 });
 
-it("removes a room with the words of edits whose message never came, and is found again when it stops halfway", async () => {
+it("removes a room with all pending edits, and keeps its row until the end", async () => {
   await writer.writeMessage(incoming());
   await writer.writeEdit(ROOM, { targetEventId: "$unknown", senderAddress: PEER, newContent: "secret" });
   await writer.writeEdit("!other", { targetEventId: "$other", senderAddress: PEER, newContent: "stays" });
@@ -168,7 +163,7 @@ it("removes a room with the words of edits whose message never came, and is foun
   expect(await db.earlyChanges.toArray()).toMatchObject([{ eventId: "$other" }]);
 });
 
-it("tells of room changes once they are committed, one list for each transaction", async () => {
+it("reports changes of rooms once they are committed, in one list per transaction", async () => {
   const calls: RoomChange[][] = [];
   const stop = rooms.observeRoomChanges((changes) => void calls.push(changes));
   await rooms.bulkSyncRooms([{ id: "!a" }, { id: "!b" }]);
@@ -191,7 +186,7 @@ it("tells of room changes once they are committed, one list for each transaction
   ]);
 });
 
-it("keeps the time of a removed contact name", async () => {
+it("keeps the time when a contact name was removed", async () => {
   const users = new UserRepository(db);
   await users.upsertUser({ address: PEER, name: "Peer", updatedAt: 1, syncedAt: 1 });
   await users.setAlias(PEER, "Friend", 5);
@@ -207,7 +202,7 @@ it("keeps the time of a removed contact name", async () => {
   });
 });
 
-it("forgets search results when they expire, and never fails", async () => {
+it("returns no expired search results, and ignores errors of the database", async () => {
   await new SearchCacheRepository(db).put(" Query ", ["result"]);
   expect(await new SearchCacheRepository(db).get("query")).toEqual(["result"]);
   await new SearchCacheRepository(db, -1).put("old", []);

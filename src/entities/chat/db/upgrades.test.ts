@@ -46,7 +46,7 @@ afterEach(() => {
   storage.clear();
 });
 
-it("brings the oldest databases forward: one row for each message, readable previews, queues in today's terms", async () => {
+it("upgrades the oldest databases: one row per message, readable previews, current names of job states", async () => {
   const text = { roomId: "!r", type: "text", decryptionStatus: "ok" };
   const db = await upgrade(2, {
     rooms: [{ id: "!r", lastMessagePreview: "[encrypted]" }, { id: "!unread" }],
@@ -76,12 +76,12 @@ it("brings the oldest databases forward: one row for each message, readable prev
 
 it.each([
   [
-    "takes over the deleted rooms",
+    "takes over deleted rooms from local storage",
     '["!r", "!unknown"]',
     { isDeleted: true, deleteReason: "removed", membership: "leave" },
     false,
   ],
-  ["goes on when their list is damaged", "{", { isDeleted: false }, true],
+  ["ignores a damaged list of deleted rooms", "{", { isDeleted: false }, true],
 ])("%s", async (_, list, room, isKept) => {
   storage.set("merelin-chat-deleted-rooms", list);
   const db = await upgrade(5, { rooms: [{ id: "!r", membership: "join" }] });
@@ -89,7 +89,7 @@ it.each([
   expect(storage.has("merelin-chat-deleted-rooms")).toBe(isKept);
 });
 
-it("drops own reactions that nobody will send, and keeps what waits for its message", async () => {
+it("deletes own reactions that were never sent, and keeps pending relations", async () => {
   const mine = { count: 1, users: ["PMe"], myEventId: "__optimistic__" };
   const both = { count: 2, users: ["PMe", "PPeer"], myEventId: "__optimistic__" };
   const db = await upgrade(
@@ -108,7 +108,7 @@ it("drops own reactions that nobody will send, and keeps what waits for its mess
   expect(await db.earlyChanges.toArray()).toMatchObject([{ eventId: "$later", changes: [{ pollEnd: {} }] }]);
 });
 
-it("goes on showing old transfers, and has the room list doubt them until they are looked for", async () => {
+it("keeps old transfers, and shows them as unchecked in the room list", async () => {
   const transferInfo = { txId: "ab".repeat(32), amount: 5, from: "PPeer", to: "PMe" };
   const db = await upgrade(18, {
     rooms: [{ id: "!r", lastMessageType: "transfer", lastMessagePreview: "5 NUVOT" }],
@@ -118,7 +118,7 @@ it("goes on showing old transfers, and has the room list doubt them until they a
   expect(await db.rooms.get("!r")).toMatchObject({ lastMessagePreview: "[transfer]" });
 });
 
-it("stays deleted when another tab has deleted it, whatever is still written", async () => {
+it("is not created again by a write after another tab has deleted it", async () => {
   const db = await upgrade(2, {});
   await Dexie.delete(db.name);
   await expect(db.decryptionQueue.count()).rejects.toThrow("Database has been closed");

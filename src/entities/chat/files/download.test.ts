@@ -44,7 +44,7 @@ test.each([
   if (seconds === 20) expect(percents).toEqual([10, 20, 30, 40, 50, 60, 70, 80, 90, 99]);
 });
 
-test("the page on which a network asks people to sign in is no photo; a page that somebody has sent is what it is", async () => {
+test("a network's login page is not taken for a photo, but a web page can be sent as a file", async () => {
   const headers = { "Content-Type": "text/html; charset=utf-8" };
   vi.stubGlobal("fetch", async () => new Response("<h1>Welcome</h1>", { headers }));
   const read = (type: string) =>
@@ -80,7 +80,7 @@ test.each([
   await expect(download("https://server.example/file", options)).rejects.toMatchObject(failure);
 });
 
-test("who waits for the phone's own download is free again when it is cancelled, or when nothing comes any more", async () => {
+test("a download by the phone's shell ends when it is cancelled or stalls", async () => {
   const hang = vi.fn(async (_request: unknown, onPercent: (percent: number) => void) => {
     setTimeout(() => onPercent(1), 100_000);
     return new Promise<Blob>(() => {});

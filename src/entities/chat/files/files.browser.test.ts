@@ -70,7 +70,7 @@ test.each([
   expect((await (await fetch(url!)).blob()).type).toBe(expected);
 });
 
-test.each<MessageType>(["file", "video"])("a %s from Firefox stays as it was sent, byte for byte", async (type) => {
+test.each<MessageType>(["file", "video"])("an attached %s from Firefox is not changed", async (type) => {
   const bytes = Uint8Array.of(0x44, 0x89, 0x88, ...Array(30).fill(0)); // "my length is 0"
   files.set("screen", bytes);
   const url = await fileOf(message("mxc://server/screen", type, { type: "video/webm", duration: 3 })).load();
@@ -92,7 +92,7 @@ function photoOf(side: number): Uint8Array<ArrayBuffer> {
   return photo;
 }
 
-test("a picture that would fill the memory is not shown, but for photos, which are reduced; all can be saved", async () => {
+test("a picture too large for the memory is not shown, a photo is reduced, and both can be saved", async () => {
   const side = [0x80, 0x3e]; // 16,000
   const pixel = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b];
   const gif = [...new TextEncoder().encode("GIF89a"), ...side, ...side, 0x80, 0, 0, 0, 0, 0, 255, 255, 255, ...pixel];
@@ -114,7 +114,7 @@ test("a picture that would fill the memory is not shown, but for photos, which a
   expect(await Promise.all(widths)).toEqual([10_400, 3900]);
 });
 
-test("what earlier versions have kept is not loaded again, unless they kept it sealed", async () => {
+test("files cached by earlier versions are not downloaded again, unless they are encrypted", async () => {
   const db = new ChatDatabase("PAnna");
   const cache = openMediaCache({ db });
   for (const [id, kept] of Object.entries({ open: "voice", sealed: "sealed voice" }))
@@ -129,7 +129,7 @@ test("what earlier versions have kept is not loaded again, unless they kept it s
   await db.delete();
 });
 
-test("the type of a document is kept for the application that will open it", async () => {
+test("the cache keeps the type of a document for the application that opens it", async () => {
   const db = new ChatDatabase("PAnna");
   openMediaCache({ db });
   files.set("book", "words");
@@ -140,7 +140,7 @@ test("the type of a document is kept for the application that will open it", asy
   await db.delete();
 });
 
-test("what is out of sight again makes room", async () => {
+test("a waiting download is cancelled when its message leaves the view", async () => {
   files.set("voice", "sound");
   let letThrough = () => {};
   open = new Promise((resolve) => (letThrough = resolve));
@@ -155,7 +155,7 @@ test("what is out of sight again makes room", async () => {
   expect(new Set(requests)).toEqual(new Set([`${settings.matrixHost} voice`]));
 });
 
-test("a photo that nobody looks at is let go after some minutes, and shows again", async () => {
+test("a photo out of view is released after some minutes, and can be shown again", async () => {
   files.set("seen", photoOf(16));
   const photo = fileOf(message("mxc://server/seen", "image", { type: "image/jpeg" }));
   const scrollOn = photo.enterView();
@@ -173,7 +173,7 @@ test("a photo that nobody looks at is let go after some minutes, and shows again
   await expect.poll(() => photo.preview).toBeTruthy();
 });
 
-test("only home servers are asked for a file, wherever its sender says it is, and the token stands in no address", async () => {
+test("files are only requested from home servers, whatever URL the sender gives, and without the token in the URL", async () => {
   await vault.set(accessTokenName(""), "secret");
   const open = async (url: string) => {
     const file = fileOf(message(url, "audio"));
@@ -193,35 +193,38 @@ function setOnline(isOnline: boolean): void {
   dispatchEvent(new Event(isOnline ? "online" : "offline"));
 }
 
-test.each(["server", "device"])("what failed without a connection comes when the %s has one again", async (which) => {
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
-  vi.mocked(fetch).mockRejectedValue(new TypeError("Failed to fetch"));
-  const chat = useChatStore();
-  if (which === "device") chat.syncState = "SYNCING";
-  const [seen, left] = ["voice", "song"].map((id) => fileOf(message(`mxc://server/${id}`, "audio")));
-  seen.enterView();
-  const leave = left.enterView();
-  if (which === "device") setOnline(false);
-  const errorsAfter11s = () => vi.advanceTimersByTimeAsync(11_000).then(() => [seen.errorKind, left.errorKind]);
-  await expect.poll(errorsAfter11s).toEqual(["network", "network"]);
-  leave();
-  vi.useRealTimers();
-  vi.mocked(fetch).mockImplementation(async () => new Response("sound"));
-  if (which === "device") setOnline(true);
-  else chat.syncState = "SYNCING";
-  await expect.poll(() => seen.url).toBeTruthy();
-  left.enterView();
-  await expect.poll(() => left.url).toBeTruthy();
-});
+test.each(["server", "device"])(
+  "a download that failed offline is retried when the %s is back online",
+  async (which) => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    vi.mocked(fetch).mockRejectedValue(new TypeError("Failed to fetch"));
+    const chat = useChatStore();
+    if (which === "device") chat.syncState = "SYNCING";
+    const [seen, left] = ["voice", "song"].map((id) => fileOf(message(`mxc://server/${id}`, "audio")));
+    seen.enterView();
+    const leave = left.enterView();
+    if (which === "device") setOnline(false);
+    const errorsAfter11s = () => vi.advanceTimersByTimeAsync(11_000).then(() => [seen.errorKind, left.errorKind]);
+    await expect.poll(errorsAfter11s).toEqual(["network", "network"]);
+    leave();
+    vi.useRealTimers();
+    vi.mocked(fetch).mockImplementation(async () => new Response("sound"));
+    if (which === "device") setOnline(true);
+    else chat.syncState = "SYNCING";
+    await expect.poll(() => seen.url).toBeTruthy();
+    left.enterView();
+    await expect.poll(() => left.url).toBeTruthy();
+  },
+);
 
-test("what the server does not have any more is asked for once, and again when the user wants", async () => {
+test("a file missing at the server is requested once, and again if the user retries", async () => {
   const file = fileOf(message("mxc://server/late"));
   expect([await file.load(), file.errorKind, requests.length]).toEqual([undefined, "missing", 1]);
   files.set("late", "here");
   expect([await file.retry(), file.errorKind]).toEqual([file.url, undefined]);
 });
 
-test("a file that was sent keeps its address, for it may be playing, until that ends with its tab or account", async () => {
+test("a sent file keeps its URL, since it may be playing, until its tab or account is closed", async () => {
   const picked = URL.createObjectURL(new Blob(["picked"]));
   const unsent = { ...message(picked), id: "key", _key: "key", status: "sending" } as const;
   const file = fileOf(unsent);

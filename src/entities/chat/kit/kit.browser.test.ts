@@ -24,7 +24,7 @@ async function countBegun(address: string): Promise<number> {
   return count;
 }
 
-it("writes what was received for an account to that account's database, also when another one follows at once", async () => {
+it("writes received events to their account's database, even if another account is opened at once", async () => {
   const first = initChatDb("PFirst", noCrypto);
   expect(initChatDb("PFirst", noCrypto)).toBe(first);
   first.eventWriter.enableBatching();
@@ -38,7 +38,7 @@ it("writes what was received for an account to that account's database, also whe
   expect(await textsOf("PSecond")).toEqual([]);
 });
 
-it("has no database after the account was left, and nothing on the device after it signed out", async () => {
+it("closes the database with the account, and deletes it when that signs out", async () => {
   await initChatDb("PFirst", noCrypto).users.setAlias("PPeer", "Friend");
   await closeChatDb();
   expect(isChatDbReady()).toBe(false);
@@ -50,7 +50,7 @@ it("has no database after the account was left, and nothing on the device after 
   expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(chatDatabaseName("PFirst"));
 });
 
-it("decrypts what waits for its keys, although the tab that leads was put to sleep", async () => {
+it("decrypts waiting messages although the leader is a suspended tab", async () => {
   const asleep = Promise.withResolvers<void>();
   void navigator.locks.request(chatDatabaseName("PFourth"), () => asleep.promise).catch(() => {});
   const kit = initChatDb("PFourth", async () => ({ decryptEvent: async () => ({ body: "Hi" }) }) as never);
@@ -61,7 +61,7 @@ it("decrypts what waits for its keys, although the tab that leads was put to sle
   asleep.resolve();
 });
 
-it("settles what earlier runs left, after the first room list", async () => {
+it("cleans up after earlier pages once the first room list is shown", async () => {
   const earlier = initChatDb("PThird", noCrypto);
   await earlier.eventWriter.ensureRoomExists(ROOM);
   const { localId } = await earlier.messages.createLocal({ roomId: ROOM, senderId: ME, content: "stranded" });
@@ -73,7 +73,7 @@ it("settles what earlier runs left, after the first room list", async () => {
   await expect.poll(async () => (await kit.db.messages.get(localId!))?.status).toBe("failed");
 });
 
-it("sends a file once from a window that stores no files, only bytes", async () => {
+it("sends a file once from a window that can't store files, only bytes", async () => {
   const { add } = IDBObjectStore.prototype;
   vi.spyOn(IDBObjectStore.prototype, "add").mockImplementation(function (this: IDBObjectStore, row: object) {
     if ("localBlob" in row && row.localBlob instanceof Blob) throw new DOMException("BlobURLs are not yet supported");
@@ -90,7 +90,7 @@ it("sends a file once from a window that stores no files, only bytes", async () 
   expect([localBlob.type, await localBlob.text()]).toEqual(["text/plain", "sealed"]);
 });
 
-it("offers to start anew when the device has taken the databases away from the running page", async () => {
+it("offers a reload when the device has deleted the databases of the running page", async () => {
   const { db } = initChatDb("PSleeper", noCrypto);
   await db.messages.count();
   vi.spyOn(IDBFactory.prototype, "open").mockImplementation(() => {
@@ -104,7 +104,7 @@ it("offers to start anew when the device has taken the databases away from the r
   close();
 });
 
-it("does once what a page has begun that went away, in another one or at the next start", async () => {
+it("carries out once what a closed page has begun, in another page or at the next start", async () => {
   const write = (kit: ChatDbKit, content: string) =>
     kit.send({ message: { roomId: ROOM, senderId: ME, content }, type: "send_message", payload: { content } });
   const gone = new ChatDbKit("PFifth", noCrypto);
@@ -125,7 +125,7 @@ it("does once what a page has begun that went away, in another one or at the nex
   await last.dispose();
 });
 
-it("shows what a page has stored that went away before it could tell others", async () => {
+it("shows changes that a page has stored just before it was closed", async () => {
   const gone = new ChatDbKit("PSixth", noCrypto);
   await gone.eventWriter.ensureRoomExists(ROOM);
   const next = new ChatDbKit("PSixth", noCrypto);
@@ -148,7 +148,7 @@ it("shows what a page has stored that went away before it could tell others", as
   for (const kit of [gone, next]) await kit.dispose();
 });
 
-it("stores each of very many messages once, though another page finds their notes later", async () => {
+it("stores each of many messages once, even if another page replays their log entries", async () => {
   const first = new ChatDbKit("PSeventh", noCrypto);
   await first.eventWriter.ensureRoomExists(ROOM);
   const forgetting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {

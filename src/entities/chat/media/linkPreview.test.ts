@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { fetchPreview } from "./linkPreview";
 
-test("what the server has answered is remembered, and only that", async () => {
+test("keeps the server's answers, but no errors", async () => {
   const ask = vi.fn();
   const service = { getUrlPreview: ask };
   ask.mockRejectedValueOnce(new Error("offline")).mockResolvedValueOnce({ imageUrl: "https://boats.example/a.png" });

@@ -20,7 +20,7 @@ function openCache(maxBytes: number) {
   return { db, cache, put };
 }
 
-it("drops what was not used for longest when the limit is exceeded", async () => {
+it("deletes the least recently used files when the limit is exceeded", async () => {
   const clock = vi.spyOn(Date, "now");
   const at = (time: number) => clock.mockReturnValue(time);
   const { cache, put } = openCache(100);
@@ -38,7 +38,7 @@ it("drops what was not used for longest when the limit is exceeded", async () =>
   expect(await cache.getTotalSize()).toBe(70);
 });
 
-it("deletes a room's files alone, and stores nothing after logout", async () => {
+it("deletes only the files of one room, and stores nothing after logout", async () => {
   const { db, cache, put } = openCache(1000);
   await Promise.all([put("a", 1), put("b", 2), put("c", 4, "!other")]);
   expect(await cache.deleteByRoom("!a")).toBe(2);
@@ -49,7 +49,7 @@ it("deletes a room's files alone, and stores nothing after logout", async () => 
   expect([await db.mediaCacheIndex.count(), await db.mediaCacheBlobs.count()]).toEqual([0, 0]);
 });
 
-it("gives way to messages in a full storage, and only then is the person told", async () => {
+it("is emptied when the storage is full, and only an error after that is reported to the user", async () => {
   const { db, cache, put } = openCache(1000);
   await put("a", 1);
   const write = () =>
@@ -63,7 +63,7 @@ it("gives way to messages in a full storage, and only then is the person told", 
   await expect.poll(() => write().catch(() => vi.mocked(reportFullStorage).mock.calls.length)).toBe(1);
 });
 
-it("lets nobody delete other files by taking back a message that names them, or how all names begin", async () => {
+it("does not delete files of other rooms, or files whose URL only begins the same", async () => {
   const { db, cache, put } = openCache(1000);
   const names = ["mxc://s/a", "mxc://s/a#400", "mxc://s/ab"];
   await Promise.all([...names.map((name) => put(name, 1)), put("mxc://s/other", 1, "!other")]);
@@ -75,6 +75,6 @@ it("lets nobody delete other files by taking back a message that names them, or 
   expect(await left()).toEqual(["mxc://s/ab", "mxc://s/other"]);
 });
 
-it("gives every address a path of its own", () => {
+it("has a path for each URL", () => {
   expect(mediaCachePath("mxc://s/??>>~~")).toMatch(/^media-cache\/[\w-]+$/);
 });

@@ -26,7 +26,7 @@ const { mediaCachePath } = await import("./mediaStore");
 const databases = ["PAnna", "PBoris"].map((address) => new ChatDatabase(address));
 afterAll(() => Promise.all(databases.map((db) => db.delete())));
 
-test("an account that is removed leaves nothing on the phone; the one in use keeps its files, others load theirs again", async () => {
+test("deletes all files when an account is removed, except those of the current account", async () => {
   const meta = { roomId: "!r", category: "media", fileName: "" } as const;
   const [other, used] = databases.map((db) => openMediaCache({ db }));
   await other.put("mxc://s/a", new Blob(["a"]), meta);

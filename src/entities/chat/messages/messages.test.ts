@@ -223,7 +223,7 @@ describe.each(cases.map(([call, rows]) => ({ name: call.name, call, rows })))("$
   });
 });
 
-it("a text that is nothing but links has few parts, and none of it is lost", () => {
+it("a text of many links is split into a limited number of segments, without losing text", () => {
   const text = "www.a ".repeat(10_000);
   const segments = messages.segmentMessageText(text);
   expect(segments.length).toBeLessThan(500);
@@ -238,7 +238,7 @@ describe("fillSystemTemplate", () => {
     expect(text).toBe("$& Ann invited Bob, {sender}");
   });
 
-  it("translates keys of its family", () => {
+  it("translates its localisation keys", () => {
     const translate = (key: string, parameters: object) => key + JSON.stringify(parameters);
     const text = messages.fillSystemTemplate("system.left", "A", undefined, name, translate, { sender: "Eve" });
     expect(text).toBe('system.left{"sender":"Eve"}');

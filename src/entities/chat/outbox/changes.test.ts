@@ -8,7 +8,7 @@ const { useToast } = await import("#shared/lib/page/toast");
 const { submitEdit, toggleReaction } = await import("./index");
 const { EncryptionUnavailableError } = await import("./chooseCrypto");
 
-it("a text that is corrected before it has left goes out as corrected, and as nothing else", async () => {
+it("a text that is edited before it was sent is sent once, with the new text", async () => {
   outbox.setOnline(false);
   const { clientId } = await write("see you at fife");
   await submitEdit(outbox, clientId, "see you at five");
@@ -22,8 +22,8 @@ it("a text that is corrected before it has left goes out as corrected, and as no
 
 it.each([
   ["", () => {}],
-  [", nor after a reload", () => (outbox.dispose(), startOutbox())],
-])("a text that was on its way when the user did not want it sent any more is not tried again%s", async (_, reload) => {
+  [", also after a reload", () => (outbox.dispose(), startOutbox())],
+])("a text that the user declines while it is being sent is not retried if that fails%s", async (_, reload) => {
   vi.spyOn(getMatrixClientService(), "sendEncryptedText").mockImplementationOnce(async () => {
     await outbox.declineRoom(roomId);
     reload();
@@ -37,7 +37,7 @@ it.each([
   expect(textsIn()).toEqual(["next"]);
 });
 
-it("a text that got out although the user did not want it any more goes out no second time when it is tried again", async () => {
+it("a declined text that the server has nevertheless is not sent twice when the user retries it", async () => {
   const service = getMatrixClientService();
   const send = service.sendEncryptedText.bind(service);
   vi.spyOn(service, "sendEncryptedText").mockImplementationOnce(async (...text) => {
@@ -57,7 +57,7 @@ it("a text that got out although the user did not want it any more goes out no s
   expect(textsIn()).toEqual(["once", "next"]);
 });
 
-it("a text that surely did not get out before it was declined goes out only as corrected since", async () => {
+it("a declined text that the server can't have is sent with its latest edit when the user retries it", async () => {
   vi.spyOn(getMatrixClientService(), "sendEncryptedText").mockImplementationOnce(async () => {
     await outbox.declineRoom(roomId);
     throw new EncryptionUnavailableError("keys are missing");
@@ -70,7 +70,7 @@ it("a text that surely did not get out before it was declined goes out only as c
   expect(textsIn()).toEqual(["harmless"]);
 });
 
-it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {
+it("shows a message again if its deletion is refused, and otherwise deletes its edits too", async () => {
   const eventId = await sent("before");
   await submitEdit(outbox, eventId, "after");
   await until(() => textsIn().length === 2);
@@ -96,13 +96,13 @@ it("shows a message again when its deletion is refused, and leaves others its ne
   await until(() => textsIn().length === 1);
 });
 
-describe("new wordings", () => {
+describe("edits", () => {
   const shown = async (id: string) => {
     const { status, content } = localToMessage((await messages.getById(id))!, 0, "me");
     return `${status}: ${content}`;
   };
 
-  it("that the server refuses are kept as not sent, and can be sent again", async () => {
+  it("that the server refuses are marked as not sent, and can be retried", async () => {
     const eventId = await sent("before");
     server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
     await submitEdit(outbox, eventId, "after");
@@ -117,7 +117,7 @@ describe("new wordings", () => {
     expect(textsIn()).toEqual(["after", "next", "after"]);
   });
 
-  it("that the user does not want others to have are kept as not sent, and nothing is said to have failed", async () => {
+  it("that the user declines are marked as not sent, without an error message", async () => {
     const eventId = await sent("before");
     outbox.setOnline(false);
     await submitEdit(outbox, eventId, "after");
@@ -127,7 +127,7 @@ describe("new wordings", () => {
     expect([await shown(eventId), message.value]).toEqual(["failed: after", "Copied"]);
   });
 
-  it("of a text that has failed go out with it", async () => {
+  it("of a failed text are sent together with it", async () => {
     server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
     const message = { roomId, senderId: "me", content: "wrong" };
     const { clientId } = await messages.createLocal(message, ({ clientId: id }) =>
@@ -144,7 +144,7 @@ describe("new wordings", () => {
     expect(await shown(clientId)).toBe("sent: right");
   });
 
-  it("go out although the sync tells only then of the one before", async () => {
+  it("are sent even if the previous edit arrives through the sync only then", async () => {
     const eventId = await sent("first");
     await submitEdit(outbox, eventId, "second");
     await until(isIdle);
@@ -163,8 +163,8 @@ describe("new wordings", () => {
   });
 
   it.each([
-    ["never replace what was written later on another device", 5000, ["first", "next"]],
-    ["replace what was written earlier on another device", -5000, ["on the phone", "on the phone", "next"]],
+    ["never replace later edits from another device", 5000, ["first", "next"]],
+    ["replace earlier edits from another device", -5000, ["on the phone", "on the phone", "next"]],
   ])("%s", async (_, later, expected) => {
     const eventId = await sent("first");
     outbox.setOnline(false);
@@ -186,7 +186,7 @@ describe("reactions", () => {
       .filter((event) => event.getType() === "m.reaction" && !event.isRedacted())
       .map((event) => event.getContent()["m.relates_to"]!.key);
 
-  it("show at once, one for each message, and only the last choice is sent", async () => {
+  it("are shown at once, one per message, and only the last one is sent", async () => {
     const id = await sent("nice");
     outbox.setOnline(false);
     await toggleReaction(outbox, id, "👍");
@@ -202,7 +202,7 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual(["😮"]);
   });
 
-  it("can be taken back while they are on their way, and don't come back with a late sync", async () => {
+  it("can be removed while they are being sent, and are not restored by a late sync", async () => {
     const id = await sent("nice");
     const writer = new EventWriter(db, messages, new RoomRepository(db));
     server.controls.delay("/send/m.reaction", 300, 1);
@@ -218,7 +218,7 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual([]);
   });
 
-  it("one that another device takes back goes, although the sync never told of it", async () => {
+  it("disappear when another device removes them before the sync has returned them", async () => {
     outbox.setOnline(true);
     const id = await sent("question");
     const writer = new EventWriter(db, messages, new RoomRepository(db));
@@ -230,7 +230,7 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual([]);
   });
 
-  it("stay taken back on another device, although the answer to the first try was lost", async () => {
+  it("stay removed by another device, although the response to the first attempt was lost", async () => {
     const id = await sent("nice");
     server.controls.dropAnswer("/send/m.reaction", 1);
     await toggleReaction(outbox, id, "👍");
@@ -240,7 +240,7 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual([]);
   });
 
-  it("are undone when the server refuses them, or their removal", async () => {
+  it("are restored to the previous state if the server refuses them or their removal", async () => {
     const id = await sent("nice");
     server.controls.fail("/send/m.reaction", 403, "M_FORBIDDEN", 1);
     await toggleReaction(outbox, id, "👍");

@@ -7,7 +7,7 @@ const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/ind
 const { useToast } = await import("#shared/lib/page/toast");
 const { submitEdit } = await import("./index");
 
-it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {
+it("uploads a file once, even if its event is refused at first, and stores it in the media cache", async () => {
   const cache = openMediaCache({ db });
   const file = new File(["picture"], "a.png", { type: "image/png" });
   const fileInfo = { name: file.name, type: file.type, size: file.size, url: "blob:x" };
@@ -66,7 +66,7 @@ describe("files", () => {
     vi.spyOn(Date, "now").mockImplementation(() => now() + 15_000);
   };
 
-  it("that the user does not want to be sent stay here although their upload has begun, until they are sent again", async () => {
+  it("that the user declines during their upload are only sent if the user retries them", async () => {
     const letThrough = holdUploads(1);
     const { clientId } = await submitFile("film");
     await until(isUploading);
@@ -81,7 +81,7 @@ describe("files", () => {
     await until(() => kinds().length === 2);
   });
 
-  it("come before the texts that were written after them", async () => {
+  it("arrive before texts that were written later", async () => {
     server.controls.delay("/upload", 700, 1);
     await submitFile("a");
     await until(isUploading);
@@ -91,7 +91,7 @@ describe("files", () => {
     await until(isIdle);
   });
 
-  it("hold up no text when they take long", async () => {
+  it("don't delay texts for long", async () => {
     const release = holdUploads(3);
     for (const name of ["a", "b", "c"]) await submitFile(name);
     await until(isUploading);
@@ -104,7 +104,7 @@ describe("files", () => {
     await until(isIdle);
   });
 
-  it("hold up no text when the account is left", async () => {
+  it("don't delay texts when the account is closed", async () => {
     const release = holdUploads(1);
     await submitFile("a");
     await until(isUploading);
@@ -116,7 +116,7 @@ describe("files", () => {
     await until(isIdle);
   });
 
-  it("that are sent together arrive in their order, also with texts, although the first takes longer", async () => {
+  it("that are sent together arrive in order, also with texts, even if the first upload takes longest", async () => {
     const release = holdUploads(1);
     const batchId = "sent together";
     for (const name of ["a", "b", "c"]) await submitFile(name, 10, batchId);
@@ -133,7 +133,7 @@ describe("files", () => {
     expect(said).toEqual(["by itself", "meanwhile", "a", "b", "c", "with them"]);
   });
 
-  it("hold up only what answers them, which names them", async () => {
+  it("only delay replies to them, which need their event id", async () => {
     const release = holdUploads(1);
     const { clientId } = await submitFile("a");
     const payload = { content: "answer", replyToEventId: clientId };
@@ -148,7 +148,7 @@ describe("files", () => {
     expect(answer.getWireContent()["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: file.getId() } });
   });
 
-  it("whose words are corrected meanwhile hold up no text, and others read the correction", async () => {
+  it("whose caption is edited during the upload don't delay texts, and arrive with the new caption", async () => {
     const release = holdUploads(1);
     const { clientId } = await submitFile("a");
     await submitEdit(outbox, clientId, "corrected");
@@ -162,7 +162,7 @@ describe("files", () => {
     expect(edit.getWireContent()["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: file.getId() });
   });
 
-  it("that had got out as the page closed keep nobody busy after a start", async () => {
+  it("that were sent just before the page was closed are not sent again", async () => {
     await submitFile("a");
     const operation = (await db.pendingOps.toCollection().first())!;
     await until(isIdle);
@@ -172,7 +172,7 @@ describe("files", () => {
     await until(isIdle, 1500);
   });
 
-  it("taken back while they are uploaded, by any tab, leave nothing behind", async () => {
+  it("deleted during their upload, by any tab, are not sent", async () => {
     server.controls.delay("/upload", 300, 1);
     const upload = vi.spyOn(getMatrixClientService(), "uploadContent");
     const { clientId } = await submitFile("mistake");
@@ -186,7 +186,7 @@ describe("files", () => {
     expect([await db.attachments.count(), await db.pendingOps.count()]).toEqual([0, 0]);
   });
 
-  it("reach a large group with keys that an event can hold only once", async () => {
+  it("are sent to large groups, whose keys fit into an event only once", async () => {
     const secrets = { block: 10, keys: "k".repeat(50_000), v: 2 };
     vi.spyOn(crypto, "encryptFile").mockResolvedValueOnce({ file: new Blob(["sealed"]), secrets });
     await submitFile("a");
@@ -194,7 +194,7 @@ describe("files", () => {
     expect(JSON.parse(arrived[0].getContent().body)).toMatchObject({ name: "a", secrets });
   });
 
-  it("too large for the server are refused once, and the text says why", async () => {
+  it("too large for the server are not retried, and the user is told the limit", async () => {
     const { settings } = server.controls;
     const limit = settings.maxUploadSize;
     settings.maxUploadSize = 2 * 1024 ** 2;
@@ -215,7 +215,7 @@ describe("files", () => {
     await until(() => kinds().length === 2);
   });
 
-  it("that a proxy before the server refuses, unheard by the browser, are not tried for ever", async () => {
+  it("refused by a proxy are not retried forever, although the browser hides its response", async () => {
     const cutOff = new DOMException("", "AbortError");
     vi.spyOn(getMatrixClientService(), "uploadContent").mockRejectedValue(cutOff);
     const { clientId } = await submitFile("film", 3 * 1024 ** 2);

@@ -25,7 +25,7 @@ const { OperationQueue } = await import("./operationQueue");
 const { submitEdit } = await import("./index");
 
 describe("texts", () => {
-  it("arrive once and in order, although answers are lost and requests refused", async () => {
+  it("arrive once and in order, although responses are lost and requests refused", async () => {
     server.controls.dropAnswer("/send/m.room.message", 1);
     server.controls.fail(`${encodeURIComponent(otherRoomId)}/send/`, 429, "M_LIMIT_EXCEEDED", 1);
     const texts = ["1", "2", "3", "4", "5"];
@@ -39,7 +39,7 @@ describe("texts", () => {
     expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
   });
 
-  it("that a closed page was sending go on as soon as the disk has room again", async () => {
+  it("that a closed page was sending are sent as soon as the disk has space again", async () => {
     outbox.dispose();
     await write("left");
     await db.pendingOps.toCollection().modify({ status: "syncing", lastAttemptAt: Date.now() });
@@ -54,7 +54,7 @@ describe("texts", () => {
     expect(textsIn()).toEqual(["left"]);
   });
 
-  it("that a tab had begun just as it lost the lead go on", async () => {
+  it("that a tab was sending when it ceased to be the leader are sent", async () => {
     outbox.dispose();
     const watchdog = vi.spyOn(globalThis, "setInterval");
     startOutbox();
@@ -69,7 +69,7 @@ describe("texts", () => {
     expect(textsIn()).toEqual(["left"]);
   });
 
-  it("are never taken for a transfer, whatever somebody types", async () => {
+  it("are never taken for a transfer, whatever the user types", async () => {
     const typed = JSON.stringify({ _transfer: true, txId: "ab".repeat(32), amount: 100, from: "me", to: "PBen" });
     await submitEdit(outbox, await sent("hello"), typed);
     await write(typed);
@@ -77,7 +77,7 @@ describe("texts", () => {
     expect(textsIn().map((text) => readMessageText(text, "me").type)).toEqual(["text", "text", "text"]);
   });
 
-  it("get out before their account is left, although the connection was only just coming", async () => {
+  it("are sent before their account is closed, even if the client was still connecting", async () => {
     const isUpToDate = vi.spyOn(getMatrixClientService(), "isUpToDate").mockReturnValue(false);
     await write("early");
     const finishing = outbox.finishSending();
@@ -86,7 +86,7 @@ describe("texts", () => {
     expect(await isIdle()).toBe(true);
   });
 
-  it("go once, although only the server's history still knows the first try", async () => {
+  it("are sent once, even if the first attempt is only in the server's history", async () => {
     outbox.setOnline(false);
     const { clientId } = await write("once");
     const service = getMatrixClientService();
@@ -105,7 +105,7 @@ describe("texts", () => {
     expect(textsIn().filter(Boolean)).toEqual(["once", "next"]);
   });
 
-  it("are not looked for in the history when the server has turned them away", async () => {
+  it("are not searched in the history if the server has rejected them", async () => {
     const finding = vi.spyOn(getMatrixClientService(), "findSentEvent");
     server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 2);
     await write("patient");
@@ -119,7 +119,7 @@ describe("texts", () => {
     expect(finding).toHaveBeenCalledTimes(2); // the first try may still have got out
   });
 
-  it("to one person do not wait until a long list for another is through, when the server takes few", async () => {
+  it("in one chat are not delayed by many in another one, when the server limits the rate", async () => {
     const service = getMatrixClientService();
     const send = service.sendEncryptedText.bind(service);
     let openAt = 0;
@@ -141,7 +141,7 @@ describe("texts", () => {
     sending.mockRestore();
   });
 
-  it("go on where a closed page left them, although the clock was put back since", async () => {
+  it("that a closed page has left are sent, even if the clock was put back since", async () => {
     server.controls.delay("/send/m.room.message", 300, 1);
     const first = await write("first");
     await write("second");
@@ -156,7 +156,7 @@ describe("texts", () => {
     expect((await messages.getByClientId(first.clientId))?.status).toBe("synced");
   });
 
-  it("do not wait for a time that a wrong clock has given them, once it is put right", async () => {
+  it("don't wait for a time from a wrong clock once that is corrected", async () => {
     server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
     await write("on time");
     await until(async () => (await db.pendingOps.toCollection().first())?.retries);
@@ -166,7 +166,7 @@ describe("texts", () => {
     await until(() => textsIn().length === 1);
   });
 
-  it("go on as soon as a disk that was full has room again", async () => {
+  it("are sent as soon as a full disk has space again", async () => {
     server.controls.delay("/send/m.room.message", 300, 1);
     const { clientId } = await write("meanwhile");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
@@ -193,7 +193,7 @@ describe("texts", () => {
     expect(textsIn()).toEqual(["meanwhile", "later"]);
   });
 
-  it("never leave in clear from a private room, and go when the keys arrive", async () => {
+  it("are never sent unencrypted to a private room, but as soon as the keys arrive", async () => {
     crypto.hasKeys = false;
     await write("secret");
     await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
@@ -205,7 +205,7 @@ describe("texts", () => {
     expect(arrived[0].getContent().msgtype).toBe("m.encrypted");
   });
 
-  it("wait for a room that only the next sync will tell of", async () => {
+  it("wait for a room that the next sync brings", async () => {
     crypto.hasKeys = false;
     const syncState = vi.spyOn(getMatrixClientService(), "getSyncState").mockReturnValue("PREPARED");
     await write("early", "!new:room");
@@ -214,7 +214,7 @@ describe("texts", () => {
     syncState.mockRestore();
   });
 
-  it("fail at once when no event can hold them, and say so", async () => {
+  it("fail at once if they are too long for an event, with an error message", async () => {
     const { clientId } = await write("x".repeat(65_000));
     await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
     expect(useToast().show.value).toBe(true);
@@ -222,7 +222,7 @@ describe("texts", () => {
     await until(() => textsIn().length === 1);
   });
 
-  it("are not sent when they were deleted before, and taken back when they got out meanwhile", async () => {
+  it("are not sent if they were deleted before, and redacted if the server has them nevertheless", async () => {
     outbox.setOnline(false);
     const unsent = await write("never");
     await submitEdit(outbox, unsent.clientId, "not this either");
@@ -239,7 +239,7 @@ describe("texts", () => {
   });
 });
 
-it("names a message that was not sent yet by the event id it gets", async () => {
+it("uses the event id in replies to and edits of a message that was unsent at first", async () => {
   outbox.setOnline(false);
   const question = await write("question");
   const payload = { content: "answer", replyToEventId: question.clientId };
@@ -255,7 +255,7 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
 });
 
-it("sends nothing from the account that is active by then", async () => {
+it("sends nothing from another account that has become active", async () => {
   outbox.dispose();
   let findKeys = () => {};
   const keys = new Promise<RoomCrypto>((resolve) => (findKeys = () => resolve(crypto)));

@@ -5,7 +5,7 @@ import { expect, it, vi } from "vitest";
 const { applyVoteToPollInfo, EventWriter, RoomRepository } = await import("#entities/chat/db/index");
 const { submitPollEnd, submitVote } = await import("./index");
 
-it("shows votes and the end of a poll at once, and takes them back when they are refused", async () => {
+it("shows votes and the end of a poll at once, and undoes them if they are refused", async () => {
   const options = ["Yes", "No", "Later"];
   const pollInfo = { question: "Now?", options: options.map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
   const poll = { roomId, senderId: db.address, content: "Now?", type: "poll", pollInfo } as const;
@@ -43,7 +43,7 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   expect(answers()).toEqual(["opt-1", "opt-0"]);
 });
 
-it("a vote that was given while the clock ran ahead hides no later one from another device", async () => {
+it("a vote made while the clock was ahead does not hide a later one from another device", async () => {
   const pollInfo = { question: "Now?", options: ["Yes", "No"].map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
   const id = await sent("Now?");
   await messages.updatePollInfo(id, pollInfo);
