@@ -1,6 +1,6 @@
 /**
- * Clearing a room's history: everything up to a time is gone for this account, on all its devices. That time is the
- * newest known event's, not the clock's: a fast clock would swallow messages still to come.
+ * Clears a room's history up to a time, for this account on all its devices. That time is the one of the newest known event,
+ * not the clock's: if the clock is fast, messages that arrive later would be cleared, too.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { CLEAR_TYPE, clampToNow, serverNow } from "#entities/chat/matrix/index";
@@ -8,9 +8,9 @@ import { newestTimeIn } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-const TELL_AGAIN_MS = 30_000;
+const RETRY_MS = 30_000;
 
-/** Up to this time nothing of the room is shown. */
+/** Messages up to this time are not shown. 0 if the room was never cleared. */
 export const clearedAtOf = (state: ChatState, roomId: string): number =>
   state.chatDbKitRef.value?.eventWriter.getClearedAtTs(roomId) ?? 0;
 
@@ -23,49 +23,49 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
   );
 }
 
-/** `upTo` is given when the user has asked for it a while ago. */
+/** `upTo` is given if some time has passed since the user asked for it. */
 export async function clearHistory(state: ChatState, roomId: string, upTo?: number): Promise<void> {
   await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   const clearedAt = clampToNow(upTo ?? (await newestKnownTime(state, roomId)));
-  if (!clearedAt) return; // there was nothing
+  if (!clearedAt) return; // the room is empty
   await applyClearedAt(state, roomId, clearedAt);
   await sendClearedAt(state, roomId);
 }
 
 /**
- * Tries until the server knows; after a restart the first refresh of the rooms goes on with it. Another device may have cleared
- * more by then.
+ * Tells the other devices through the account data, and retries until the server has it; after a restart, `syncClearedFromMatrix`
+ * does. Each attempt sends the current time, since another device may have cleared more.
  */
 export async function sendClearedAt(state: ChatState, roomId: string): Promise<void> {
   try {
     await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId) });
   } catch (error) {
     console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
-    state.timers.start(`tell cleared ${roomId}`, TELL_AGAIN_MS, () => void sendClearedAt(state, roomId));
+    state.timers.start(`send cleared time ${roomId}`, RETRY_MS, () => void sendClearedAt(state, roomId));
   }
 }
 
 /**
- * The user's other devices are to keep nothing of a chat that is being deleted. They hear of that only as long as the account is in it,
- * and do it once it has left: the server may refuse.
+ * Has the other devices delete the messages, too, when the user deletes a chat. They receive it only while the account is in the
+ * room, and act on it once it has left, since the server may refuse that.
  */
 export function sendDeletion(state: ChatState, roomId: string, upTo: number): void {
   state.service
     .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId), deleted_up_to: upTo })
-    .catch((error: unknown) => console.warn("[chat-store] other devices not told of the deletion:", error));
+    .catch((error: unknown) => console.warn("[chat-store] deletion not sent to other devices:", error));
 }
 
 /**
- * Clears here what was cleared up to that time, on whichever device. Times only move forwards, except from one to come. What waits
- * here to be sent was not there to be cleared `elsewhere`.
+ * Deletes the messages up to `clearedAt` on this device. A time before the current one is ignored, unless that lies in the future.
+ * With `isRemote`, another device has cleared the room. Unsent messages of this one stay then.
  */
-async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number, elsewhere = false): Promise<void> {
+async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number, isRemote = false): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const before = clearedAtOf(state, roomId);
   if (!kit || (clearedAt <= before && before === clampToNow(before))) return;
-  if (elsewhere) await kit.messages.moveUnsentAfter(roomId, clearedAt);
+  if (isRemote) await kit.messages.moveUnsentAfter(roomId, clearedAt);
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
-  // at once: a message that came in between would be missing in the list
+  // in one step: the list of chats would miss a message that is stored in between
   await kit.db.changeMessages(async () => {
     const [newest] = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
     if (newest) {
@@ -81,22 +81,22 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
  * the newest event instead. This device clears its history only when it receives the corrected value, or it would clear
  * again and again until the server has stored it.
  */
-function putRight(state: ChatState, roomId: string, newest: number): void {
+function correctClearedAt(state: ChatState, roomId: string, newest: number): void {
   const { service, timers } = state;
-  const key = `cleared time to come ${roomId}`;
+  const key = `cleared time in the future ${roomId}`;
   if (timers.isRunning(key)) return;
-  timers.start(key, TELL_AGAIN_MS, () => {
+  timers.start(key, RETRY_MS, () => {
     const room = service.getRoom(roomId);
     const cleared = room?.getAccountData(CLEAR_TYPE);
-    if (cleared) void handleRoomAccountData(state, cleared, room!, newest); // what has come since was not there to be cleared
+    if (cleared) void handleRoomAccountData(state, cleared, room!, newest); // `newest` keeps messages that have arrived since
   });
-  if (!service.isUpToDate()) return; // what the client remembers may have been put right since
+  if (!service.isUpToDate()) return; // the value may have been corrected since the last sync
   service
     .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: newest })
-    .catch((error: unknown) => console.warn("[chat-store] cleared time not put right:", roomId, error));
+    .catch((error: unknown) => console.warn("[chat-store] cleared time not corrected:", roomId, error));
 }
 
-/** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */
+/** Clears the room if another device did. Never throws. Also called when a room is opened, with the data that the client holds. */
 export async function handleRoomAccountData(
   state: ChatState,
   event: Pick<MatrixEvent, "getType" | "getContent">,
@@ -104,26 +104,26 @@ export async function handleRoomAccountData(
   newest = newestTimeIn(state.service.getRoom(roomId)),
 ): Promise<void> {
   if (event.getType() !== CLEAR_TYPE) return;
-  const told: unknown = event.getContent().cleared_at_ts;
-  if (typeof told !== "number") return;
-  if (told > Math.max(serverNow(), newest)) return putRight(state, roomId, newest);
-  await clearLikeOthers(state, roomId, told);
+  const clearedAt: unknown = event.getContent().cleared_at_ts;
+  if (typeof clearedAt !== "number") return;
+  if (clearedAt > Math.max(serverNow(), newest)) return correctClearedAt(state, roomId, newest);
+  await applyRemoteClearing(state, roomId, clearedAt);
 }
 
-const clearLikeOthers = (state: ChatState, roomId: string, clearedAt: number): Promise<void> =>
+const applyRemoteClearing = (state: ChatState, roomId: string, clearedAt: number): Promise<void> =>
   applyClearedAt(state, roomId, clearedAt, true).catch((error: unknown) =>
-    console.warn("[chat-store] history not cleared here:", roomId, error),
+    console.warn("[chat-store] history not cleared:", roomId, error),
   );
 
-/** Another device has left the room. If it was deleting the chat, it has told so before. Never fails. */
+/** For a room that another device has left: deletes the messages if it was deleting the chat. Never throws. */
 export async function clearIfDeletedElsewhere(state: ChatState, roomId: string): Promise<void> {
-  const told = state.service.getRoom(roomId)?.getAccountData(CLEAR_TYPE)?.getContent().deleted_up_to;
-  if (typeof told === "number") await clearLikeOthers(state, roomId, clampToNow(told));
+  const deletedUpTo = state.service.getRoom(roomId)?.getAccountData(CLEAR_TYPE)?.getContent().deleted_up_to;
+  if (typeof deletedUpTo === "number") await applyRemoteClearing(state, roomId, clampToNow(deletedUpTo));
 }
 
 /**
- * What was cleared elsewhere while this device was away comes with the first sync, before events are listened to. What was
- * cleared here without a connection is told to the others.
+ * After a start: clears rooms that other devices have cleared since, which the first sync brings before the chat listens to
+ * events. Sends times that could not be sent without a connection.
  */
 export async function syncClearedFromMatrix(state: ChatState, rooms: Room[]): Promise<void> {
   for (const room of rooms) {

@@ -1,6 +1,6 @@
 /**
- * What is being forwarded. First the user says into which room; then it waits in that room's composer, also while others are
- * open, until it is sent or given up.
+ * Messages to forward. First the user chooses a room. Then they wait in its composer, even if another room is opened, until the
+ * user sends them or cancels.
  */
 import { messageTypeFromMime } from "#entities/chat/messages/index";
 import type { DisplayMessage, Forwardable } from "#entities/chat/types";
@@ -8,11 +8,11 @@ import type { ChatState } from "../state";
 
 export interface Forwarding {
   messages: readonly Forwardable[];
-  /** Whether it says whose words they are. */
+  /** Whether to name the authors of the messages. */
   withSender: boolean;
-  /** Another application shared it. */
+  /** The content comes from another application. */
   isShared?: boolean;
-  /** Its files are being fetched, which can take long. */
+  /** Its files are being downloaded, to be sent again. */
   isSending?: boolean;
 }
 
@@ -20,7 +20,7 @@ export function startForwarding(state: ChatState, messages: readonly DisplayMess
   if (messages.length) state.conversation.pendingForwarding.value = { messages: [...messages], withSender: true };
 }
 
-/** Something that another application shared. */
+/** Content that another application shares with this one. */
 export interface SharedContent {
   text?: string;
   fileName?: string;
@@ -42,11 +42,11 @@ export function forwardPost(state: ChatState, content: string, senderName: strin
   state.conversation.pendingForwarding.value = { messages: [message], withSender: false };
 }
 
-/** What waits in a room's composer from now on, if anything. With `before`, only while that is still there. */
-export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding, before?: Forwarding): void {
-  if (before && state.conversation.forwardingByRoom.value.get(roomId) !== before) return;
-  const forwardingByRoom = new Map(state.conversation.forwardingByRoom.value);
-  if (forwarding) forwardingByRoom.set(roomId, forwarding);
-  else forwardingByRoom.delete(roomId);
-  state.conversation.forwardingByRoom.value = forwardingByRoom;
+/** Replaces what waits in the composer of a room, or removes it. With `expected`, only if that is still there. */
+export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding, expected?: Forwarding): void {
+  if (expected && state.conversation.forwardingByRoom.value.get(roomId) !== expected) return;
+  const updated = new Map(state.conversation.forwardingByRoom.value);
+  if (forwarding) updated.set(roomId, forwarding);
+  else updated.delete(roomId);
+  state.conversation.forwardingByRoom.value = updated;
 }

@@ -1,4 +1,4 @@
-/** The messages that the user has chosen, kept as records: the list on screen may have moved away from them. */
+/** The messages that the user has selected. They are kept whole, since the list may have scrolled on and dropped them. */
 import type { DisplayMessage } from "#entities/chat/types";
 import type { ChatState } from "../state";
 

@@ -1,4 +1,4 @@
-/** Opening a room, and closing it. */
+/** Opens a room, or closes it. */
 import { classifyOpenedRoomHealth, perfMark, perfMeasure } from "#entities/chat/db/index";
 import { CLEAR_TYPE } from "#entities/chat/matrix/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
@@ -11,7 +11,7 @@ import { exitSelectionMode } from "./messageSelection";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-/** Loads no messages by itself: the view says when. */
+/** Null closes the open room. Messages are loaded only when the view asks for them. */
 export function setActiveRoom(state: ChatState, roomId: string | null): void {
   perfMark("setActiveRoom-start");
   if (roomId !== state.activeRoomId.value) {
@@ -30,13 +30,13 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
 }
 
 /**
- * For a room that must be made or joined first: gives what opens it then, unless the user has asked for another conversation
- * since. Else the rest of what is being typed there would go to the wrong people.
+ * For a room that has to be created or joined first. Returns a function that opens it, unless the user has opened another one
+ * since: the rest of a text that is being typed there would go to the wrong people.
  */
 export function createRoomOpener(state: ChatState): (roomId: string) => void {
-  const wish = ++state.conversation.openRequests.value;
+  const request = ++state.conversation.openRequests.value;
   return (roomId) => {
-    if (wish === state.conversation.openRequests.value) setActiveRoom(state, roomId);
+    if (request === state.conversation.openRequests.value) setActiveRoom(state, roomId);
   };
 }
 
@@ -46,12 +46,12 @@ export function openAtMessage(state: ChatState, roomId: string, id: string, foun
   setActiveRoom(state, roomId);
 }
 
-/** The user has said where to forward what they have chosen. */
+/** Puts the messages to forward into the composer of the room that the user has chosen. */
 export function forwardInto(state: ChatState, roomId: string): void {
   const { pendingForwarding } = state.conversation;
   if (pendingForwarding.value) setForwarding(state, roomId, pendingForwarding.value);
   pendingForwarding.value = null;
-  exitSelectionMode(state); // the composer comes back, also where this room is open already
+  exitSelectionMode(state); // also if this room is open already: the selection hides its composer
   setActiveRoom(state, roomId);
 }
 
@@ -63,22 +63,22 @@ function prepareRoom(state: ChatState, roomId: string): void {
   room
     ?.loadMembersIfNeeded()
     .then(() => loadProfilesForRoomIds(state, [roomId]))
-    .catch(() => {}); // names come with the next refresh
+    .catch(() => {}); // the next refresh of the rooms loads the names
   const cleared = room?.getAccountData(CLEAR_TYPE);
   if (cleared) void handleRoomAccountData(state, cleared, room!);
-  if (closeWhenLeft(state, roomId)) return;
+  if (closeIfLeft(state, roomId)) return;
   const unread = roomOf(state, roomId)?.unreadCount ?? 0;
   state.conversation.preOpenUnread.value = { roomId, count: unread };
   void cancelRoomNotification(roomId);
 }
 
-/** The account may have left the room elsewhere, unnoticed here. */
-function closeWhenLeft(state: ChatState, roomId: string): boolean {
+/** Closes the room if the account has left it on another device. Returns whether it did. */
+function closeIfLeft(state: ChatState, roomId: string): boolean {
   if (!state.roomsInitialized.value) return false;
   const { service } = state;
   const room = service.getRoom(roomId);
-  // `getMyMembership` says "leave" of a room that has not told of us yet
   if (!room) return false;
+  // not from `getMyMembership`: it returns "leave" until the client has received the account's membership
   const membership = stateContent(room, "m.room.member", service.getUserId() ?? "")?.membership;
   const health = classifyOpenedRoomHealth(true, membership);
   if (health.action === "keep") return false;

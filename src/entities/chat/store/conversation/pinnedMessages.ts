@@ -8,7 +8,7 @@ import { clearedAtOf } from "./clearedHistory";
 import { stateContent } from "../clientRoom";
 import type { ChatState } from "../state";
 
-/** What the server has yet to take. */
+/** A change that the server has not confirmed yet. */
 export interface PinChange {
   roomId: string;
   eventId: string;
@@ -27,81 +27,86 @@ function withChange(ids: string[], { eventId, isPinned }: PinChange): string[] {
   return isPinned ? [...ids, eventId] : ids.filter((id) => id !== eventId);
 }
 
-/** Each may have to be asked for. */
+/** Each message may need a request. */
 const MAX_SHOWN = 50;
-/** The keys of some may come later. Those that never can be read here are tried ever more rarely. */
-const TRY_AGAIN_MS = 5000;
-/** So long the others wait for one that can't be read now. */
-const PATIENCE_MS = 2000;
+/** Undecrypted messages are tried again after this time, and then ever more rarely: some can never be read here. */
+const RETRY_MS = 5000;
+/** How long the readable messages wait for the others. */
+const GRACE_MS = 2000;
+
+/** Keeps the current message current if it is still pinned. */
+function setPinnedMessages({ conversation }: ChatState, messages: DisplayMessage[]): void {
+  const { pinnedMessages, pinnedMessageIndex } = conversation;
+  const currentId = pinnedMessages.value[pinnedMessageIndex.value]?.id;
+  const index = idsOf(messages).indexOf(currentId);
+  pinnedMessages.value = messages;
+  pinnedMessageIndex.value = index < 0 ? Math.min(pinnedMessageIndex.value, Math.max(0, messages.length - 1)) : index;
+}
 
 /**
- * Shows the newest of these messages in the order given, with the changes that the server has yet to take: from the database,
- * from those at hand, and from the server where a message was never loaded.
+ * Shows the newest of the pinned messages, with the changes that the server has not confirmed yet. They come from `known`, from
+ * the database, and from the server if they were never loaded.
  */
 async function showPinned(
   state: ChatState,
   roomId: string,
-  pinned: string[],
-  atHand: readonly DisplayMessage[] = [],
-  pauseMs = TRY_AGAIN_MS,
+  pinnedIds: string[],
+  known: readonly DisplayMessage[] = [],
+  retryMs = RETRY_MS,
 ): Promise<void> {
   if (roomId !== state.activeRoomId.value) return;
-  state.timers.clear("unread pins"); // the list that it knows may have changed
-  const { pinnedMessages, pinnedMessageIndex, pinChanges, pinReadings } = state.conversation;
+  state.timers.clear("undecrypted pins"); // it would show an older list
+  const { pinnedMessages, pinChanges, pinLoads } = state.conversation;
   const changes = [...pinChanges].filter((change) => change.roomId === roomId);
-  const ids = changes.reduce(withChange, pinned).slice(-MAX_SHOWN);
-  const turn = ++pinReadings.value;
+  const ids = changes.reduce(withChange, pinnedIds).slice(-MAX_SHOWN);
+  const load = ++pinLoads.value;
+  const isCurrent = () => roomId === state.activeRoomId.value && load === pinLoads.value;
   try {
     const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
     const stored = localToMessages(rows, undefined, state.accountAddress.value);
-    const known = new Map([...atHand, ...stored].map((message) => [message.id, message]));
-    const messages = ids.map((id) => known.get(id) ?? pinnedMessages.value.find((shown) => shown.id === id));
+    const byId = new Map([...known, ...stored].map((message) => [message.id, message]));
+    const messages = ids.map((id) => byId.get(id) ?? pinnedMessages.value.find((shown) => shown.id === id));
     const show = () => {
-      if (roomId !== state.activeRoomId.value || turn < pinReadings.value) return;
+      if (!isCurrent()) return;
       const clearedAt = clearedAtOf(state, roomId);
-      const isShown = (message?: DisplayMessage) =>
+      const isReadable = (message?: DisplayMessage) =>
         !!message && !message.deleted && message.timestamp > clearedAt && !isEncryptedPlaceholder(message.content);
-      const current = pinnedMessages.value[pinnedMessageIndex.value]?.id;
-      pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
-      const place = idsOf(pinnedMessages.value).indexOf(current);
-      const last = Math.max(0, pinnedMessages.value.length - 1);
-      pinnedMessageIndex.value = place < 0 ? Math.min(pinnedMessageIndex.value, last) : place;
+      setPinnedMessages(state, messages.filter(isReadable) as DisplayMessage[]);
     };
-    const read = async (id: string, i: number) => {
-      messages[i] = await fetchMessage(state, roomId, id).catch(() => messages[i]);
+    const fetchMissing = async (id: string, i: number) => {
+      if (!byId.has(id)) messages[i] = await fetchMessage(state, roomId, id).catch(() => messages[i]);
     };
-    const reading = Promise.all(ids.map((id, i) => !known.has(id) && read(id, i)));
-    await Promise.race([reading, sleep(PATIENCE_MS)]);
+    const fetching = Promise.all(ids.map(fetchMissing));
+    await Promise.race([fetching, sleep(GRACE_MS)]);
     show();
-    await reading;
+    await fetching;
     show();
-    if (turn < pinReadings.value || !messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
-    const tryAgain = () => showPinned(state, roomId, pinned, pinnedMessages.value, 2 * pauseMs);
-    state.timers.start("unread pins", pauseMs, () => void tryAgain());
+    if (!isCurrent() || !messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
+    const retry = () => showPinned(state, roomId, pinnedIds, pinnedMessages.value, 2 * retryMs);
+    state.timers.start("undecrypted pins", retryMs, () => void retry());
   } catch (error) {
     console.warn("[chat-store] pinned messages not shown:", error);
   }
 }
 
-/** As the client knows them. */
-const knownPins = (state: ChatState, roomId: string): string[] => {
+/** The ids that the client has received. */
+const syncedPins = (state: ChatState, roomId: string): string[] => {
   const room = state.service.getRoom(roomId);
   return idsIn(room && stateContent(room, PINNED));
 };
 
 export const loadPinnedMessages = (state: ChatState, roomId: string): Promise<void> =>
-  showPinned(state, roomId, knownPins(state, roomId));
+  showPinned(state, roomId, syncedPins(state, roomId));
 
-/** A message was edited or deleted, here or elsewhere; pinned, it is shown in two places. */
+/** After an edit or a deletion: if the message is pinned, it is shown in two places. */
 export async function updatePinned(state: ChatState, roomId: string, messageId: unknown): Promise<void> {
   const { pinnedMessages } = state.conversation;
   if (pinnedMessages.value.some(({ id }) => id === messageId)) await loadPinnedMessages(state, roomId);
 }
 
 /**
- * Shows the change at once, and takes it back when the server refuses: then it is false. The list is changed as the server
- * has it now: one that this device remembers may be outdated, and is written as a whole. For the same reason one change
- * waits for the other.
+ * Shows the change at once. If the server refuses it, undoes it and returns false. The server stores the list as a whole, so each
+ * change begins with its current list, and waits for the one before.
  */
 async function changePinned(state: ChatState, eventId: string, isPinned: boolean): Promise<boolean> {
   const roomId = state.activeRoomId.value;
@@ -109,16 +114,16 @@ async function changePinned(state: ChatState, eventId: string, isPinned: boolean
   const { pinnedMessages, pinnedMessageIndex, pinChanges } = state.conversation;
   if (!roomId || !service.client || !service.getRoom(roomId)) return false;
   const change = { roomId, eventId, isPinned };
-  let pinned = knownPins(state, roomId);
+  let pinnedIds = syncedPins(state, roomId);
   const send = async () => {
     const content = await service.client!.getStateEvent(roomId, PINNED, "").catch((error: { httpStatus?: number }) => {
       if (error.httpStatus === 404) return {}; // nothing was ever pinned
       throw error;
     });
-    pinned = idsIn(content);
-    const changed = withChange(pinned, change);
-    if (changed !== pinned) await service.sendStateEvent(roomId, PINNED, { pinned: changed });
-    pinned = changed;
+    pinnedIds = idsIn(content);
+    const changedIds = withChange(pinnedIds, change);
+    if (changedIds !== pinnedIds) await service.sendStateEvent(roomId, PINNED, { pinned: changedIds });
+    pinnedIds = changedIds;
   };
   pinChanges.add(change);
   const shown = pinnedMessages.value;
@@ -129,18 +134,18 @@ async function changePinned(state: ChatState, eventId: string, isPinned: boolean
     return true;
   } catch (error) {
     console.warn("[chat-store] pinned messages not changed:", error);
-    pinned = knownPins(state, roomId); // with what others have changed meanwhile
+    pinnedIds = syncedPins(state, roomId); // with changes of other members since
     return false;
   } finally {
     pinChanges.delete(change);
-    await showPinned(state, roomId, pinned, pinnedMessages.value);
+    await showPinned(state, roomId, pinnedIds, pinnedMessages.value);
   }
 }
 
-/** False when the server refused. */
+/** Returns false if the server refuses. */
 export const pinMessage = (state: ChatState, eventId: string): Promise<boolean> => changePinned(state, eventId, true);
 
-/** False when the server refused. */
+/** Returns false if the server refuses. */
 export const unpinMessage = (state: ChatState, eventId: string): Promise<boolean> =>
   changePinned(state, eventId, false);
 

@@ -1,15 +1,15 @@
-/** The way back through a room's whole history, for views that look for something in it. */
+/** Goes back through a room's whole history, for views that look for something in it. */
 import type { LocalMessage } from "#entities/chat/types";
-import { rangeAround } from "./storedRanges";
-import { loadOlder } from "./historyPages";
 import type { ChatState } from "../state";
+import { loadOlder } from "./historyPages";
+import { rangeAround } from "./storedRanges";
 
 const STORED_PAGE = 300;
 const SERVER_PAGE = 100;
 
 /**
- * One step back from a time: what is stored, and at its end what the home server still has. Gives where the next step goes on
- * (there may be no rows in this one), and nothing at the room's beginning. Throws when the server can't be asked.
+ * Returns the messages before a time, and the time to continue from. They come from the database. Where it has no more, it gets
+ * a page from the server, and `rows` is empty. Undefined at the beginning of the room; throws if the server can't be reached.
  */
 export async function readOlderMessages(
   state: ChatState,
@@ -21,7 +21,8 @@ export async function readOlderMessages(
   const { after } = await rangeAround(kit, roomId, before);
   const rows = await kit.messages.getMessages(roomId, STORED_PAGE, before, after);
   if (!rows.length) return (await loadOlder(state, roomId, SERVER_PAGE, before)) ? { rows, before } : undefined;
+  // the page may have ended between messages of the same time
   const oldest = rows[0].timestamp;
-  const alike = await kit.messages.getMessagesBetween(roomId, oldest, oldest, STORED_PAGE);
-  return { rows: [...alike, ...rows.filter(({ timestamp }) => timestamp > oldest)], before: oldest };
+  const sameTime = await kit.messages.getMessagesBetween(roomId, oldest, oldest, STORED_PAGE);
+  return { rows: [...sameTime, ...rows.filter(({ timestamp }) => timestamp > oldest)], before: oldest };
 }

@@ -1,8 +1,8 @@
 import type { ChatState } from "../state";
 
 /**
- * Work of the same name takes turns, whoever asks for it. What works on the gaps of a room has the room's id for a name: none is
- * noted while the same is being filled.
+ * Runs work of the same name one after the other. Whatever reads and changes the gaps of a room does so under the room's id: a gap
+ * that was recorded while a page of history is loaded would be lost.
  */
 export async function runExclusive<Result>(
   state: ChatState,
@@ -10,12 +10,12 @@ export async function runExclusive<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   const { exclusiveWork } = state.conversation;
-  const running = exclusiveWork.get(name) ?? Promise.resolve();
-  const turn = running.catch(() => {}).then(work);
-  exclusiveWork.set(name, turn);
+  const previous = exclusiveWork.get(name) ?? Promise.resolve();
+  const current = previous.catch(() => {}).then(work);
+  exclusiveWork.set(name, current);
   try {
-    return await turn;
+    return await current;
   } finally {
-    if (exclusiveWork.get(name) === turn) exclusiveWork.delete(name);
+    if (exclusiveWork.get(name) === current) exclusiveWork.delete(name);
   }
 }

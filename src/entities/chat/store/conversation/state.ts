@@ -6,29 +6,32 @@ import type { Forwarding } from "./forwarding";
 import type { PinChange } from "./pinnedMessages";
 
 export const createConversationState = () => ({
-  /** How often the user has asked for a conversation so far. */
+  /** How often the user has opened a room or asked for one. See `createRoomOpener`. */
   openRequests: ref(0),
-  /** What somebody has chosen among search results: its room opens there. */
+  /** The search result that the user has chosen. The list of messages jumps to it, and marks the found text. */
   wantedMessage: shallowRef<{ roomId: string; id: string; foundText: string } | null>(null),
+  /** How many messages were unread when the open room was opened. */
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
   /** An edit, a reply, or an edit on top of the reply that it interrupts. */
   messageTasks: shallowRef<readonly MessageTask[]>([]),
   selectionMode: ref(false),
   selectedMessages: shallowRef<ReadonlyMap<string, DisplayMessage>>(new Map()),
-  /** What the user forwards: while the room is being chosen, and then, by room id, until it is sent. */
+  /** Messages to forward while the user chooses the room. */
   pendingForwarding: shallowRef<Forwarding | null>(null),
+  /** Messages to forward that wait in the composers of their rooms. */
   forwardingByRoom: shallowRef<ReadonlyMap<string, Forwarding>>(new Map()),
   pinnedMessages: shallowRef<DisplayMessage[]>([]),
   pinnedMessageIndex: ref(0),
+  /** Changes that the server has not confirmed yet. */
   pinChanges: new Set<PinChange>(),
-  /** How often they were read: what an earlier reading finds late isn't shown. */
-  pinReadings: ref(0),
-  /** The last work of each name. See `runExclusive.ts`. */
+  /** Counts the loads of pinned messages, so that a slow one does not replace the result of a later one. */
+  pinLoads: ref(0),
+  /** The last work of each name in `runExclusive`. */
   exclusiveWork: new Map<string, Promise<unknown>>(),
-  /** The client's rooms whose events were compared with the stored history, or are being. */
+  /** Rooms of the client that were checked for gaps, or are being checked. */
   checkedRooms: new WeakMap<Room, Promise<void>>(),
-  /** Room id to the time since when the server answers, but gives none of its history. */
+  /** By room id, since when the server has refused to send its history although it can be reached. */
   historyRefusedSince: new Map<string, number>(),
-  /** The client in use. */
+  /** The client that `handleNewClient` has seen last. */
   startedClient: shallowRef<MatrixClient | null>(null),
 });

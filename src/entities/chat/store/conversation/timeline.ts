@@ -1,251 +1,200 @@
 /**
- * The messages on screen: a stretch of the open room's stored history in which nothing is missing. It goes on with what
- * arrives, or lies further back where somebody scrolled or jumped to. Its bounds are times, so what is being read stays,
- * whatever arrives.
+ * The messages on screen: a range of the open room's stored history. It ends with the newest message, or lies further back
+ * where the user has scrolled or jumped to. Its bounds are times, so that new messages don't move it.
  */
 import { computed, reactive, ref, shallowRef, watch } from "vue";
 import { localToMessages, oneRecordPerCall, useLiveQuery } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
-import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
+import type { DisplayMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import { sleep } from "#shared/lib/async/timeout";
-import { clearedAtOf } from "./clearedHistory";
-import { rangeAround, type ContiguousRange } from "./storedRanges";
-import { loadAround, loadNewer, loadOlder } from "./historyPages";
+import { resolveReplyQuotes } from "../events/replyQuotes";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { resolveReplyQuotes } from "../events/replyQuotes";
+import { clearedAtOf } from "./clearedHistory";
+import { loadAround, loadNewer, loadOlder } from "./historyPages";
+import { MAX_SHOWN, NOTHING_SHOWN, readRange, type ShownRange } from "./shownRange";
+import { rangeAround } from "./storedRanges";
 import { useUnstoredMessages } from "./unstoredMessages";
 
-/** Reading and comparing more of them takes too long for each message that arrives. */
-const MAX_SHOWN = 300;
-/** Fills a large screen; the list asks for more by itself. */
-const FIRST_SHOWN = 30;
+/** How many messages `loadOlder` and `loadNewer` add to the screen. */
 const STEP = 20;
+/** How many messages a jump shows before its target, and after it. */
 const AROUND = 25;
 const SERVER_PAGE = 50;
-/** Whoever scrolls waits so long for the home server, where all that is known to be missing is loaded. */
-const PATIENCE_MS = 500;
+/** How long the user waits for the server before stored messages are shown among which a few may be missing. */
+const GRACE_MS = 500;
 
-interface Stretch {
-  roomId: string;
-  /** Open until there are enough messages: what is loaded meanwhile belongs to it. */
-  from?: number;
-  to: number;
-}
-
-interface Reading {
-  stretch?: Stretch;
-  rows: LocalMessage[];
-  /** Own messages that a gap separates from the end of the conversation: whoever wrote them wants to see them. */
-  beyond: LocalMessage[];
-  hasOlder: boolean;
-  hasNewer: boolean;
-}
-
-const nothing: Reading = { rows: [], beyond: [], hasOlder: false, hasNewer: false };
-
-/** In the gap after the stretch, and behind it; in the one before it only what is still to be sent. */
-async function ownBeyond(
-  { accountAddress }: ChatState,
-  { messages }: ChatDbKit,
-  { roomId, to }: Stretch,
-  { after, upTo, gapAfter = after }: ContiguousRange,
-): Promise<LocalMessage[]> {
-  if (to < Infinity) return [];
-  if (upTo < Infinity) return messages.getMessagesOf(accountAddress.value ?? "", roomId, upTo);
-  if (gapAfter === after) return [];
-  return (await messages.getPendingMessages(roomId)).filter(
-    (row) => row.timestamp > gapAfter && row.timestamp <= after,
-  );
-}
-
-async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
-  const kit = state.chatDbKitRef.value;
-  if (!stretch || !kit) return { ...nothing, stretch };
-  const { roomId, from } = stretch;
-  const { messages } = kit;
-  const whole = await rangeAround(kit, roomId, from, true);
-  if (from === undefined) {
-    const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, whole.after);
-    const isFull = rows.length === FIRST_SHOWN;
-    if (isFull || !whole.hasGapBefore) stretch.from = isFull ? rows[0].timestamp : 0;
-    const beyond = await ownBeyond(state, kit, stretch, whole);
-    return { stretch, rows, beyond, hasOlder: isFull || whole.hasGapBefore, hasNewer: false };
-  }
-  stretch.from = Math.max(from, whole.after + 1);
-  const upTo = Math.min(stretch.to, whole.upTo);
-  const [rows, older, beyond] = await Promise.all([
-    messages.getMessagesBetween(roomId, stretch.from, upTo, MAX_SHOWN + 1),
-    messages.getMessages(roomId, 1, stretch.from, whole.after),
-    ownBeyond(state, kit, stretch, whole),
-  ]);
-  return {
-    stretch,
-    rows: rows.slice(0, MAX_SHOWN),
-    beyond,
-    hasOlder: older.length > 0 || whole.hasGapBefore,
-    hasNewer: upTo < Infinity || rows.length > MAX_SHOWN,
-  };
-}
-
-/** Records that say the same stay the same, so that only changed ones are drawn. */
-function keepKnown(messages: DisplayMessage[], previous: DisplayMessage[] = []): DisplayMessage[] {
-  const known = new Map(previous.map((message) => [message.id, message]));
-  const kept = messages.map((message) => {
-    const earlier = known.get(message.id);
+/** Keeps the objects of unchanged messages, so that only the others are rendered again. */
+function reuseUnchanged(messages: DisplayMessage[], previous: DisplayMessage[] = []): DisplayMessage[] {
+  const previousById = new Map(previous.map((message) => [message.id, message]));
+  const reused = messages.map((message) => {
+    const earlier = previousById.get(message.id);
     return earlier && isEqual(earlier, message) ? earlier : message;
   });
-  return kept.length === previous.length && kept.every((message, i) => message === previous[i]) ? previous : kept;
+  return reused.length === previous.length && reused.every((message, i) => message === previous[i]) ? previous : reused;
+}
+
+/** By the server's id, or the one that this device gave it. */
+const findRow = async ({ messages }: ChatDbKit, id: string) =>
+  (await messages.getByEventId(id)) ?? (await messages.getByClientId(id));
+
+/** A stored message with the time range around it that has no gap. */
+async function findMessage(state: ChatState, kit: ChatDbKit, roomId: string, id: string, maySpanGaps = false) {
+  const row = await findRow(kit, id);
+  if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
+  const range = await rangeAround(kit, roomId, row.timestamp, maySpanGaps);
+  return row.timestamp > range.after ? { row, ...range } : undefined;
 }
 
 export function createTimeline(state: ChatState) {
-  const stretch = shallowRef<Stretch>();
-  const openRoom = (roomId: string | null) => void (stretch.value = roomId ? { roomId, to: Infinity } : undefined);
+  const range = shallowRef<ShownRange>();
+  const openRoom = (roomId: string | null) => void (range.value = roomId ? { roomId, to: Infinity } : undefined);
   watch(state.activeRoomId, openRoom, { immediate: true, flush: "sync" });
 
   const unstored = useUnstoredMessages(state);
   const { data } = useLiveQuery(
     async () => {
       const stored = unstored.findStored();
-      return { ...(await read(state, stretch.value)), stored };
+      return { ...(await readRange(state, range.value)), stored };
     },
-    [stretch, state.chatDbKitRef],
-    { ...nothing, stored: [] },
+    [range, state.chatDbKitRef],
+    { ...NOTHING_SHOWN, stored: [] },
   );
   watch(data, ({ stored }) => unstored.forget(stored), { flush: "sync" });
-  /** Right after a change of rooms the last reading is still the other room's. */
-  const reading = computed(() => (data.value.stretch?.roomId === stretch.value?.roomId ? data.value : nothing));
-  /** By itself: whatever happens in any room would have all messages gone through. */
+  /** Right after a change of rooms, the last result of the query still belongs to the previous one. */
+  const shown = computed(() => (data.value.range?.roomId === range.value?.roomId ? data.value : NOTHING_SHOWN));
+  /** Computed by itself: any change of the room list would have all messages built again. */
   const readUntil = computed(() => roomOf(state, state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0);
   const messages = computed<DisplayMessage[]>((previous) => {
-    const { stretch: shown, rows, beyond } = reading.value;
-    const all = shown?.to === Infinity ? unstored.complete(shown.roomId, [...rows, ...beyond]) : rows;
-    return keepKnown(localToMessages(oneRecordPerCall(all), readUntil.value, state.accountAddress.value), previous);
+    const { range: shownRange, rows, ownOutside } = shown.value;
+    const isLive = shownRange?.to === Infinity;
+    const all = isLive ? unstored.addTo([...rows, ...ownOutside], shownRange.roomId) : rows;
+    return reuseUnchanged(
+      localToMessages(oneRecordPerCall(all), readUntil.value, state.accountAddress.value),
+      previous,
+    );
   });
 
-  /** Of the quoted messages that were never loaded, those the server was asked for since the room was opened. */
-  let asked = new Set<string>();
-  watch(state.activeRoomId, () => void (asked = new Set()));
+  /** Ids of quoted messages that were requested from the server since the room was opened. */
+  let requestedQuotes = new Set<string>();
+  watch(state.activeRoomId, () => void (requestedQuotes = new Set()));
   watch(
-    () => reading.value.rows,
+    () => shown.value.rows,
     (rows) =>
-      resolveReplyQuotes(state, rows, asked).catch((error: unknown) =>
+      resolveReplyQuotes(state, rows, requestedQuotes).catch((error: unknown) =>
         console.warn("[chat-store] quotes not completed:", error),
       ),
   );
 
-  /** Resolves when it is shown, or what somebody else wanted meanwhile. */
-  const show = (wanted: Stretch) =>
+  /** Resolves when the range is on screen, or another one that was set since. */
+  const show = (wanted: ShownRange) =>
     new Promise<void>((resolve) => {
-      stretch.value = wanted;
-      const stop = watch([data, stretch], () => {
-        if (data.value.stretch !== stretch.value) return;
+      range.value = wanted;
+      const stop = watch([data, range], () => {
+        if (data.value.range !== range.value) return;
         stop();
         resolve();
       });
     });
 
   /**
-   * Looks in the database, then at the server, until `extend` finds a stretch that shows more. A server that does not answer
-   * keeps nobody from what is stored: what it tells later comes in between.
+   * Shows more messages. `extend` looks for them in the database and returns the range with them; `load` gets more from the
+   * server. Stored messages with a few missing between them are shown after `GRACE_MS`, and the missing ones added later.
    */
-  async function page(
-    extend: (shown: Stretch & { from: number }, isBelieved?: boolean) => Promise<Stretch | undefined>,
+  async function showMore(
+    extend: (current: ShownRange & { from: number }, maySpanGaps?: boolean) => Promise<ShownRange | undefined>,
     load: (from: number) => Promise<boolean>,
   ): Promise<void> {
-    const roomId = stretch.value?.roomId;
-    const patience = sleep(PATIENCE_MS);
-    while (roomId && stretch.value?.roomId === roomId) {
-      const shown = stretch.value;
-      const { from } = shown;
-      const wanted = from === undefined ? undefined : await extend({ ...shown, from });
-      if (shown !== stretch.value) continue;
-      if (wanted) return await show(wanted);
+    const roomId = range.value?.roomId;
+    const grace = sleep(GRACE_MS);
+    while (roomId && range.value?.roomId === roomId) {
+      const current = range.value;
+      const { from } = current;
+      const extended = from === undefined ? undefined : await extend({ ...current, from });
+      if (current !== range.value) continue;
+      if (extended) return await show(extended);
       const loading = load(from ?? Infinity).catch((error: unknown) => {
         console.warn("[chat-store] history not loaded:", roomId, error);
         return false;
       });
-      const believed = from === undefined ? undefined : await extend({ ...shown, from }, true);
-      const isLoaded = await (believed ? Promise.race([loading, patience]) : loading);
-      if (believed && !isLoaded && stretch.value === shown) return await show(believed);
-      // where the stretch is open, what was loaded belongs to it; where nothing is left, it says so
-      if ((!isLoaded || from === undefined) && stretch.value === shown) return await show({ ...shown });
+      const nearlyComplete = from === undefined ? undefined : await extend({ ...current, from }, true);
+      const isLoaded = await (nearlyComplete ? Promise.race([loading, grace]) : loading);
+      if (current !== range.value) continue;
+      if (!isLoaded && nearlyComplete) return await show(nearlyComplete);
+      // reads the range again: it includes what was loaded, or shows that there is nothing more
+      if (!isLoaded || from === undefined) return await show({ ...current });
     }
   }
 
-  const completing = ref(0);
-  /** Loads what may be missing between the newest message and the oldest one on screen. */
-  async function completeShown(kit: ChatDbKit, roomId: string): Promise<void> {
-    const isWanted = async () => {
-      const { roomId: shownId, from = Infinity, to } = stretch.value ?? {};
+  const gapFills = ref(0);
+  /** Loads the messages that may be missing between the newest one and the oldest one on screen. */
+  async function fillShownGaps(kit: ChatDbKit, roomId: string): Promise<void> {
+    const hasGap = async () => {
+      const { roomId: shownId, from = Infinity, to } = range.value ?? {};
       return shownId === roomId && to === Infinity && (await rangeAround(kit, roomId)).after >= from;
     };
-    while (await loadOlder(state, roomId, SERVER_PAGE, Infinity, isWanted));
+    while (await loadOlder(state, roomId, SERVER_PAGE, Infinity, hasGap));
   }
 
-  /** Ends when they are in `messages`, or cannot be had now. */
-  async function older(): Promise<void> {
+  async function showOlder(): Promise<void> {
     const kit = state.chatDbKitRef.value;
-    const roomId = stretch.value?.roomId;
+    const roomId = range.value?.roomId;
     if (!kit || !roomId) return;
-    await page(
-      async (shown, isBelieved) => {
-        const { after } = await rangeAround(kit, roomId, shown.from, isBelieved);
-        const rows = await kit.messages.getMessages(roomId, STEP, shown.from, after);
-        return rows.length ? { ...shown, from: rows[0].timestamp } : undefined;
+    await showMore(
+      async (current, maySpanGaps) => {
+        const { after } = await rangeAround(kit, roomId, current.from, maySpanGaps);
+        const rows = await kit.messages.getMessages(roomId, STEP, current.from, after);
+        return rows.length ? { ...current, from: rows[0].timestamp } : undefined;
       },
       (time) => loadOlder(state, roomId, SERVER_PAGE, time),
     );
-    completing.value++;
-    completeShown(kit, roomId)
-      .catch(() => {}) // whoever scrolls on tries it again
-      .finally(() => completing.value--);
+    gapFills.value++;
+    fillShownGaps(kit, roomId)
+      .catch(() => {}) // tried again when the user scrolls on
+      .finally(() => gapFills.value--);
   }
 
-  async function newer(): Promise<void> {
+  async function showNewer(): Promise<void> {
     const kit = state.chatDbKitRef.value;
-    const roomId = stretch.value?.roomId;
+    const roomId = range.value?.roomId;
     if (!kit || !roomId) return;
-    const newest = () => reading.value.rows.at(-1)?.timestamp ?? 0;
-    await page(
-      async (shown, isBelieved) => {
-        const { upTo } = await rangeAround(kit, roomId, shown.from, isBelieved);
-        const rows = await kit.messages.getMessagesBetween(roomId, newest() + 1, upTo, STEP);
-        const all = [...reading.value.rows, ...rows];
-        const from = all.at(-MAX_SHOWN)?.timestamp ?? shown.from;
+    const newestTime = () => shown.value.rows.at(-1)?.timestamp ?? 0;
+    await showMore(
+      async (current, maySpanGaps) => {
+        const { upTo } = await rangeAround(kit, roomId, current.from, maySpanGaps);
+        const rows = await kit.messages.getMessagesBetween(roomId, newestTime() + 1, upTo, STEP);
+        const all = [...shown.value.rows, ...rows];
+        const from = all.at(-MAX_SHOWN)?.timestamp ?? current.from;
         if (rows.length < STEP && upTo === Infinity) return { roomId, from, to: Infinity };
         return rows.length ? { roomId, from, to: rows.at(-1)!.timestamp } : undefined;
       },
-      () => loadNewer(state, roomId, SERVER_PAGE, newest()),
+      () => loadNewer(state, roomId, SERVER_PAGE, newestTime()),
     );
   }
 
   async function showNewest(): Promise<void> {
     const roomId = state.activeRoomId.value;
-    if (roomId && (reading.value.hasNewer || data.value.stretch !== stretch.value))
-      await show({ roomId, to: Infinity });
+    if (roomId && (shown.value.hasNewer || data.value.range !== range.value)) await show({ roomId, to: Infinity });
+  }
+
+  /** Finds a message in the database, else at the server. Undefined if neither knows it; throws if the server can't be reached. */
+  async function findOrLoad(kit: ChatDbKit, roomId: string, id: string) {
+    const nearlyComplete = await findMessage(state, kit, roomId, id, true);
+    const eventId = (await findRow(kit, id))?.eventId ?? id;
+    const loading = loadAround(state, roomId, eventId);
+    const settled = loading.catch(() => {}); // the error no longer matters after the grace period
+    await (nearlyComplete ? Promise.race([settled, sleep(GRACE_MS)]) : loading);
+    return (await findMessage(state, kit, roomId, id)) ?? nearlyComplete;
   }
 
   async function showAround(id: string): Promise<"shown" | "unknown" | "unreachable"> {
     const kit = state.chatDbKitRef.value;
     const roomId = state.activeRoomId.value;
     if (!kit || !roomId) return "unknown";
-    let eventId = id;
-    const find = async (isBelieved?: boolean) => {
-      const row = (await kit.messages.getByEventId(id)) ?? (await kit.messages.getByClientId(id));
-      eventId = row?.eventId ?? id;
-      if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
-      const whole = await rangeAround(kit, roomId, row.timestamp, isBelieved);
-      return row.timestamp > whole.after ? { row, ...whole } : undefined;
-    };
-    let found = await find();
+    let found = await findMessage(state, kit, roomId, id);
     try {
-      const believed = found ?? (await find(true));
-      const loading = found ? undefined : loadAround(state, roomId, eventId);
-      loading?.catch(() => {}); // maybe nobody waits for it any more
-      await (believed ? Promise.race([loading?.catch(() => {}), sleep(PATIENCE_MS)]) : loading);
-      found ??= (await find()) ?? believed;
+      found ??= await findOrLoad(kit, roomId, id);
     } catch (error) {
       console.warn("[chat-store] message not loaded:", id, error);
       return "unreachable";
@@ -268,17 +217,17 @@ export function createTimeline(state: ChatState) {
 
   return reactive({
     messages,
-    /** The room's stored messages have been read, be there any or not. */
-    isReady: computed(() => !!reading.value.stretch),
-    /** Also while a part of the history is still to be loaded. */
-    hasOlder: computed(() => reading.value.hasOlder),
-    hasNewer: computed(() => reading.value.hasNewer),
-    /** Between the messages on screen some may be missing, and are on their way. */
-    isCompleting: computed(() => completing.value > 0),
-    /** It was to go on with what arrives; a gap may have ended it before. */
-    isOpenEnded: computed(() => stretch.value?.to === Infinity),
-    loadOlder: older,
-    loadNewer: newer,
+    /** Whether the room's stored messages have been read, even if there are none. */
+    isReady: computed(() => !!shown.value.range),
+    hasOlder: computed(() => shown.value.hasOlder),
+    hasNewer: computed(() => shown.value.hasNewer),
+    /** Whether messages are being loaded that may be missing between those on screen. */
+    isCompleting: computed(() => gapFills.value > 0),
+    /** Whether the range is to include new messages, though a gap may separate it from them. */
+    isOpenEnded: computed(() => range.value?.to === Infinity),
+    /** Resolves when older messages are on screen, or can't be loaded now. */
+    loadOlder: showOlder,
+    loadNewer: showNewer,
     showNewest,
     showAround,
   });

@@ -1,4 +1,4 @@
-/** Own messages stand in their conversation as soon as they are written, however busy the database is. */
+/** Own messages are on screen as soon as they are sent. Until the database has them, they are kept here. */
 import { shallowRef, watch } from "vue";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatState } from "../state";
@@ -27,14 +27,14 @@ export function useUnstoredMessages(state: ChatState) {
   );
 
   return {
-    /** Those that a reading which begins now will find in the database, unless they are deleted by then. */
+    /** Messages that the database has by now: once a query that starts now has ended, they can be forgotten. */
     findStored: () => unstored.value.filter((message) => stored.has(message)),
     forget,
-    /** A room's rows with those that it lacks. */
-    complete(roomId: string, rows: LocalMessage[]): LocalMessage[] {
-      const known = new Set(rows.map(({ clientId }) => clientId));
-      const lacking = unstored.value.filter((message) => message.roomId === roomId && !known.has(message.clientId));
-      return lacking.length ? [...rows, ...lacking] : rows;
+    /** Adds the room's messages that are missing in `rows`. */
+    addTo(rows: LocalMessage[], roomId: string): LocalMessage[] {
+      const storedIds = new Set(rows.map(({ clientId }) => clientId));
+      const missing = unstored.value.filter((message) => message.roomId === roomId && !storedIds.has(message.clientId));
+      return missing.length ? [...rows, ...missing] : rows;
     },
   };
 }

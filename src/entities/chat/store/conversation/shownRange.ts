@@ -1,0 +1,74 @@
+/** Reads the part of a room's stored history that is on screen. No messages are missing in it. */
+import type { ChatDbKit } from "#entities/chat/kit/index";
+import type { LocalMessage } from "#entities/chat/types";
+import type { ChatState } from "../state";
+import { rangeAround, type ContiguousRange } from "./storedRanges";
+
+/** Reading and comparing more messages takes too long for each new one. */
+export const MAX_SHOWN = 300;
+/** Fills a large screen. The list asks for more by itself. */
+const FIRST_SHOWN = 30;
+
+export interface ShownRange {
+  roomId: string;
+  /** The time of the oldest message. Undefined until a screenful of messages is stored. */
+  from?: number;
+  /** Infinity to show new messages as they arrive. */
+  to: number;
+}
+
+export interface ShownMessages {
+  range?: ShownRange;
+  rows: LocalMessage[];
+  /** Own messages that a gap separates from the range: the user expects to see what they have just sent. */
+  ownOutside: LocalMessage[];
+  /** Whether there are older messages, stored ones or at the server. */
+  hasOlder: boolean;
+  hasNewer: boolean;
+}
+
+export const NOTHING_SHOWN: ShownMessages = { rows: [], ownOutside: [], hasOlder: false, hasNewer: false };
+
+/** Own messages after the gap that ends the range, else the unsent ones in the gap before it. */
+async function findOwnOutside(
+  { accountAddress }: ChatState,
+  { messages }: ChatDbKit,
+  { roomId, to }: ShownRange,
+  { after, upTo, gapAfter = after }: ContiguousRange,
+): Promise<LocalMessage[]> {
+  if (to < Infinity) return [];
+  if (upTo < Infinity) return messages.getMessagesOf(accountAddress.value ?? "", roomId, upTo);
+  if (gapAfter === after) return [];
+  const unsent = await messages.getPendingMessages(roomId);
+  return unsent.filter(({ timestamp }) => timestamp > gapAfter && timestamp <= after);
+}
+
+/** Sets `range.from` to the oldest message that no gap separates from the others. */
+export async function readRange(state: ChatState, range?: ShownRange): Promise<ShownMessages> {
+  const kit = state.chatDbKitRef.value;
+  if (!range || !kit) return { ...NOTHING_SHOWN, range };
+  const { roomId, from } = range;
+  const { messages } = kit;
+  const contiguous = await rangeAround(kit, roomId, from, true);
+  if (from === undefined) {
+    const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, contiguous.after);
+    const isFull = rows.length === FIRST_SHOWN;
+    if (isFull || !contiguous.hasGapBefore) range.from = isFull ? rows[0].timestamp : 0;
+    const ownOutside = await findOwnOutside(state, kit, range, contiguous);
+    return { range, rows, ownOutside, hasOlder: isFull || contiguous.hasGapBefore, hasNewer: false };
+  }
+  range.from = Math.max(from, contiguous.after + 1);
+  const upTo = Math.min(range.to, contiguous.upTo);
+  const [rows, older, ownOutside] = await Promise.all([
+    messages.getMessagesBetween(roomId, range.from, upTo, MAX_SHOWN + 1),
+    messages.getMessages(roomId, 1, range.from, contiguous.after),
+    findOwnOutside(state, kit, range, contiguous),
+  ]);
+  return {
+    range,
+    rows: rows.slice(0, MAX_SHOWN),
+    ownOutside,
+    hasOlder: older.length > 0 || contiguous.hasGapBefore,
+    hasNewer: upTo < Infinity || rows.length > MAX_SHOWN,
+  };
+}
