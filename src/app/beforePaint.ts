@@ -10,13 +10,13 @@ import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
 replaceRefusedStorage();
 showTheme(storedTheme() ?? systemTheme());
 
-// Some Android web views turn the document around when the phone speaks a right-to-left language.
+// Some Android web views set the direction of the document to that of the phone's language.
 const root = document.documentElement;
 new MutationObserver(() => {
   if (root.dir !== "ltr") root.dir = "ltr";
 }).observe(root, { attributeFilter: ["dir"] });
 
-// After an update, a page out of the browser's cache names scripts that the server no longer has. A reload brings the new page.
+// After an update, a cached page refers to scripts that the server no longer has. A reload loads the new page.
 const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
 const reloadOnce = ({ target }: Event) => {
   if (!(target instanceof HTMLScriptElement) || target.type !== "module") return;
@@ -26,7 +26,7 @@ const reloadOnce = ({ target }: Event) => {
 };
 addEventListener("error", reloadOnce, { capture: true });
 
-/** In place of the boot screen, whose own code has not come. */
+/** Replaces the boot screen when its own code could not be loaded. */
 function tellOfFailure(): void {
   const texts = languageOf(currentLocale()) === "ru" ? ru : en;
   const sentence = Object.assign(document.createElement("p"), { textContent: texts["boot.partMissing"] });
@@ -34,7 +34,7 @@ function tellOfFailure(): void {
   document.querySelector(".boot")?.replaceChildren(sentence, Object.assign(document.createElement("button"), retry));
 }
 
-// On their way before the module that asks for them has come. The room list does not wait for the older client's scripts.
+// Preloads scripts before the module that imports them has loaded. The room list does not need the older client's scripts.
 const fetchAhead = (link: Partial<HTMLLinkElement>) =>
   document.head.append(Object.assign(document.createElement("link"), link));
 const { signedIn = "", ...texts } = (document.currentScript as HTMLScriptElement).dataset;

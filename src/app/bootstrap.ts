@@ -1,6 +1,6 @@
 /**
- * From the first script to an application that can be mounted. The boot screen shows while the first page's code is on its
- * way, with the older client's scripts where that page needs them.
+ * Starts the application. The boot screen shows while the code of the first page loads, together with the older client's scripts if
+ * that page needs them.
  */
 import { createPinia, type Pinia } from "pinia";
 import { createApp, type App } from "vue";
@@ -21,7 +21,7 @@ const BOOT_TIMEOUT_MS = 60_000;
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Resolves with the application, or with nothing when it cannot start; the boot screen then says why. */
+/** Resolves with the application, or with undefined when it can't start. The boot screen then shows the reason. */
 export async function bootstrap(): Promise<App | null> {
   const bootScreen = createApp(AppLoading);
   bootScreen.mount("#appLoading");
@@ -79,7 +79,7 @@ async function openStorage(texts: Promise<unknown>): Promise<void> {
   if (isFull) void texts.then(warnNothingIsSaved);
 }
 
-/** Whatever the application sends goes the way that the person has chosen, from the first request on. */
+/** Starts the transport before any other request, so that all of them respect the user's choice for Tor. */
 async function secureTraffic(pinia: Pinia): Promise<void> {
   const { startTransport } = await import("#features/transport/start");
   await startTransport(pinia);

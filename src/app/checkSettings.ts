@@ -1,10 +1,10 @@
-/** Whether the page knows its own network: accounts sign in at no other home server. */
+/** Checks that the page has the settings of its network: an account must not sign in at another home server. */
 import { isSetting } from "#shared/config/settings";
 import { translate } from "#shared/i18n/index";
 import { hostFromUrl } from "#entities/chat/identifiers";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 
-/** What is wrong with the settings, in the user's language. */
+/** The error in the settings, in the user's language, if any. */
 export function settingsMistake(): string | undefined {
   const given = globalThis.settings;
   if (!given) return translate("boot.settingsMissing");
@@ -15,6 +15,6 @@ export function settingsMistake(): string | undefined {
   try {
     if (given.matrixHost !== former) remember(given.matrixHost);
   } catch {
-    // no storage left: the application tells of that
+    // the storage is full, which the application reports later
   }
 }

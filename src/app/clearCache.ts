@@ -1,6 +1,6 @@
 /**
- * Deletes what the application can fetch or make again, and settings. What exists nowhere else stays: the accounts of this
- * device, a running registration, what somebody has typed, and what waits to be sent.
+ * Deletes caches and settings. Data without another copy stays: the accounts of this device, a running registration, drafts and
+ * unsent messages.
  */
 import { accountDatabases, SessionManager } from "#entities/auth/sessions/index";
 import { storageKey } from "#shared/lib/storage/storedValue";
@@ -9,10 +9,10 @@ import { VAULT_DATABASE } from "#shared/lib/storage/vault";
 const keptSettings = [
   "activeAccount",
   "registration",
-  "leaving:", // what accounts that have signed out left behind is still to go
+  "leaving:", // accounts whose data must still be deleted after their logout
   "home_server", // see checkSettings.ts
-  "tor_", // nothing may leave directly because the application could not start
-  // earlier versions kept their accounts under these
+  "tor_", // without the choice, requests would no longer go through Tor
+  // accounts of earlier versions
   "sessions",
   "auth",
 ].map(storageKey);
@@ -21,10 +21,10 @@ const keptRecords = [
   ...keptSettings,
   "merelin-chat:draft",
   "merelin-chat:offline-queue", // texts that an earlier version could not send
-  "actions_v0", // payments, and whatever else is on its way to the chain
+  "actions_v0", // the action queue, with payments that are not confirmed yet
 ];
 
-/** Those of the chats hold the messages that wait, and such as only this device can still read. */
+/** The chat databases hold unsent messages, and messages that only this device can still decrypt. */
 const isKept = (database: string) => database === VAULT_DATABASE || database.startsWith("merelin-chat-");
 
 export async function clearCache(): Promise<void> {
@@ -39,7 +39,7 @@ export async function databaseNames(): Promise<string[]> {
   return new SessionManager().getSessions().flatMap(({ address }) => accountDatabases(address));
 }
 
-/** Goes on when another tab blocks the deletion: the browser deletes the database once that tab has closed. */
+/** Also resolves when another tab uses the database: the browser deletes it once that tab is closed. */
 export function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve) => {
     const request = indexedDB.deleteDatabase(name);

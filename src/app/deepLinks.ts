@@ -1,6 +1,6 @@
 /**
- * Links that the desktop or phone shell hands to the page: the scheme "kavro:" and this application's site. They wait here
- * until the root component takes them.
+ * Deep links from the desktop or phone shell: the scheme "kavro:" and the application's own site. They wait here until the root
+ * component has installed its handlers.
  */
 import { isValidRoomId } from "#entities/chat/messages/text";
 import { serverUrl, settings } from "#shared/config/settings";
@@ -14,7 +14,7 @@ export interface DeepLinkHandlers {
   onMalformed?(url: string): void;
 }
 
-/** "cold-start" is the link that launched the application, "listener" one that arrives while it runs. */
+/** "cold-start" is the link that launched the application, "listener" one that arrived while it was running. */
 type Source = "listener" | "cold-start";
 
 const SCHEME = "kavro:";
@@ -60,7 +60,7 @@ function isLaunchEcho(url: string): boolean {
   return true;
 }
 
-/** Installs the handlers and gives them what has waited. */
+/** Installs the handlers and passes the waiting links to them. */
 export function setDeepLinkHandlers(installed: DeepLinkHandlers): void {
   handlers = installed;
   for (const url of buffer.splice(0)) routeDeepLink(url, installed);
@@ -100,11 +100,11 @@ function decoded(text: string): string {
   }
 }
 
-/** Nothing for links that are not this application's, and for content shared from elsewhere, which has its own road. */
+/** Undefined for links of other applications, and for shared content, which `sharedContent.ts` handles. */
 export function parseAppLink(text: string): AppLink | null {
   let url: URL;
   try {
-    url = new URL(text.replace(/[).,;:!?]+$/, "")); // messengers take the end of a sentence for a part of the link
+    url = new URL(text.replace(/[).,;:!?]+$/, "")); // some messengers include the punctuation after a link
   } catch {
     return null;
   }

@@ -8,7 +8,7 @@ import { wireDeepLinkSources } from "#app/deepLinks";
 import { refuseStrayFiles } from "#app/strayFiles";
 import { keepTranslationFresh } from "#app/translatedPage";
 
-/** Not awaited at the top level: the browser would show the page as loading until it has ended. */
+/** A top-level `await` would make the browser show the page as loading until the end of the start. */
 async function start(): Promise<void> {
   abortDatabaseWorkOnPageHide();
   const starting = bootstrap();
@@ -20,7 +20,7 @@ async function start(): Promise<void> {
   app.mount("#app");
   if (leavers.list().length)
     void import("#entities/auth/index").then(({ useAuthStore }) => useAuthStore().finishLogouts());
-  loadLegacyScripts().catch(() => {}); // a guest's first page has not waited for them; the next one tells of failures
+  loadLegacyScripts().catch(() => {}); // a guest's first page doesn't need them; the next page reports failures
 }
 
 void start();

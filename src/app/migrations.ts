@@ -3,17 +3,17 @@ import { adoptOldDrafts } from "#entities/chat/drafts/index";
 import { vaultIsPersistent } from "#shared/lib/storage/vault";
 import { databaseNames, deleteDatabase } from "#app/clearCache";
 
-/** Brings what earlier versions stored on this device up to date. Must run before anything reads it. */
+/** Converts data of earlier versions. Must run before other code reads it. */
 export async function migrateAll(): Promise<void> {
   const manager = new SessionManager();
-  // without protected storage the old copy is the only lasting one
+  // without protected storage, the old copy is the only permanent one
   if (vaultIsPersistent.value) await migrateSessions(manager).catch((error) => console.warn("[migration]", error));
   const address = manager.getActiveAddress();
   if (address) migratePerAccountKeys(address);
   void dropFormerDatabases().catch((error) => console.warn("[migration]", error));
 }
 
-/** Decrypted texts that all accounts once shared, and what an older Matrix library had received. Nothing reads them now. */
+/** Deletes the unused databases of earlier versions: decrypted texts of all accounts, and the store of an older Matrix library. */
 async function dropFormerDatabases(): Promise<void> {
   const names = await databaseNames();
   await Promise.all(
@@ -23,7 +23,7 @@ async function dropFormerDatabases(): Promise<void> {
   );
 }
 
-/** Drafts, pinned and muted rooms once belonged to the device; now each account has its own. */
+/** Drafts, pinned and muted rooms were once stored for the device. The active account takes them over. */
 function migratePerAccountKeys(address: string): void {
   adoptOldDrafts(address);
   for (const name of ["chat_pinned_rooms", "chat_muted_rooms"]) {

@@ -1,4 +1,4 @@
-/** The phone's status bar lies over the page and takes its colours. */
+/** Gives the phone's status bar, which covers the top of the page, the colours of the theme. */
 import { StatusBar, Style } from "@capacitor/status-bar";
 import type { Pinia } from "pinia";
 import { watch } from "vue";

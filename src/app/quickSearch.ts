@@ -4,10 +4,7 @@ import { isShortcut } from "#shared/lib/interaction/shortcut";
 
 export const isSearching = ref(false);
 
-/**
- * Ctrl+K asks where to go, from everywhere but an open dialog, and the next one takes that back. The page hears it from its
- * first picture on, while the chat engine with the search is still on its way.
- */
+/** Ctrl+K opens and closes the quick search, except in a dialog. It works while the chat engine, with the search, is still loading. */
 export function useQuickSearch(isSignedIn: () => boolean): void {
   followEvent<KeyboardEvent>(document, "keydown", (event) => {
     if (!isSignedIn() || !isShortcut(event, "k")) return;

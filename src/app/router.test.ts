@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { guard } from "#app/router";
 
 const isSignedIn = vi.hoisted(() => vi.fn());
-vi.mock("#app/signedIn/index", () => ({ isSignedIn, fetchForNewcomer: () => {} }));
+vi.mock("#app/signedIn/index", () => ({ isSignedIn, prefetchForNewcomer: () => {} }));
 
 test.each([
   ["a guest", false, { requiresAuth: true }, { name: "WelcomePage", query: { redirect: "/page?a=1" } }],

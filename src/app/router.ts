@@ -1,6 +1,6 @@
 /**
- * All pages. Each but the first that a guest sees loads its code at the first visit. Addresses live in the fragment, so
- * that any static host will do.
+ * The routes. Each page but a guest's first one is loaded at its first visit. Paths are in the fragment of the URL, so that any
+ * static host can serve the application.
  */
 import {
   createRouter,
@@ -17,15 +17,15 @@ import { bootStatus } from "#shared/lib/loading/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 import { isServerReachable, offerReload } from "#shared/lib/loading/chunkErrors";
 import { withTimeout } from "#shared/lib/async/timeout";
-import { fetchForNewcomer, isSignedIn, openChatPage } from "#app/signedIn/index";
+import { prefetchForNewcomer, isSignedIn, openChatPage } from "#app/signedIn/index";
 import { storedRequests } from "#app/storedRequests";
-import { tellOfWrongLink } from "#app/wrongLink";
+import { reportWrongLink } from "#app/wrongLink";
 
 declare module "vue-router" {
   interface RouteMeta {
     requiresAuth?: boolean;
     requiresGuest?: boolean;
-    /** Shows without the older client's scripts, which know keys and nodes. What needs them there waits for them. */
+    /** The page shows before the older client's scripts are loaded. Its code waits for them when it needs keys or nodes. */
     isLight?: boolean;
   }
 }
@@ -35,16 +35,16 @@ const SCRIPTS_TIMEOUT_MS = 30_000;
 const forMembers = { requiresAuth: true, isLight: true };
 const forGuests = { requiresGuest: true };
 
-/** Keeps what the link asks for and goes on; the guard leads signed-in people to their chats. */
+/** Stores the request of the link. The navigation guard then leads signed-in users to their chats. */
 function keepInvitation({ query }: RouteLocationNormalized) {
   if (typeof query.ref === "string" && CHAIN_ADDRESS_PATTERN.test(query.ref)) storedRequests.referral.set(query.ref);
-  else void tellOfWrongLink();
+  else void reportWrongLink();
   return { name: AppPages.welcome, replace: true };
 }
 
 function keepRoom({ query }: RouteLocationNormalized) {
   if (isValidRoomId(query.room)) storedRequests.joinRoom.set(query.room);
-  else void tellOfWrongLink();
+  else void reportWrongLink();
   return { name: AppPages.welcome, replace: true };
 }
 
@@ -99,17 +99,17 @@ export function guard(to: RouteLocationNormalized) {
   const signedIn = isSignedIn();
   wasSignedIn ||= signedIn;
   if (to.meta.requiresAuth && !signedIn) {
-    // after a logout nobody has asked for the page: a closing dialog goes a step back in the browser's history
+    // after a logout, a closing dialog may navigate back to this page, which the user has not asked for
     return { name: AppPages.welcome, query: wasSignedIn ? {} : { redirect: to.fullPath } };
   }
-  // whoever comes back through the browser's history finds no such page there again
+  // replaced, so that the user can't return to the page with the browser's back button
   if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat, replace: true };
 }
 
-/** Takes the guest pages out of the browser's history once somebody has signed in: the way back leads out, not to them. */
+/** Removes the guest pages from the browser's history after a sign-in, so that the back button doesn't return to them. */
 function forgetGuestPages(router: Router): void {
   let first = Infinity;
-  /** What takes their place. */
+  /** The page that replaces them. */
   let shown: string | undefined;
   router.beforeEach(({ meta }) => {
     const path = shown;
@@ -133,9 +133,9 @@ async function waitForScripts(): Promise<void> {
   bootStatus.setStep("auth");
 }
 
-/** A page whose code could not be loaded. */
+/** Handles a page whose code could not be loaded. */
 async function openAfterNewStart(path: string): Promise<void> {
-  if (bootStatus.state !== "ready") return; // the boot screen tells of it
+  if (bootStatus.state !== "ready") return; // the boot screen reports it
   const startAgain = () => {
     location.hash = path;
     location.reload();
@@ -150,7 +150,7 @@ export function createAppRouter() {
   router.beforeEach(guard);
   router.beforeResolve(({ meta }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts()));
   router.afterEach(({ meta, name }) => {
-    if (meta.requiresGuest && !meta.isLight) fetchForNewcomer(name === AppPages.register);
+    if (meta.requiresGuest && !meta.isLight) prefetchForNewcomer(name === AppPages.register);
   });
   router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
   return router;

@@ -1,18 +1,18 @@
-/** What other applications on the phone share with this one: texts, and the first of the files. */
+/** Receives content from other applications on the phone: a text, and the first file. */
 import { CapacitorShareTarget, type SharedFile, type ShareReceivedEvent } from "@capgo/capacitor-share-target";
 import { Directory, Filesystem } from "@capacitor/filesystem";
 import type { SharedContent } from "#entities/chat/store/index";
 import { removeSharedCopies, SHARED_COPY } from "#shared/native/sharedFile";
 import { storedRequests } from "#app/storedRequests";
 
-/** A name that is safe in any folder. */
+/** A unique and safe file name. */
 const plainFileName = (name: string): string =>
   name
     .replace(/[^\w.-]/g, "_")
     .replace(/\.{2,}/g, "_")
     .replace(/^\.+/, "") || "shared_file";
 
-/** The right to read a shared file may end before the user has chosen a chat, so it is copied. */
+/** Copies the file: the permission to read it may end before the user has chosen a chat. */
 async function keepFile({ uri, name }: SharedFile): Promise<string> {
   try {
     const { data } = await Filesystem.readFile({ path: uri });

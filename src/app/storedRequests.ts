@@ -1,12 +1,12 @@
-/** What a link or a notice asked for before the chat was ready: it waits in local storage, over a sign-in if need be. */
+/** Requests of links and notifications that wait in local storage until the chat is ready, also during a sign-in. */
 import { ref } from "vue";
 import { storeSharedRecord } from "#entities/auth/sharedRecords";
 
-/** Changes whenever something new is asked for. */
+/** Increases with every new request, so that components can watch it. */
 export const requestCount = ref(0);
 
 const request = (key: string) => ({
-  /** Can be watched: the count changes with every new one. */
+  /** Reactive, since it reads `requestCount`. */
   isWaiting: (): boolean => requestCount.value >= 0 && localStorage.getItem(key) !== null,
 
   set(value: string): void {
@@ -16,7 +16,7 @@ const request = (key: string) => ({
 
   peek: (): string => localStorage.getItem(key) ?? "",
 
-  /** Hands it out once. */
+  /** Returns the request and removes it. */
   take(): string | null {
     const value = localStorage.getItem(key);
     localStorage.removeItem(key);
@@ -25,12 +25,12 @@ const request = (key: string) => ({
 });
 
 /**
- * The tab that a link has opened asks about it, though others are ready before, and another link may take its place in the record.
- * What a page has left behind is for the next one that starts.
+ * The request of a link belongs to the tab that the link has opened, although other tabs may be ready sooner, and a second link may
+ * overwrite the stored record. A request that an earlier page has left is for the next page that starts.
  */
 const linkRequest = (key: string) => {
   const record = request(key);
-  const left = globalThis.localStorage?.getItem(key);
+  const storedAtStart = globalThis.localStorage?.getItem(key);
   let own: string | null = null;
   return {
     ...record,
@@ -40,7 +40,7 @@ const linkRequest = (key: string) => {
     },
     take(): string | null {
       const stored = localStorage.getItem(key);
-      const value = own ?? (stored === left ? stored : null);
+      const value = own ?? (stored === storedAtStart ? stored : null);
       own = null;
       if (value === stored) record.take();
       return value;
@@ -49,12 +49,12 @@ const linkRequest = (key: string) => {
 };
 
 export const storedRequests = {
-  /** Address of an account to open a chat with. */
+  /** The address of a person to open a chat with. */
   referral: linkRequest("merelin-chat-referral"),
-  /** Id of a room to join. */
+  /** The id of a room to join. */
   joinRoom: linkRequest("merelin-chat-join-room"),
-  /** Id of a room whose notice was clicked. */
+  /** The id of the room whose notification was clicked. */
   noticeRoom: request("merelin-chat-push-room"),
-  /** What another application shared, as JSON. */
+  /** Content that another application has shared, as JSON. */
   share: request("merelin-chat-share-data"),
 };

@@ -1,4 +1,4 @@
-/** A file that is dropped beside a conversation would take the page's place in its tab. */
+/** Ignores files that are dropped outside a conversation: the browser would open them in place of the page. */
 export function refuseStrayFiles(): void {
   for (const type of ["dragover", "drop"] as const)
     addEventListener(type, (event) => {

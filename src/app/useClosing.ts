@@ -1,53 +1,54 @@
 /**
- * Escape and the browser's back button close what is open, in the order of a phone's back button.
+ * Escape and the browser's back button close open dialogs, panels and pages, in the order that `backButton.ts` defines.
  *
- * Each open thing has a step of its own in the browser's history; the address stays the same. Going back closes the thing,
- * and whatever closes by other means takes its step along.
+ * Each open item has an entry in the browser's history, with the same address. Going back closes the item. When an item is closed
+ * in another way, its entry is removed.
  */
 import { watch } from "vue";
 import { handleBackButton, openCount } from "#shared/lib/interaction/backButton";
 import { isComposing } from "#shared/lib/interaction/composing";
 import { followEvent } from "#shared/lib/page/followEvent";
 
-interface Steps {
+interface Entries {
   address: string;
   count: number;
 }
 
-/** How many steps the history has for this address; a change of pages leaves them behind. */
-function stepsHere(): number {
-  const steps = (history.state as { steps?: Steps } | null)?.steps;
+/** The number of such entries at the current address. Those of other pages don't count. */
+function countEntries(): number {
+  const steps = (history.state as { steps?: Entries } | null)?.steps;
   return steps?.address === location.href ? steps.count : 0;
 }
 
-function addStep(): void {
-  const steps: Steps = { address: location.href, count: stepsHere() + 1 };
+function addEntry(): void {
+  const steps: Entries = { address: location.href, count: countEntries() + 1 };
   history.pushState({ ...history.state, steps }, "");
 }
 
 export function useClosing(): void {
   let address = location.href;
-  let isRefunding = false;
+  /** Going back to remove entries of closed items. */
+  let isRemoving = false;
 
-  function followOpenThings(): void {
-    if (isRefunding) return;
+  function updateEntries(): void {
+    if (isRemoving) return;
     address = location.href;
-    while (stepsHere() < openCount.value) addStep();
-    const surplus = stepsHere() - openCount.value;
+    while (countEntries() < openCount.value) addEntry();
+    const surplus = countEntries() - openCount.value;
     if (surplus > 0) {
-      isRefunding = true;
+      isRemoving = true;
       history.go(-surplus);
     }
   }
-  // a moment later: a menu that closes may open a dialog, or lead to another page
-  const followSoon = () => setTimeout(followOpenThings);
+  // after the current event: a menu that closes may open a dialog, or lead to another page
+  const updateSoon = () => setTimeout(updateEntries);
 
-  function onStep({ state }: PopStateEvent): void {
-    // Without a state it is a new step, to a link that was put into the address bar; the router may have left it already.
-    const wentBack = state && !isRefunding && location.href === address && stepsHere() < openCount.value;
-    isRefunding = false;
+  function onPopState({ state }: PopStateEvent): void {
+    // without a state, the user has entered a link in the address bar
+    const wentBack = state && !isRemoving && location.href === address && countEntries() < openCount.value;
+    isRemoving = false;
     if (wentBack && !handleBackButton()) return history.back();
-    followSoon();
+    updateSoon();
   }
 
   function onKeydown(event: KeyboardEvent): void {
@@ -55,7 +56,7 @@ export function useClosing(): void {
     if (handleBackButton()) event.preventDefault();
   }
 
-  watch(openCount, followSoon, { immediate: true });
-  followEvent(window, "popstate", onStep);
+  watch(openCount, updateSoon, { immediate: true });
+  followEvent(window, "popstate", onPopState);
   followEvent(document, "keydown", onKeydown);
 }

@@ -1,21 +1,18 @@
-/**
- * Keeps the page above an on-screen keyboard that covers it. Browsers that shrink the page instead report no difference,
- * and neither do those without such a keyboard.
- */
+/** Keeps the page above an on-screen keyboard that covers it. Where the browser shrinks the page instead, the inset is 0. */
 import { onMounted, onUnmounted } from "vue";
 import { isTouchDevice } from "#shared/lib/page/screen";
 import { isIOS } from "#shared/native/platform";
 
-/** In pixels. The browser's own bars come and go, too, and are lower. */
-const MIN_KEYBOARD = 150;
+/** The browser's own bars also change the viewport, but are lower. */
+const MIN_KEYBOARD_PX = 150;
 
 function setInset(height: number): void {
-  // the empty text gives way to the style sheet: without a keyboard, the safe area of the device
+  // without a keyboard, the value of the style sheet applies: the safe area of the device
   const value = height > 0 ? `${height}px` : "";
   for (const name of ["--keyboardheight", "--app-bottom-inset"])
     document.documentElement.style.setProperty(name, value);
   if (!value) return;
-  // What one types in stays in sight above the keyboard, so the page need not stay moved up as iOS does it for that.
+  // keeps the field visible above the keyboard; iOS has moved the whole page up for that, which is undone here
   document.activeElement?.scrollIntoView({ block: "nearest" });
   scrollTo(0, 0);
 }
@@ -27,17 +24,14 @@ function followViewport(): () => void {
   const look = () => {
     if (viewport.scale !== 1) return; // the user has zoomed in
     setInset(Math.round(innerHeight - viewport.height));
-    if (viewport.width === width && viewport.height - height > MIN_KEYBOARD) leaveField();
+    if (viewport.width === width && viewport.height - height > MIN_KEYBOARD_PX) leaveField();
     ({ width, height } = viewport);
   };
   viewport.addEventListener("resize", look);
   return () => viewport.removeEventListener("resize", look);
 }
 
-/**
- * Who puts Android's keyboard away leaves the focus in the field. A menu that closes would give it back there, and the
- * keyboard would come up again.
- */
+/** When the user hides Android's keyboard, the field keeps the focus. A menu that closes would return it there, and open the keyboard. */
 function leaveField(): void {
   const { activeElement } = document;
   const isField = activeElement instanceof HTMLElement && activeElement.matches("input, textarea");

@@ -3,9 +3,9 @@ import { followEvent } from "#shared/lib/page/followEvent";
 import { isNative } from "#shared/native/platform";
 import { setDeepLinkHandlers } from "#app/deepLinks";
 import { storedRequests } from "#app/storedRequests";
-import { tellOfWrongLink } from "#app/wrongLink";
+import { reportWrongLink } from "#app/wrongLink";
 
-/** Keeps what the shells hand over (links, notifications, shared content) until an account is there to open it. */
+/** Stores links, clicked notifications and shared content from the shells until an account is signed in. */
 export function useLinks(): void {
   onMounted(() => {
     setDeepLinkHandlers({
@@ -13,7 +13,7 @@ export function useLinks(): void {
       onJoin: ({ roomId }) => storedRequests.joinRoom.set(roomId),
       onMalformed(url) {
         console.warn("[App] malformed kavro deep-link:", url);
-        void tellOfWrongLink();
+        void reportWrongLink();
       },
     });
     if (isNative)

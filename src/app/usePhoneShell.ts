@@ -1,11 +1,11 @@
-/** What the phone shells ask of the page as a whole. */
+/** Handles the back button on Android, and hides the keyboard on iOS. */
 import { onMounted, onUnmounted } from "vue";
 import { handleBackButton } from "#shared/lib/interaction/backButton";
 import { isAndroid, isIOS } from "#shared/native/platform";
 
 const FIELDS = "input:not([type=hidden], [type=file]), textarea, select, [contenteditable=true]";
 
-/** iOS keeps its keyboard open until the field loses the focus: a touch beside it does that here. */
+/** iOS keeps its keyboard open until the field loses the focus. So a touch outside removes the focus. */
 function leaveField({ target }: PointerEvent): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLElement && field.matches(FIELDS))) return;
@@ -15,7 +15,7 @@ function leaveField({ target }: PointerEvent): void {
 function followBackButton(): () => void {
   const listening = import("@capacitor/app")
     .then(({ App }) => App.addListener("backButton", () => void (handleBackButton() || App.minimizeApp())))
-    .catch((error: unknown) => console.warn("[phone-shell] No word of the back button:", error)); // an older shell
+    .catch((error: unknown) => console.warn("[phone-shell] The shell does not report the back button:", error));
   return async () => (await listening)?.remove();
 }
 

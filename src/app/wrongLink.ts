@@ -3,8 +3,8 @@ import { useToast } from "#shared/lib/page/toast";
 
 const READING_TIME_MS = 8000;
 
-/** Else the next page would pass for what the link was meant to open. */
-export async function tellOfWrongLink(): Promise<void> {
-  await loadCurrentTexts(); // it may have started the page
+/** Shows that a link is malformed. Otherwise the page that opens instead would look like its target. */
+export async function reportWrongLink(): Promise<void> {
+  await loadCurrentTexts(); // the link may have started the page
   useToast().toast(translate("invite.malformed"), "error", READING_TIME_MS);
 }

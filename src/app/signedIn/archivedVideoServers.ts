@@ -3,7 +3,7 @@ import { settings } from "#shared/config/settings";
 import { archivedVideoServers } from "#shared/lib/media/imageUrl";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
 
-/** Asks the platform which video servers have closed: pictures that lie there are shown from their archive. */
+/** Loads the list of closed video servers. Their pictures are loaded from an archive instead. */
 export async function loadArchivedVideoServers(): Promise<void> {
   if (archivedVideoServers.length) return;
   await whenTorLetsThrough();

@@ -1,4 +1,4 @@
-/** Who is signed in, without the chat engine that comes along once somebody is. */
+/** The signed-in account, without the chat engine: that is loaded only for signed-in users. */
 import { SessionManager } from "#entities/auth/sessions/index";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 
@@ -8,26 +8,26 @@ export const signedInAccount = (): string | null => sessions.getActiveAddress();
 
 export const isSignedIn = (): boolean => signedInAccount() !== null;
 
-/** Somebody was signed in when this page was last open: what they need is fetched while their accounts are being read. */
+/** Loads the code for signed-in users while the accounts are still being read, if a user was signed in last time. */
 export function fetchAhead(): void {
-  if (useStoredValue("activeAccount").value) loadSignedIn().catch(() => {}); // the page itself tells of failures
+  if (useStoredValue("activeAccount").value) loadSignedIn().catch(() => {}); // the page itself reports failures
 }
 
 export const loadSignedIn = () => import("./signedIn");
 
 const loadLibrary = () => import("#entities/chat/matrix/library");
 const loadChatPage = () => import("#pages/chat/ChatPage.vue");
-let forNewcomer: Promise<unknown> | undefined;
+let prefetching: Promise<unknown> | undefined;
 
-/** What shows after a sign-in or a registration comes while the newcomer types the words, or writes them down. */
-export function fetchForNewcomer(isRegistering: boolean): void {
+/** Loads the next pages while the user still types the recovery phrase, or writes it down. */
+export function prefetchForNewcomer(isRegistering: boolean): void {
   const loads = [loadSignedIn(), isRegistering && import("./RegistrationProgress.vue"), loadChatPage()];
-  forNewcomer = Promise.allSettled(loads); // the page itself tells of failures
-  void forNewcomer.then(loadLibrary).catch(() => {}); // the first screen doesn't wait for it
+  prefetching = Promise.allSettled(loads); // the page itself reports failures
+  void prefetching.then(loadLibrary).catch(() => {}); // the first screen doesn't need it
 }
 
-/** Who was quicker stays where they are until there is something to see. */
+/** The sign-in page stays until the code for the chat page is loaded. */
 export async function openChatPage() {
-  await forNewcomer;
+  await prefetching;
   return loadChatPage();
 }

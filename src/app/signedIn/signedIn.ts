@@ -1,4 +1,4 @@
-/** What comes along once somebody is signed in: the chat engine, and what accompanies the account on every page. */
+/** The code for signed-in users: the chat engine, and the component that is mounted beside every page. */
 import { until } from "@vueuse/core";
 import { useAuthStore } from "#entities/auth/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -12,7 +12,7 @@ export { default as SignedIn } from "./SignedIn.vue";
 /** A database that another tab keeps busy must not hold up the page. */
 const MAX_WAIT_MS = 500;
 
-/** Reads the account's rooms and channels, so that the first picture of the page shows them. */
+/** Reads the account's stored rooms and channels, so that the first rendering shows them. */
 export async function readStoredRooms(): Promise<void> {
   useAuthStore().openStoredChat();
   const chat = useChatStore();

@@ -1,6 +1,6 @@
 /**
- * Opens what a link asked for, as soon as the chat is connected and knows its rooms, and the room of a notice at once.
- * A person, or a room that is new to the user, is shown first: nobody there learns of it without a yes.
+ * Opens the person or room of a link once the chat is connected, and the room of a notification at once. For a person or room that
+ * is new to the user, a dialog asks first: until then, nobody there learns that the link was followed.
  */
 import { onScopeDispose, ref, watch, watchEffect } from "vue";
 import { useRouter } from "vue-router";
@@ -21,9 +21,9 @@ export function useRequests() {
   const contacts = useContacts();
   const { toast } = useToast();
 
-  /** The person of a link, until the question is answered. */
+  /** The address of the person in a link, while the dialog asks. */
   const pendingPerson = ref<string | null>(null);
-  /** The room whose preview waits for an answer. */
+  /** The room of a link, while its preview is shown. */
   const pendingJoinRoomId = ref<string | null>(null);
 
   const { showConversation } = useSidebarTabs();
@@ -57,34 +57,34 @@ export function useRequests() {
     pendingJoinRoomId.value = null;
     if (!roomId) return;
     const result = await chat.joinRoomById(roomId);
-    // a key, or the server's own words, which come back unchanged
+    // the key of a text, or the server's message, which `translate` returns unchanged
     if (!result.ok) return toast(translate(result.errorMessage as TextKey), "error");
     await showChat();
     toast(translate("joinRoom.success"), "success");
   }
 
-  /** Nobody can write to a new account before the chain has its keys. */
+  /** Others can't write to a new account until the chain has its keys. */
   const isNew = () => auth.registrationPending && (auth.registrationAddress ?? auth.address) === auth.address;
   const isReady = () => auth.matrixReady && chat.roomsInitialized && !isNew();
 
-  /** Whoever registers after an invitation wants to go there, and is nobody yet whom somebody could find out. */
+  /** The user has registered in this page. The person who invited them is opened without a question. */
   let isNewcomer = isNew();
-  watch(isNew, (isSo) => (isNewcomer ||= isSo));
+  watch(isNew, (isNewNow) => (isNewcomer ||= isNewNow));
 
   const chatWith = (address: string) =>
     chat.sortedRooms.find((room) => !room.isGroup && room.membership === "join" && othersIn(room).includes(address));
 
-  /** What the client has stored may be older than a block: first comes what the server knows. */
+  /** Waits for the sync: the stored rooms may lack a chat with the person, or that the user has blocked them since. */
   function askAboutPerson(): void {
     if (!isReady() || chat.syncState !== "SYNCING") return;
     const address = storedRequests.referral.take();
-    const isExpected = isNewcomer;
+    const needsNoQuestion = isNewcomer;
     isNewcomer = false;
     if (!address || address === auth.address) return;
     const known = chatWith(address);
-    if (known) return open(known.id); // never a new one, which would tell them who has come
+    if (known) return open(known.id); // a new room would reveal the user to that person
     pendingPerson.value = address;
-    if (isExpected) void openPerson();
+    if (needsNoQuestion) void openPerson();
   }
   watch([isReady, () => chat.syncState, requestCount], askAboutPerson, { immediate: true });
 
@@ -100,19 +100,19 @@ export function useRequests() {
 
   watch([isReady, requestCount], openRequested, { immediate: true });
 
-  /** The room of a notice opens as soon as the list has it, also without network. One of another account never gets there. */
-  const noticeRoomId = ref<string | null>(null);
-  function takeNotice(): void {
+  /** The room of a clicked notification. It opens once the room list has it, also offline; another account's list never does. */
+  const notifiedRoomId = ref<string | null>(null);
+  function takeNotification(): void {
     const roomId = storedRequests.noticeRoom.take();
     if (!roomId) return;
-    noticeRoomId.value = roomId;
-    chat.service.noticeNetworkChange(); // its message may not have come yet
+    notifiedRoomId.value = roomId;
+    chat.service.noticeNetworkChange(); // syncs at once, since the message may not be here yet
   }
-  watch(requestCount, takeNotice, { immediate: true });
+  watch(requestCount, takeNotification, { immediate: true });
   watchEffect(() => {
-    const roomId = noticeRoomId.value;
+    const roomId = notifiedRoomId.value;
     if (!roomId || !chat.sortedRooms.some(({ id }) => id === roomId)) return;
-    noticeRoomId.value = null;
+    notifiedRoomId.value = null;
     open(roomId);
   });
   onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));

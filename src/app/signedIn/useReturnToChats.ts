@@ -1,4 +1,4 @@
-/** Who comes back to the phone application after a long rest finds the chats, not a page left behind. */
+/** When the phone application returns to the foreground after a while, it shows the chats instead of another page. */
 import { onUnmounted } from "vue";
 import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
@@ -7,20 +7,20 @@ import { AppPages } from "#shared/config/pages";
 import { onAppState } from "#shared/native/appState";
 import { isNative } from "#shared/native/platform";
 
-const LONG_REST_MS = 60_000;
+const MIN_BACKGROUND_MS = 60_000;
 
 export function useReturnToChats(): void {
   if (!isNative) return;
   const auth = useAuthStore();
   const call = useCallStore();
   const router = useRouter();
-  let restingSince = Infinity;
+  let inBackgroundSince = Infinity;
 
   const stop = onAppState((isActive) => {
-    if (!isActive) return void (restingSince = Date.now());
-    const rested = Date.now() - restingSince >= LONG_REST_MS;
-    restingSince = Infinity;
-    if (rested && auth.matrixReady && !call.isInCall && router.currentRoute.value.name !== AppPages.chat)
+    if (!isActive) return void (inBackgroundSince = Date.now());
+    const wasLongAway = Date.now() - inBackgroundSince >= MIN_BACKGROUND_MS;
+    inBackgroundSince = Infinity;
+    if (wasLongAway && auth.matrixReady && !call.isInCall && router.currentRoute.value.name !== AppPages.chat)
       void router.replace({ name: AppPages.chat });
   });
   onUnmounted(stop);

@@ -1,7 +1,4 @@
-/**
- * Texts that an earlier version could not send before its page was closed. Each goes out as soon as its room is known; those
- * for other accounts' rooms wait.
- */
+/** Sends texts that an earlier version has stored unsent, once their room is loaded. Texts for other accounts' rooms wait. */
 import { watch } from "vue";
 import { sendText } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -21,7 +18,7 @@ export function useUnsentTexts(): void {
 
   async function sendAll(entries: Entry[]): Promise<void> {
     if (!entries.length) return;
-    write(read().filter((entry) => !isKnown(entry))); // first: another tab may be starting, too
+    write(read().filter((entry) => !isKnown(entry))); // removed before sending: another tab may start at the same time
     for (const entry of entries) if (!(await sendText(entry.roomId, entry.content))) write([...read(), entry]);
   }
 }

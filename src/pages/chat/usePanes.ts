@@ -1,4 +1,4 @@
-/** Which pane a narrow screen shows, and what the back button does there. */
+/** Selects the pane that a narrow screen shows, and handles the back button. */
 import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
@@ -7,7 +7,7 @@ import { useIsMobile } from "#shared/lib/page/screen";
 import { useSidebarTabs } from "#widgets/sidebar/sidebarTabs";
 import { Timers } from "#shared/lib/async/timers";
 
-/** As long as a pane slides: `--time-page`. */
+/** The duration of the sliding animation, see `--time-page`. */
 const SLIDE_MS = 250;
 
 export function usePanes(chat: ChatStore) {
@@ -21,22 +21,22 @@ export function usePanes(chat: ChatStore) {
     isMakingGroup.value = false;
   });
 
-  /** The conversation is on its way out, still with its messages. */
+  /** The conversation slides out, and still shows its messages. */
   const isLeaving = ref(false);
-  /** What stands in place of the conversation, on narrow screens before everything. */
+  /** Whether a page replaces the conversation. It also covers the other pane of a narrow screen. */
   const page = computed(() => (settingsSubView.value ? "settings" : isMakingGroup.value ? "group" : null));
-  /** What is open: a conversation or a channel. */
+  /** The id of the open conversation or channel. */
   const opened = computed(() => chat.activeRoomId ?? channels.activeChannelAddress);
   watch(
     () => chat.activeRoomId,
-    (roomId) => roomId && channels.clearActiveChannel(), // also while a page stands in place of both
+    (roomId) => roomId && channels.clearActiveChannel(), // also while a page covers both
   );
   const isChatInFront = computed(() => !!opened.value && !isLeaving.value);
-  /** The only one to be seen on a narrow screen. */
+  /** The visible pane of a narrow screen. */
   const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
   const isAway = (pane: "sidebar" | "chat") => isMobile.value && front.value !== pane;
 
-  /** A conversation was opened, perhaps the one that is just leaving. */
+  /** A conversation was opened. It may be the one that is sliding out. */
   function keepChat(): void {
     timers.clear("leave");
     isLeaving.value = false;
@@ -54,7 +54,7 @@ export function usePanes(chat: ChatStore) {
       channels.clearActiveChannel();
       isLeaving.value = false;
       await nextTick();
-      // the keyboard goes on where the conversation was opened
+      // the focus returns to the row that opened the conversation
       if (document.activeElement === document.body) row?.focus({ preventScroll: true });
     };
     isLeaving.value = true;
@@ -62,7 +62,7 @@ export function usePanes(chat: ChatStore) {
     else void close();
   }
 
-  /** What had the focus when the page opened. */
+  /** The focused element when the page opened. */
   let opener: HTMLElement | null = null;
   function returnFocus(): void {
     const { activeElement } = document;
@@ -73,7 +73,7 @@ export function usePanes(chat: ChatStore) {
     page,
     (now, before) => {
       if (!before) opener = document.activeElement as HTMLElement | null;
-      if (!now) timers.start("focus", SLIDE_MS, returnFocus); // what lies below can have it then
+      if (!now) timers.start("focus", SLIDE_MS, returnFocus); // the pane below can be focused then
     },
     { flush: "sync" },
   );

@@ -6,7 +6,7 @@ import { storageKey } from "#shared/lib/storage/storedValue";
 
 const KEY = storageKey("openChat");
 
-/** The open conversation or channel is still open after the page was loaded again. Each tab has its own, and no account another's. */
+/** Reopens the conversation or channel after a reload of the page. Stored for each tab and account. */
 export function useReopening(chat: ChatStore): void {
   const channels = useChannelStore();
   const keep = (opened: string | null) =>

@@ -1,7 +1,7 @@
 import { takePlace } from "#entities/auth/registration/index";
 import RegisterPage from "./RegisterPage.vue";
 
-/** The form shows what this tab has kept. */
+/** Loads the stored registration of this tab before the form is mounted. */
 export async function openRegisterPage() {
   await takePlace();
   return RegisterPage;
