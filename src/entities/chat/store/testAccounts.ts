@@ -68,7 +68,7 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
     private: pairs.map((pair, n) => ({ pair, public: keys[n], private: pair.privateKey })),
   });
   hcrypto.setHelpers({
-    getUsersInfo: async (ids) => ids.map((who) => (who === id ? published.get(id)! : keysOf(who))),
+    getUsersInfo: async (ids) => ids.map(keysOf),
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
     expectedMembers: (roomId) => expectedMembers(state, roomId),
   });

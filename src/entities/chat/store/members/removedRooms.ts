@@ -1,4 +1,4 @@
-/** Removes rooms from the list whose membership has ended. */
+/** Removes rooms that the account has left or was removed from, with their unsent messages and files. */
 import { removeDraft } from "#entities/chat/drafts/index";
 import { looksLikeHashName } from "#entities/chat/messages/index";
 import type { DeleteReason } from "#entities/chat/types";

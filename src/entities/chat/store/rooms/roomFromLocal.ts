@@ -22,11 +22,11 @@ function roomToLastMessage(room: LocalRoom): DisplayMessage | undefined {
   };
 }
 
-const built = new WeakMap<LocalRoom, DisplayRoom>();
+const entryCache = new WeakMap<LocalRoom, DisplayRoom>();
 
 /** The list entry of a row; the same object until the row changes, so that views skip it. */
 export function roomFromLocal(row: LocalRoom): DisplayRoom {
-  const known = built.get(row);
+  const known = entryCache.get(row);
   if (known) return known;
   const { id, name, avatar, isGroup, members, invitedMembers, unreadCount, topic, updatedAt } = row;
   const room: DisplayRoom = {
@@ -43,12 +43,12 @@ export function roomFromLocal(row: LocalRoom): DisplayRoom {
     lastMessage: roomToLastMessage(row),
     lastMessageReaction: row.lastMessageReaction ?? undefined,
   };
-  built.set(row, room);
+  entryCache.set(row, room);
   return room;
 }
 
 /** Keeps the list entry for a newer row that looks the same. */
 export function reuseBuiltRoom(olderRow: LocalRoom, newerRow: LocalRoom): void {
-  const known = built.get(olderRow);
-  if (known) built.set(newerRow, known);
+  const known = entryCache.get(olderRow);
+  if (known) entryCache.set(newerRow, known);
 }

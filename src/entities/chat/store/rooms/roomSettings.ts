@@ -19,7 +19,7 @@ export const setRoomPublic = (state: ChatState, roomId: string, isPublic: boolea
   changeAsAdministrator(state, "setRoomPublic", roomId, "m.room.join_rules", async () => {
     const { service } = state;
     await service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: isPublic ? "public" : "invite" });
-    // the user knows that messages are not encrypted now, and needn't be asked
+    // making a room public includes the consent to unencrypted messages
     await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen: isPublic || undefined });
     const room = service.getRoom(roomId);
     if (!isPublic && room && readHistoryVisibility(room) === "world_readable")
