@@ -1,5 +1,5 @@
 import { it } from "vitest";
-import { measureWaveform } from "#features/playback/shownWaveform";
+import { measureWaveform } from "#features/playback/waveform";
 import { sleep } from "#shared/lib/async/timeout";
 import { generateVideoPoster } from "#shared/lib/media/videoPoster";
 import { longestTask, withinBound } from "./measure";

@@ -1,8 +1,8 @@
-/** The account's own reports and how they stand. Who wrote one can close it, or open it again. */
+/** The reports that the account has sent, with their states. The user can close and reopen them. */
 import { readonly, ref, shallowRef } from "vue";
 import { settings } from "#shared/config/settings";
 import { readOwnReports, updateOwnReportState, type IssueState } from "#entities/auth/ownReports";
-import { askTracker } from "./issueTracker";
+import { requestTracker } from "./issueTracker";
 
 export interface TrackedIssue {
   number: number;
@@ -29,7 +29,7 @@ function loadAllIssues(address: string): void {
     .sort((a, b) => b.number - a.number);
 }
 
-interface Change {
+interface IssueUpdate {
   /** For the log. */
   name: string;
   state: IssueState;
@@ -37,19 +37,19 @@ interface Change {
   comment?: string;
 }
 
-/** Whether the tracker did it. A comment that did not arrive changes nothing about that. */
-async function change(address: string, number: number, { name, state, stateReason, comment }: Change) {
+/** Returns whether the state was changed, even if the comment failed. */
+async function updateIssue(address: string, number: number, { name, state, stateReason, comment }: IssueUpdate) {
   if (!address) return false;
-  const failed = (what: string, why: unknown) => console.warn(`[bug-report-tracker] ${name} ${what}`, why);
+  const warn = (what: string, why: unknown) => console.warn(`[bug-report-tracker] ${name} ${what}`, why);
   loading.value = true;
   try {
-    const isDone = await askTracker("PATCH", `issues/${number}`, { state, state_reason: stateReason }).then(
-      ({ ok, status }) => ok || void failed(`PATCH ${number} returned`, status),
-      (error: unknown) => failed("PATCH failed:", error),
+    const isDone = await requestTracker("PATCH", `issues/${number}`, { state, state_reason: stateReason }).then(
+      ({ ok, status }) => ok || void warn(`PATCH ${number} returned`, status),
+      (error: unknown) => warn("PATCH failed:", error),
     );
     if (comment)
-      await askTracker("POST", `issues/${number}/comments`, { body: comment }).catch((error: unknown) =>
-        failed("comment failed:", error),
+      await requestTracker("POST", `issues/${number}/comments`, { body: comment }).catch((error: unknown) =>
+        warn("comment failed:", error),
       );
     if (!isDone) return false;
     updateOwnReportState(address, number, state);
@@ -66,7 +66,7 @@ async function change(address: string, number: number, { name, state, stateReaso
 const quote = (opening: string, note: string) => `${opening}\n\n> ${note.trim().slice(0, MAX_NOTE_LENGTH)}`;
 
 const markUnresolved = (address: string, number: number, note: string): Promise<boolean> =>
-  change(address, number, {
+  updateIssue(address, number, {
     name: "reopenIssue",
     state: "open",
     stateReason: "reopened",
@@ -76,7 +76,7 @@ const markUnresolved = (address: string, number: number, note: string): Promise<
   });
 
 const closeUserIssue = (address: string, number: number, note: string): Promise<boolean> =>
-  change(address, number, {
+  updateIssue(address, number, {
     name: "closeIssue",
     state: "closed",
     stateReason: "completed",

@@ -1,13 +1,13 @@
-/** What a report tells of the device and the application. Whatever can't be found out is left open. */
+/** Data about the device and the application for a report. Unknown values are empty. */
 import { readAppInfo, readDeviceFacts } from "#shared/native/deviceFacts";
 import { isIOS, isNative, isTorCapable, platformName } from "#shared/native/platform";
-import { anonymous } from "./anonymous";
+import { anonymize } from "./anonymize";
 
 export type BugReportEnvironment = Awaited<ReturnType<typeof gatherEnvironment>>;
 
 const MEBIBYTE = 1024 ** 2;
 
-/** Only some browsers tell. */
+/** Supported by some browsers only. */
 const { connection } = navigator as { connection?: { effectiveType?: string; type?: string } };
 const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } };
 
@@ -26,7 +26,7 @@ export function getMemoryUsage(): string {
   return [memory.usedJSHeapSize, memory.jsHeapSizeLimit].map((bytes) => Math.round(bytes / MEBIBYTE)).join("/");
 }
 
-/** Without the address from which Tor lets the traffic out: a report is public. */
+/** Without the exit address, since reports are public. */
 async function readTorStatus(): Promise<string> {
   if (!isTorCapable) return "n/a";
   const { useTorStore } = await import("#features/transport/index");
@@ -46,7 +46,7 @@ export async function gatherEnvironment(state: { matrixReady: boolean; route: st
     buildNumber: app.build,
     webViewVersion: iosWebView || device?.webViewVersion || find(/Chrome\/([\d.]+)/),
     osVersion: device?.osVersion || find(/Android\s+([\d.]+)/) || find(/OS\s+([\d_]+)/).replaceAll("_", "."),
-    deviceModel: anonymous(
+    deviceModel: anonymize(
       [device?.manufacturer, device?.model].filter(Boolean).join(" ") || find(/;\s*([^;]*) Build\//),
     ),
     screen: `${screen.width}×${screen.height} @${devicePixelRatio}x`,
@@ -57,6 +57,6 @@ export async function gatherEnvironment(state: { matrixReady: boolean; route: st
     currentRoute: state.route,
     uptime: formatUptime(performance.now()),
     memoryMb: getMemoryUsage(),
-    userAgent: anonymous(userAgent),
+    userAgent: anonymize(userAgent),
   };
 }

@@ -1,2 +1,2 @@
-/** Problems that people report, and what became of them. The dialog and the list of reports load when they are opened. */
+/** Bug reports and their states. The dialog and the list of reports are loaded when they are opened. */
 export { bugReportTracker } from "./bugReportTracker";

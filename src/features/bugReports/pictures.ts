@@ -1,21 +1,21 @@
-/** Pictures of a report: small, and drawn anew, so that nothing but the picture itself leaves the device. */
-import { askTracker } from "./issueTracker";
+/** Screenshots for a report. They are scaled down and encoded again, which removes metadata such as the location. */
+import { requestTracker } from "./issueTracker";
 
-const WIDEST = 800;
+const MAX_WIDTH_PX = 800;
 
 export interface ReportPicture {
   /** A JPEG file in Base64. */
   content: string;
-  /** Once it has been uploaded. */
+  /** Set after the upload. */
   url?: string;
-  /** Why it has not been. */
+  /** Set if the upload failed. */
   error?: string;
 }
 
-/** Rejects what can't be read as a picture. */
+/** Rejects files that are no pictures. */
 export async function readPicture(file: Blob): Promise<ReportPicture> {
   const image = await createImageBitmap(file);
-  const scale = Math.min(1, WIDEST / image.width);
+  const scale = Math.min(1, MAX_WIDTH_PX / image.width);
   const canvas = document.createElement("canvas");
   canvas.width = Math.round(image.width * scale);
   canvas.height = Math.max(1, Math.round(image.height * scale));
@@ -27,17 +27,17 @@ export async function readPicture(file: Blob): Promise<ReportPicture> {
   return { content: canvas.toDataURL("image/jpeg", 0.5).split(",")[1] };
 }
 
-/** Sets its address, or why there is none. */
+/** Sets `url` or `error`. */
 export async function uploadScreenshot(picture: ReportPicture, index: number): Promise<void> {
   const name = `${Date.now()}-${index}.jpg`;
   const { content } = picture;
   try {
-    const answer = await askTracker("PUT", `contents/bug-screenshots/${name}`, {
+    const response = await requestTracker("PUT", `contents/bug-screenshots/${name}`, {
       message: `bug-report: screenshot ${name}`,
       content,
     });
-    if (!answer.ok) throw new Error(`upload ${answer.status}: ${(await answer.text()).slice(0, 200)}`);
-    picture.url = (await answer.json()).content.download_url;
+    if (!response.ok) throw new Error(`upload ${response.status}: ${(await response.text()).slice(0, 200)}`);
+    picture.url = (await response.json()).content.download_url;
   } catch (error) {
     picture.error = error instanceof Error ? error.message : "network error";
   }

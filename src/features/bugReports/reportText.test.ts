@@ -31,13 +31,13 @@ const environment = {
   userAgent: "Browser | 1",
 };
 
-test("a title has at most 100 characters, and no half emoji", () => {
+test("a title is cut after 100 characters without splitting an emoji", () => {
   expect(makeIssueTitle("web", "a".repeat(94))).toBe(`[web] ${"a".repeat(94)}`);
   expect(makeIssueTitle("android", "a".repeat(95))).toBe(`[android] ${"a".repeat(89)}…`);
   expect(makeIssueTitle("web", `${"a".repeat(92)}🙂 and on`)).toBe(`[web] ${"a".repeat(92)}…`);
 });
 
-test("a report says what is known, and joins those of one account without naming it", () => {
+test("a report contains the known data, and a hash in place of the account", () => {
   const calls = { ...DEFAULT_CALL_DIAGNOSTICS, inviteHistory: [{ callId: "", deliveryLatencyMs: 7, expired: true }] };
   const body = buildIssueBody({
     description: "It broke",
@@ -60,6 +60,6 @@ test("a report says what is known, and joins those of one account without naming
   expect(reporterHash(address), "on another device").not.toBe(here);
 });
 
-test("who may write reports can't replace what is released", () => {
+test("the token for reports is not valid for the release repository", () => {
   expect(settings.latestRelease).not.toContain(`/${settings.issueRepository}/`);
 });

@@ -1,4 +1,4 @@
-/** A report as it stands in the tracker. */
+/** Formats title and text of a report for the issue tracker. */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, randomBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
@@ -8,7 +8,7 @@ import type { ReportPicture } from "./pictures";
 
 const MAX_TITLE_LENGTH = 100;
 
-/** Joins the reports of one account without telling which: a hash of the public address alone could be looked up. */
+/** Links the reports of one account without revealing it. The secret prevents a search for the hash of known addresses. */
 export function reporterHash(address: string): string {
   if (!address) throw new Error("address is required");
   const { value, setLSValue } = useStoredValue("bug-report-secret", "");
@@ -17,7 +17,7 @@ export function reporterHash(address: string): string {
   return bytesToHex(sha256(utf8ToBytes(`kavro-bug-reporter:${secret}:${address}`)).subarray(0, 8));
 }
 
-/** At most so many UTF-16 units, without half an emoji at the end. */
+/** Cuts after `length` UTF-16 code units, without half an emoji at the end. */
 export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 }
@@ -25,8 +25,8 @@ export function cutText(text: string, length: number): string {
 export function makeIssueTitle(platform: string, description: string): string {
   const prefix = `[${platform}] `;
   const line = description.replace(/\s+/g, " ");
-  const room = MAX_TITLE_LENGTH - prefix.length;
-  return prefix + (line.length > room ? `${cutText(line, room - 1)}…` : line);
+  const maxLength = MAX_TITLE_LENGTH - prefix.length;
+  return prefix + (line.length > maxLength ? `${cutText(line, maxLength - 1)}…` : line);
 }
 
 const yesNo = (value: boolean) => (value ? "yes" : "no");
@@ -39,9 +39,9 @@ const table = (rows: Record<string, string | number>) => [
 interface ReportParts {
   description: string;
   environment: BugReportEnvironment;
-  /** Those without an address stand there as text. */
+  /** Pictures without a URL are included as Base64 text. */
   pictures: ReportPicture[];
-  /** Of the account; nobody's when empty. */
+  /** Address of the account, or empty. */
   address: string;
   calls?: CallDiagnostics;
 }

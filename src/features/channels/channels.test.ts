@@ -24,12 +24,12 @@ test.each<[shown: string, post: Partial<FeedPost>]>([
   ["🎬 Video", { url: "https://video.example", type: "video" }],
   ["🔁 Repost", {}],
   ["📝 Post", { type: "article", message: `{"blocks":[]}`, settings: { v: "a" } }],
-])("the newest post reads %s", (shown, post) => {
+])("the preview of the newest post is %s", (shown, post) => {
   const channel: Channel = { address: "P", name: "News", avatar: "", lastContent: { ...plain, ...post } };
   expect(channelPreviewText(channel, translate)).toBe(shown);
 });
 
-test("groups stay the same while posts come at either end, and are made anew when one between them has gone", () => {
+test("existing groups stay the same when posts are added at either end, and are rebuilt when one is missing", () => {
   const posts = [..."edcba"].map((txid) => ({ ...plain, txid }));
   const names = (groups: FeedPost[][]) => groups.map((group) => group.map(({ txid }) => txid).join(""));
   const first = groupPosts(posts.slice(1, 3));

@@ -1,4 +1,6 @@
-/** Channels among the conversations. `ChannelList.vue` and `ChannelView.vue` come when they are wanted. */
+/**
+ * Channels of the social network. `ChannelList.vue` and `ChannelView.vue` are imported directly, so that they load lazily.
+ */
 export { default as ChannelRow } from "./ChannelRow.vue";
 export { openChannel } from "./openChannel";
-export { useChannelNews } from "./useChannelNews";
+export { useChannelUpdates } from "./useChannelUpdates";

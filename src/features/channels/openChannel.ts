@@ -1,7 +1,7 @@
 import { useChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
 
-/** A channel takes the place of the conversation. */
+/** Opens a channel and closes the conversation. */
 export function openChannel(address: string): void {
   useChannelStore().setActiveChannel(address);
   useChatStore().setActiveRoom(null);

@@ -1,7 +1,7 @@
 import { shallowRef, type Component } from "vue";
 import { isPhoneBrowser } from "#shared/native/platform";
 
-/** The page is first drawn with it: coming later, it would push the buttons away from under the finger. */
+/** Loaded before the page is first rendered: appearing later, the banner would move the buttons. */
 export const downloadBanner = shallowRef<Component>();
 
 export async function loadDownloadBanner(): Promise<void> {
@@ -9,6 +9,6 @@ export async function loadDownloadBanner(): Promise<void> {
   try {
     downloadBanner.value = (await import("./AppDownloadBanner.vue")).default;
   } catch {
-    // nobody misses it
+    // the page works without the banner
   }
 }

@@ -1,8 +1,8 @@
-/** What the picker offers, in the order in which it shows it. All are old enough for every system's own font. */
+/** The emoji of the picker in their order. All are supported by the fonts of older systems. */
 export interface EmojiCategory {
   name: "Smileys" | "Gestures" | "Hearts" | "Animals" | "Food" | "Objects" | "Symbols";
   icon: string;
-  /** Russian words by which the whole category is found; the English one is its name. */
+  /** Russian search words for the whole category. In English it is found by its name. */
   words: string;
   emojis: string[];
 }

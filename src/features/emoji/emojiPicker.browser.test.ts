@@ -8,7 +8,7 @@ import EmojiPicker from "./EmojiPicker.vue";
 import { computePickerPosition } from "./pickerPosition";
 import { searchEmojis } from "./searchEmojis";
 
-test("finds single emoji by words of both languages, then whole categories", () => {
+test("search finds emoji by keywords in both languages, then whole categories", () => {
   expect(searchEmojis("ok")).toEqual(["👍", "👌", "💔", "👀"]);
   expect(searchEmojis("Food")).toHaveLength(48);
   expect(searchEmojis("спасибо")).toContain("🙏");
@@ -37,7 +37,7 @@ test.each([
 let unmount = () => {};
 afterEach(() => unmount());
 
-test("is used by keyboard: search, arrows, Enter; a reaction closes it", async () => {
+test("the picker works by keyboard, and closes after a reaction", async () => {
   const pinia = createPinia();
   setActivePinia(pinia);
   useThemeStore().addRecentEmoji("🔥");
@@ -54,11 +54,11 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test("the lowest emoji stays under the finger when stickers with it come, and the search in sight above a keyboard", async () => {
+test("emoji don't move when stickers appear, and the search stays visible above a keyboard", async () => {
   settings.emojiPictures = "pictures.test";
   [settings.gifService, settings.gifServiceKey] = ["gifs.test", "key"];
   await page.viewport(390, 800);
-  vi.spyOn(HTMLImageElement.prototype, "src", "set").mockReturnValue(); // the pictures take their time
+  vi.spyOn(HTMLImageElement.prototype, "src", "set").mockReturnValue(); // the pictures are never loaded
   const [onSelect, onClose] = [vi.fn<(emoji: string) => void>(), vi.fn<() => void>()];
   const onSelectKitchen = vi.fn<(imageUrl: string) => void>();
   const listeners = { onSelect, onSelectKitchen, onClose };
@@ -68,7 +68,7 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
 
   const emoji = page.getByRole("button", { name: "😭", exact: true }).element();
   emoji.scrollIntoView({ block: "end", behavior: "instant" });
-  await new Promise(requestAnimationFrame); // the grid hears of it
+  await new Promise(requestAnimationFrame); // the grid handles the scroll event
   const { left, bottom } = emoji.getBoundingClientRect();
   const { top } = page.getByRole("dialog").element().getBoundingClientRect();
   for (let tap = 0; tap < 3; tap++) {
@@ -76,7 +76,7 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
     await nextTick();
   }
   expect(onSelect.mock.calls).toEqual([["😭"], ["😭"], ["😭"]]);
-  (document.elementFromPoint(60, top - 20) as HTMLElement).click(); // the finger was on its way to the chat
+  (document.elementFromPoint(60, top - 20) as HTMLElement).click(); // a tap that was meant for the chat
   expect(onClose).toHaveBeenCalledOnce();
   const pressSticker = () => (document.elementFromPoint(60, top - 20) as HTMLElement).click();
   await expect.poll(() => (pressSticker(), onSelectKitchen.mock.calls.length)).toBe(1);
@@ -84,17 +84,17 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
     (page.getByRole("tab", { name }).element() as HTMLElement).click();
     await nextTick();
   }
-  pressSticker(); // they have just come up again
+  pressSticker(); // they have just appeared again
   expect(onSelectKitchen).toHaveBeenCalledOnce();
 
   const { style } = document.documentElement;
-  style.setProperty("--app-bottom-inset", "500px"); // a keyboard, for the search
+  style.setProperty("--app-bottom-inset", "500px"); // an open keyboard
   style.setProperty("--message-input-height", "60px");
   await expect.poll(() => page.getByRole("dialog").element().getBoundingClientRect().top).toBe(0);
   style.cssText = "";
 });
 
-test("emoji that are found stay in sight above the keyboard of a phone held sideways", async () => {
+test("search results stay visible above the keyboard of a phone in landscape", async () => {
   settings.emojiPictures = "pictures.test";
   [settings.gifService, settings.gifServiceKey] = ["gifs.test", "key"];
   await page.viewport(844, 180);

@@ -1,4 +1,4 @@
-/** The one picker of emoji. It comes when it is first opened: mount it with `v-if` or keep it, and drive it by `show`. */
+/** The emoji picker, which is loaded when it is first shown. Open and close it with `show`. */
 import { lazyComponent, cancelableLoading } from "#shared/lib/loading/lazyComponent";
 
 export const EmojiPicker = lazyComponent(() => import("./EmojiPicker.vue"), cancelableLoading);

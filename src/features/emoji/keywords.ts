@@ -1,5 +1,5 @@
 /**
- * Words by which single emoji are found, in English and Russian. The other emoji are found by their category only.
+ * Search words for emoji, in English and Russian. Emoji that are not listed are found only by their category.
  */
 const TABLE = `
 😀 | grinning cheerful cheery grin happy laugh nice smile smiling | широко улыбается радость смех счастье улыбка

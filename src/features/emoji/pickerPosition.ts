@@ -4,16 +4,16 @@ const GAP = 12;
 export interface PickerAnchor {
   isMobile: boolean;
   mode: "reaction" | "input";
-  /** Of the control or point that opened the picker, in the viewport. */
+  /** Position of the button or point that opened the picker, in the viewport. */
   x: number;
   y: number;
 }
 
-const within = (value: number, most: number) => Math.max(EDGE, Math.min(value, most));
+const clamp = (value: number, max: number) => Math.max(EDGE, Math.min(value, max));
 
 /**
- * Where the panel stands and how large it is, as styles; how high the sheet on phones is, its own style says. It lies in a
- * layer that ends above a phone's keyboard.
+ * Returns styles for the position and size of the panel. The height of the sheet on phones is set in CSS. The panel's parent
+ * ends above a phone's keyboard.
  */
 export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): Record<string, string> {
   if (isMobile && mode === "input") return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%" };
@@ -25,8 +25,8 @@ export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): R
   if (above >= height + GAP) top = y - GAP - height;
   else if (below >= height + GAP) top = y + GAP;
   return {
-    left: isMobile ? "0" : `${within(x, innerWidth - width - EDGE)}px`,
-    top: `max(0px, min(${within(top, lowest)}px, 100% - ${height + EDGE}px))`,
+    left: isMobile ? "0" : `${clamp(x, innerWidth - width - EDGE)}px`,
+    top: `max(0px, min(${clamp(top, lowest)}px, 100% - ${height + EDGE}px))`,
     width: isMobile ? "100%" : `${width}px`,
     height: `${height}px`,
   };

@@ -3,20 +3,20 @@ import { useChatStore } from "#entities/chat/store/index";
 import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
 import { peerOf } from "#features/rooms/index";
 
-/** Whoever is missing is quicker found by name. */
-const MOST = 50;
+/** Others are found by the search. */
+const MAX_PEOPLE = 50;
 
-/** The people whom one already talks to, the latest first. */
+/** The people with whom the user has chats, the latest first. */
 export function useKnownPeople() {
   const chat = useChatStore();
   const users = useUserStore();
 
   const addresses = computed(() => {
-    const talks = chat.sortedRooms.filter((room) => !room.isGroup && room.membership !== "invite");
-    const peers = talks.map(peerOf).filter((address) => address !== undefined && address !== chat.accountAddress);
-    return [...new Set(peers as string[])].slice(0, MOST);
+    const chats = chat.sortedRooms.filter((room) => !room.isGroup && room.membership !== "invite");
+    const peers = chats.map(peerOf).filter((address) => address !== undefined && address !== chat.accountAddress);
+    return [...new Set(peers as string[])].slice(0, MAX_PEOPLE);
   });
-  watch(addresses, (wanted) => void users.loadUsersBatch(wanted), { immediate: true });
+  watch(addresses, (current) => void users.loadUsersBatch(current), { immediate: true });
 
   return computed<UserProfile[]>(() =>
     addresses.value.flatMap((address) => {

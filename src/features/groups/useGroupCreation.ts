@@ -7,7 +7,7 @@ import { ImageUploadError } from "#shared/lib/media/avatarImage";
 
 export type GroupMember = Pick<UserProfile, "address" | "name" | "image">;
 
-/** A group being put together: first its people, then name and picture. */
+/** The state of creating a group: first its members, then name and picture. */
 export function useGroupCreation() {
   const chat = useChatStore();
   const step = ref<1 | 2>(1);
@@ -31,7 +31,7 @@ export function useGroupCreation() {
     if (selectedMembers.value.size) step.value = 2;
   }
 
-  /** The new room's id, which is open then; null when there is none, with `error` telling why. */
+  /** Opens the new room and returns its id. Returns null and sets `error` on failure. */
   async function createGroup(): Promise<string | null> {
     const name = groupName.value.trim();
     if (!name || !selectedMembers.value.size || isCreating.value) return null;

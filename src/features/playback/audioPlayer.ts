@@ -1,6 +1,6 @@
 /**
- * The one player of voice messages: who starts one ends the one before. It has a single element for the life of the page,
- * since browsers let an element that was started by a tap go on to the next message by itself.
+ * The player of voice messages, which plays one at a time. It always uses the same audio element: browsers allow an element
+ * that was started by a tap to play the next message automatically.
  */
 import { readonly, shallowReactive } from "vue";
 import { pauseOthers } from "#shared/lib/media/soloPlayback";
@@ -12,21 +12,21 @@ export interface PlayRequest {
   /** The message's media key. */
   messageId: string;
   roomId: string;
-  /** Of the decrypted sound. */
+  /** URL of the decrypted recording. */
   objectUrl: string;
   /** Seconds; 0 when unknown. */
   duration: number;
 }
 
 type AudioPlayerState = "idle" | "loading" | "playing" | "paused" | "ended" | "failed";
-/** "refused": the browser wants a tap first. */
+/** "refused": the browser plays only after a tap. */
 type Failure = "refused" | PlayError;
 
 const RATES = [1, 1.5, 2];
-const STALLED_MS = 8000;
+const LOADING_TIMEOUT_MS = 8000;
 const MAX_EXTENSIONS = 2;
 
-const NOTHING = {
+const IDLE = {
   state: "idle" as AudioPlayerState,
   failure: undefined as Failure | undefined,
   currentMessageId: undefined as string | undefined,
@@ -34,7 +34,7 @@ const NOTHING = {
   currentTime: 0,
   duration: 0,
 };
-const player = shallowReactive({ ...NOTHING, playbackRate: 1 });
+const player = shallowReactive({ ...IDLE, playbackRate: 1 });
 
 let element: HTMLAudioElement | undefined;
 let onEnded: ((messageId: string, roomId: string) => void) | undefined;
@@ -75,43 +75,43 @@ function fail(failure: Failure): void {
   player.failure = failure;
 }
 
-/** Some phones neither play nor report anything. */
+/** Detects phones that neither play nor fire an event. */
 function watchLoading(extensions = 0): void {
-  timers.start("loading", STALLED_MS, () => {
+  timers.start("loading", LOADING_TIMEOUT_MS, () => {
     const { readyState, networkState } = element!;
-    const isComing = readyState >= HTMLMediaElement.HAVE_METADATA || networkState === HTMLMediaElement.NETWORK_LOADING;
-    if (isComing && extensions < MAX_EXTENSIONS) return watchLoading(extensions + 1);
+    const isLoading = readyState >= HTMLMediaElement.HAVE_METADATA || networkState === HTMLMediaElement.NETWORK_LOADING;
+    if (isLoading && extensions < MAX_EXTENSIONS) return watchLoading(extensions + 1);
     console.error(`[audio] watchdog: loading stalled (no progress), marking failed (msg=${player.currentMessageId})`);
     fail("damaged");
-    empty();
+    unload();
   });
 }
 
-/** Also drops the events that are still on their way. */
-function empty(): void {
+/** Unloads the recording, which also drops its pending events. */
+function unload(): void {
   element?.removeAttribute("src");
   element?.load();
 }
 
-/** Has to be called within the tap. Goes on where the message was paused. */
+/** Must be called in the handler of the tap. Resumes a paused message. */
 async function play({ messageId, roomId, objectUrl, duration }: PlayRequest): Promise<void> {
   unlockSound();
   const audio = (element ??= createElement());
-  const goesOn = player.currentMessageId === messageId && ["paused", "ended"].includes(player.state);
-  if (!goesOn) {
+  const isResumed = player.currentMessageId === messageId && ["paused", "ended"].includes(player.state);
+  if (!isResumed) {
     stop();
     Object.assign(player, { state: "loading", currentMessageId: messageId, currentRoomId: roomId, duration });
-    audio.defaultPlaybackRate = player.playbackRate; // which a new source takes
+    audio.defaultPlaybackRate = player.playbackRate; // applies to the new source
     audio.src = objectUrl;
     watchLoading();
   }
   try {
     await audio.play();
   } catch (error) {
-    const isStale = (error as Error).name === "AbortError"; // paused, or another one has started
+    const isStale = (error as Error).name === "AbortError"; // paused meanwhile, or another message was started
     if (isStale || player.state === "failed" || player.currentMessageId !== messageId) return;
     console.error("[audio] play() rejected:", error);
-    if (!goesOn) fail("refused");
+    if (!isResumed) fail("refused");
   }
 }
 
@@ -119,8 +119,8 @@ const pause = () => element?.pause();
 
 function stop(): void {
   timers.clearAll();
-  empty();
-  Object.assign(player, NOTHING);
+  unload();
+  Object.assign(player, IDLE);
 }
 
 function seek(seconds: number): void {
@@ -141,6 +141,6 @@ export const useAudioPlayer = () => ({
   stop,
   seek,
   cycleSpeed,
-  /** What happens when a message has played to its end. */
+  /** Called at the end of each message. */
   setOnEnded: (hook: typeof onEnded) => void (onEnded = hook),
 });

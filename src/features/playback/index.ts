@@ -1,7 +1,7 @@
-/** What sounds in a conversation, and where it was left. */
+/** Playback of voice messages, and remembered positions of videos. */
 export { useAudioPlayer } from "./audioPlayer";
 export { lacksPicture, playErrorOf, type PlayError } from "./playError";
 export { useRememberedPosition } from "./rememberedPosition";
 export { default as VoiceWaveform } from "./VoiceWaveform.vue";
-export { measureWaveform } from "./shownWaveform";
+export { measureWaveform } from "./waveform";
 export { isVoiceNote, toggleVoiceNote, useVoiceNotes } from "./voiceNotes";

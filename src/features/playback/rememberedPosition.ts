@@ -7,13 +7,13 @@ interface Remembered {
   muted: boolean;
 }
 
-const MAX = 200;
-/** By media key; the one that changed last stands last. */
+const MAX_VIDEOS = 200;
+/** By media key, the oldest first. */
 const remembered = new Map<string, Remembered>();
 
 /**
- * A video goes on where it was when it is shown again, in the conversation or large. With `withSound` it is also as loud as
- * it was. It never starts by itself.
+ * Restores the position of a video when it is shown again, in the conversation or in the viewer. `withSound` also restores
+ * its volume. Does not start the video.
  */
 export function useRememberedPosition(
   element: Readonly<Ref<HTMLVideoElement | null>>,
@@ -23,10 +23,10 @@ export function useRememberedPosition(
   useEventListener(element, ["timeupdate", "volumechange"], ({ currentTarget }) => {
     const { currentTime: time, readyState, volume, muted } = currentTarget as HTMLVideoElement;
     const key = getKey();
-    if (!time && readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return; // it is only about to load
+    if (!time && readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return; // fired before the video is loaded
     remembered.delete(key);
     remembered.set(key, { time, volume, muted });
-    if (remembered.size > MAX) remembered.delete(remembered.keys().next().value!);
+    if (remembered.size > MAX_VIDEOS) remembered.delete(remembered.keys().next().value!);
   });
   useEventListener(element, "loadedmetadata", ({ currentTarget }) => {
     const video = currentTarget as HTMLVideoElement;

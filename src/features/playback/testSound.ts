@@ -20,7 +20,7 @@ export function sound(seconds: number): ArrayBuffer {
   return view.buffer;
 }
 
-/** What stands before the sound in a voice message from Firefox. */
+/** The header of a voice message recorded in Firefox. */
 const FIREFOX_HEAD =
   "GkXfowEAAAAAAAAfQoaBAUL3gQFC8oEEQvOBCEKChHdlYm1Ch4ECQoWBAhhTgGcB/////////xFNm3QBAAAAAAAAABVJqWYBAAAAAAAASSrXsYMP" +
   "QkBEiYgAAAAAAAAAAE2AmFFUbXV4aW5nQXBwTGliV2ViTS0wLjAuMVdBmVFUd3JpdGluZ0FwcExpYldlYk0tMC4wLjEWVK5rAQAAAAAAAGCuAQAA" +

@@ -1,6 +1,6 @@
 /**
- * iPhones let a page sound only once a tap has made it do so. Called within the tap that starts a voice message: plays a
- * moment of silence, so that what starts later, as the next message does, is heard as well.
+ * iPhones allow sound only after the page has played some during a tap. Call this in the handler of the tap: it plays a
+ * moment of silence, so that the next voice messages can start automatically.
  */
 let context: AudioContext | undefined;
 

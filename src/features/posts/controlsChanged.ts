@@ -1,4 +1,4 @@
 import type { InjectionKey } from "vue";
 
-/** A list that is one stop of the Tab key is told when a card in it has got its buttons, which come late. */
-export const controlsChangedKey: InjectionKey<() => void> = Symbol("controlsChanged");
+/** Notifies a list with a roving tabindex that a post's buttons were rendered, so that it can update their tabindex. */
+export const focusablesChangedKey: InjectionKey<() => void> = Symbol("controlsChanged");

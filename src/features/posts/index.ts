@@ -1,9 +1,12 @@
-/** Posts of the social network: as a card in a channel or message, and opened. What they need comes with the first one. */
+/**
+ * Posts of the social network, as cards in channels and messages, and opened. The components are loaded with the first
+ * post.
+ */
 import { defineAsyncComponent } from "vue";
 import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import PostSkeleton from "./PostSkeleton.vue";
 
-export { controlsChangedKey } from "./controlsChanged";
+export { focusablesChangedKey } from "./controlsChanged";
 export { postLink } from "./postLink";
 export const PostCard = defineAsyncComponent({
   loader: () => import("./PostCard.vue"),

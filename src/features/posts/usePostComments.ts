@@ -1,4 +1,4 @@
-/** The comments on a post, with the reader's own that are still on their way to the chain. */
+/** Loads and sends the comments on a post. The user's new comments are shown before they are on the chain. */
 import { useEventListener } from "@vueuse/core";
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue";
 import { drafts } from "#entities/chat/drafts/index";
@@ -15,40 +15,42 @@ import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 
-/** Until the queue has it, a comment is a draft, like the text of a message. */
-const placeOf = (txid: string) => `comment:${txid}`;
-/** Those that the queue is being given, by writer and post: it may be closed and opened meanwhile. */
-const handedOver = shallowReactive(new Map<string, PostComment>());
+/** Key under which a comment is stored as a draft until the queue of transactions has it. */
+const draftKeyOf = (txid: string) => `comment:${txid}`;
+/**
+ * Comments that are being added to the queue, by user and post. Shared, since the post may be closed and opened meanwhile.
+ */
+const submitted = shallowReactive(new Map<string, PostComment>());
 
 onPostAction(({ kind, txid, status, code, message = "" }) => {
   if (kind !== "comment") return;
-  const draft = drafts.get(placeOf(txid));
-  if (status === "sent" && draft === message) drafts.set(placeOf(txid), "");
+  const draft = drafts.get(draftKeyOf(txid));
+  if (status === "sent" && draft === message) drafts.set(draftKeyOf(txid), "");
   if (status !== "rejected") return;
-  if (!draft) drafts.set(placeOf(txid), message);
+  if (!draft) drafts.set(draftKeyOf(txid), message);
   useToast().toast(translate(refusalKey(code) ?? "wallet.operationFailed"), "error", 5000);
 });
 
 export function usePostComments(txid: string) {
-  let seen = getCachedPost(txid);
+  let seenPost = getCachedPost(txid);
   const address = legacyAppConfig.user.address.value ?? "";
-  const writerAndPost = address + txid;
+  const submissionKey = address + txid;
   const onChain = shallowRef<PostComment[]>([]);
   const queued = shallowRef<PostComment[]>([]);
   const loading = ref(false);
   const hasFailed = ref(false);
-  const submitting = computed(() => handedOver.has(writerAndPost));
+  const submitting = computed(() => submitted.has(submissionKey));
   const comments = computed(() => {
-    const latest = handedOver.get(writerAndPost);
-    const isDraft = latest?.message === drafts.get(placeOf(txid)); // else it is one of the queued by now
+    const latest = submitted.get(submissionKey);
+    const isDraft = latest?.message === drafts.get(draftKeyOf(txid)); // otherwise it is in the queue already
     return [...onChain.value, ...queued.value, ...(isDraft ? [latest] : [])];
   });
   const draft = computed({
-    get: () => (submitting.value ? "" : drafts.get(placeOf(txid))),
-    set: (text) => drafts.set(placeOf(txid), text),
+    get: () => (submitting.value ? "" : drafts.get(draftKeyOf(txid))),
+    set: (text) => drafts.set(draftKeyOf(txid), text),
   });
 
-  /** An older answer that comes late would take away what has arrived since. */
+  /** The number of the latest request. Late responses to earlier ones are ignored. */
   let newestLoad = 0;
   async function load(): Promise<void> {
     const current = ++newestLoad;
@@ -75,19 +77,19 @@ export function usePostComments(txid: string) {
     const message = text.trim();
     if (!message || submitting.value) return false;
     const time = Math.floor(Date.now() / 1000);
-    const place = { postid: txid, parentid: parentId, answerid: "" };
-    const comment = { id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 };
+    const target = { postid: txid, parentid: parentId, answerid: "" };
+    const comment = { id: `temp-${Date.now()}`, ...target, address, message, time, scoreUp: 0, scoreDown: 0 };
     draft.value = message;
-    handedOver.set(writerAndPost, comment);
-    const isOnItsWay = await submitComment(txid, message, parentId, seen);
-    handedOver.delete(writerAndPost);
-    return isOnItsWay;
+    submitted.set(submissionKey, comment);
+    const isQueued = await submitComment(txid, message, parentId, seenPost);
+    submitted.delete(submissionKey);
+    return isQueued;
   }
 
   onScopeDispose(
     onPostAction((event) => {
       if (event.txid !== txid) return;
-      if (event.status === "rejected") seen = getCachedPost(txid); // whoever tries again has been told of a change
+      if (event.status === "rejected") seenPost = getCachedPost(txid); // the next comment is about the current version
       if (event.kind !== "comment") return;
       if (event.status === "completed") void load();
       else queued.value = pendingComments(txid);

@@ -1,4 +1,4 @@
-/** How posts are rated. Everything that shows the same post shares one state, until the account changes. */
+/** Ratings of posts. All components that show the same post share its state, until the account changes. */
 import { computed, reactive } from "vue";
 import { onAccountChange } from "#entities/platform/accountChange";
 import {
@@ -15,22 +15,22 @@ import { warnBeforeUnload } from "#shared/lib/interaction/unloadWarning";
 import { useToast } from "#shared/lib/page/toast";
 
 interface Scores {
-  /** As the chain has them. */
+  /** Sum and number of the ratings on the chain. */
   sum: number;
   count: number;
-  mine: number | null;
-  /** The reader's rating on its way there. */
+  own: number | null;
+  /** The user's rating that is not on the chain yet. */
   pending: number | null;
-  /** Numbers have come; an older copy of the post can't replace them. */
+  /** Set once the numbers are known, so that an older copy of the post doesn't replace them. */
   isSeeded: boolean;
 }
 
-const known = reactive(new Map<string, Scores>());
-onAccountChange(() => known.clear());
+const scoresByPost = reactive(new Map<string, Scores>());
+onAccountChange(() => scoresByPost.clear());
 
 function scoresOf(txid: string): Scores {
-  if (!known.has(txid)) known.set(txid, { sum: 0, count: 0, mine: null, pending: null, isSeeded: false });
-  return known.get(txid)!;
+  if (!scoresByPost.has(txid)) scoresByPost.set(txid, { sum: 0, count: 0, own: null, pending: null, isSeeded: false });
+  return scoresByPost.get(txid)!;
 }
 
 function seed(scores: Scores, post: Post | null): void {
@@ -39,67 +39,67 @@ function seed(scores: Scores, post: Post | null): void {
   Object.assign(scores, { sum, count, isSeeded: true });
 }
 
-/** The chain has counted the rating that was on its way. */
-function settle(scores: Scores): void {
+/** Adds the pending rating to the numbers once it is on the chain. */
+function addPending(scores: Scores): void {
   if (!scores.pending) return;
   scores.sum += scores.pending;
   scores.count += 1;
-  scores.mine = scores.pending;
+  scores.own = scores.pending;
   scores.pending = null;
 }
 
-async function loadMine(txid: string, update = false): Promise<void> {
+async function loadOwn(txid: string, update = false): Promise<void> {
   const scores = scoresOf(txid);
-  const mine = await loadMyPostScore(txid, update);
-  if (mine?.value === scores.pending) settle(scores); // another one comes from another device
-  if (mine) scores.mine = mine.value;
+  const own = await loadMyPostScore(txid, update);
+  if (own?.value === scores.pending) addPending(scores); // a different one was made on another device
+  if (own) scores.own = own.value;
   else scores.pending ??= pendingRating(txid);
 }
 
-/** The chain has a rating that may come from before the page was loaded, for a post that isn't on the screen yet. */
-async function complete(txid: string, value = 0): Promise<void> {
+/** Called when a rating is on the chain. It may have been sent before the page was loaded, for a post that is not shown. */
+async function onRatingMined(txid: string, value = 0): Promise<void> {
   const scores = scoresOf(txid);
   if (!scores.pending) {
-    await loadMine(txid); // as old as the post's numbers: it tells whether they hold the rating
+    await loadOwn(txid); // if the chain returns the rating here, the post's numbers include it
     seed(scores, getCachedPost(txid));
-    if (!scores.mine) scores.pending = value;
+    if (!scores.own) scores.pending = value;
   }
-  settle(scores);
+  addPending(scores);
 }
 
 onPostAction(({ kind, txid, status, code, value }) => {
   if (kind !== "upvoteShare") return;
   const scores = scoresOf(txid);
-  if (status === "completed") void complete(txid, value);
-  else if (status === "sent" && !scores.mine) scores.pending ??= pendingRating(txid);
+  if (status === "completed") void onRatingMined(txid, value);
+  else if (status === "sent" && !scores.own) scores.pending ??= pendingRating(txid);
   if (status !== "rejected") return;
   scores.pending = null;
-  const why = refusalKey(code) ?? (code ? "postPlayer.ratingRestricted" : "wallet.operationFailed");
-  useToast().toast(translate(why), "error");
-  void loadMine(txid, true); // it may have been rated on another device
+  const reason = refusalKey(code) ?? (code ? "postPlayer.ratingRestricted" : "wallet.operationFailed");
+  useToast().toast(translate(reason), "error");
+  void loadOwn(txid, true); // the user may have rated on another device
 });
 
 export function usePostScores(txid: string) {
   const scores = scoresOf(txid);
   seed(scores, getCachedPost(txid));
-  const myScore = computed(() => scores.pending ?? scores.mine);
+  const myScore = computed(() => scores.pending ?? scores.own);
   const totalVotes = computed(() => scores.count + (scores.pending ? 1 : 0));
   const averageScore = computed(() => (scores.sum + (scores.pending ?? 0)) / (totalVotes.value || 1));
-  const hasVoted = computed(() => !!scores.pending || !!scores.mine);
+  const hasVoted = computed(() => !!scores.pending || !!scores.own);
 
-  /** False when the post is rated already: a rating is final. */
+  /** Returns false if the user has rated already, since a rating is final. */
   function submitVote(value: number): boolean {
     if (hasVoted.value) return false;
     scores.pending = value;
-    const letGo = warnBeforeUnload(() => true); // until the queue has it
-    void submitUpvote(txid, value).then(letGo);
+    const allowUnload = warnBeforeUnload(() => true); // until the rating is in the queue
+    void submitUpvote(txid, value).then(allowUnload);
     return true;
   }
 
-  /** `isOpened`: it may have been rated on another device since it was first shown. */
+  /** `isOpened` loads the user's rating again, which may have been made on another device meanwhile. */
   async function load(isOpened = false): Promise<void> {
     seed(scores, getCachedPost(txid));
-    await loadMine(txid, isOpened && !scores.mine);
+    await loadOwn(txid, isOpened && !scores.own);
   }
 
   return {
@@ -107,10 +107,10 @@ export function usePostScores(txid: string) {
     averageScore,
     totalVotes,
     hasVoted,
-    /** The rating is on its way to the chain. */
+    /** The rating is not on the chain yet. */
     isSubmitting: computed(() => !!scores.pending),
     load,
-    /** The post has got other numbers, since a proxy had made some up. */
+    /** Replaces the numbers when a proxy has returned false ones. */
     correct(post: Post): void {
       scores.isSeeded = false;
       seed(scores, post);

@@ -3,10 +3,10 @@ import { extractErrorCode } from "#entities/platform/errorCode";
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import type { TextKey } from "#shared/i18n/index";
 
-/** A node's refusal of a name that somebody has. */
+/** Error code of a node for a name that is taken. */
 const NAME_REFUSED = 18;
 
-/** What to tell about a profile that was not published. */
+/** The error message for a profile that could not be published. */
 export function editFailure(result: EditUserDataResult | undefined): TextKey {
   if (!result || result.success) return "profile.saveFailed";
   if (result.error === PROXIES_DISAGREE) return "profile.unclear";

@@ -1,4 +1,4 @@
-/** The fields of a profile, for whoever makes one and whoever changes it. */
+/** Fields of a profile, for registration and for editing. */
 export { default as AvatarInput } from "./AvatarInput.vue";
 export { default as SiteLink } from "./SiteLink.vue";
 export { NAME_LENGTH, validateProfileName } from "./profileName";

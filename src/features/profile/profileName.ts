@@ -2,10 +2,10 @@ import { settings } from "#shared/config/settings";
 import type { TextKey, TextParameters } from "#shared/i18n/index";
 
 export const NAME_LENGTH = 20;
-/** Kept for the platform's own voice. */
+/** Only the platform's own accounts may have these in their names. */
 const RESERVED_NAME_WORDS = ["halvora", "merelin"];
 
-/** Why a name cannot be taken; nothing when it can, and for an empty one. Only newcomers, no `owner`s yet, need plain letters. */
+/** Returns the error for an invalid name, or null. New accounts, which have no `owner` address yet, need plain letters. */
 export function validateProfileName(
   name: string,
   owner?: string | null,

@@ -2,7 +2,7 @@ import { computed, ref, type Ref } from "vue";
 import { fileToAvatarBase64 } from "#shared/lib/media/avatarImage";
 import { uploadImage } from "#entities/platform/imageUpload";
 
-/** Puts a chosen picture on the image host and its address into `image`. The picture shows at once. */
+/** Uploads a chosen picture to the image host and sets `image` to its URL. The picture is shown at once. */
 export function useAvatarUpload(image: Ref<string>) {
   const preview = ref("");
   const isUploading = ref(false);
@@ -31,7 +31,7 @@ export function useAvatarUpload(image: Ref<string>) {
     isRetrying,
     hasFailed,
     choose: (file: File): void => void (upload = send(file)),
-    /** Resolves when `image` is up to date. */
+    /** Resolves when the last upload has ended. */
     settled: () => upload,
   };
 }

@@ -6,45 +6,45 @@ import { sleep } from "#shared/lib/async/timeout";
 import { validateProfileName } from "./profileName";
 
 const TYPING_PAUSE_MS = 500;
-/** While somebody types, the form goes on then: the name is checked again when it is sent. */
-const TYPING_LIMIT_MS = 5000;
-/** Then the chain has the last word. */
-const LIMIT_MS = 15_000;
+/** After this time the form can be sent without a result: the name is checked again then. */
+const TYPING_TIMEOUT_MS = 5000;
+/** After this time the name is sent without a result, and the chain decides. */
+const CHECK_TIMEOUT_MS = 15_000;
 
 /**
- * Follows a name while it is typed: first the rules, then, after a pause, whether somebody has it. `current` is the name
- * that the account has already; newcomers have none.
+ * Checks a name while the user types it: first the rules, then, after a pause, whether it is taken. `current` returns the
+ * account's present name, and is missing for new accounts.
  */
 export function useNameCheck(name: Ref<string>, current?: () => string | undefined) {
   const auth = useAuthStore();
   const { t } = useTranslator();
-  const fault = ref<ReturnType<typeof validateProfileName>>(null);
+  const problem = ref<ReturnType<typeof validateProfileName>>(null);
   const isChecking = ref(false);
 
   const isCurrent = () => name.value.trim() === current?.()?.trim();
-  /** By the rules alone; old names need not keep them. */
-  const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim(), current && auth.address));
+  /** Checks only the rules. The account's present name may be older than they are. */
+  const problemOf = () => (isCurrent() ? null : validateProfileName(name.value.trim(), current && auth.address));
 
-  /** Answers whether the name can be had, as far as anybody could tell in time. */
-  async function check(limit = LIMIT_MS): Promise<boolean> {
-    const wanted = name.value.trim();
-    fault.value = faultOf();
-    if (fault.value || !wanted) return false;
+  /** Returns whether the name is valid and free. It counts as free if no server answers in time. */
+  async function check(timeoutMs = CHECK_TIMEOUT_MS): Promise<boolean> {
+    const checkedName = name.value.trim();
+    problem.value = problemOf();
+    if (problem.value || !checkedName) return false;
     if (isCurrent()) return true;
-    const isTaken = !!(await Promise.race([checkUsername(wanted), sleep(limit)]));
-    if (isTaken && wanted === name.value.trim()) fault.value = ["register.nameTaken"];
+    const isTaken = !!(await Promise.race([checkUsername(checkedName), sleep(timeoutMs)]));
+    if (isTaken && checkedName === name.value.trim()) problem.value = ["register.nameTaken"];
     return !isTaken;
   }
 
   watch(
     [name, () => current?.()],
     (_now, _before, onCleanup) => {
-      fault.value = faultOf();
-      isChecking.value = !fault.value && name.value.trim() !== "" && !isCurrent();
+      problem.value = problemOf();
+      isChecking.value = !problem.value && name.value.trim() !== "" && !isCurrent();
       if (!isChecking.value) return;
       let isLatest = true;
       const timer = setTimeout(async () => {
-        await check(TYPING_LIMIT_MS).catch((error: unknown) => console.warn("[profile]", error));
+        await check(TYPING_TIMEOUT_MS).catch((error: unknown) => console.warn("[profile]", error));
         if (isLatest) isChecking.value = false;
       }, TYPING_PAUSE_MS);
       onCleanup(() => {
@@ -55,5 +55,5 @@ export function useNameCheck(name: Ref<string>, current?: () => string | undefin
     { immediate: true },
   );
 
-  return { error: computed(() => fault.value && t(...fault.value)), isChecking, check };
+  return { error: computed(() => problem.value && t(...problem.value)), isChecking, check };
 }

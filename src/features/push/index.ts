@@ -1,23 +1,23 @@
-/** Notices of the phone: of messages and calls, also while the application does not run. */
+/** Push notifications on phones, for messages and calls while the application is closed. */
 import { onChatStart } from "#entities/auth/index";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { isNative } from "#shared/native/platform";
 
-/** The next account waits for it. */
-const LEAVING_MS = 2000;
+/** Switching to another account waits for this. */
+const LEAVE_TIMEOUT_MS = 2000;
 
-/** Only phones load it. */
+/** Loaded on phones only. */
 const load = () => import("./pushService");
 
-/** Joins the phone's notices to the account in use. The returned function takes that back. */
-export function followPushes(): () => void {
+/** Connects the phone's notifications with the account in use. Returns a function that disconnects them. */
+export function connectPushes(): () => void {
   if (!isNative) return () => {};
   const failed = (error: unknown) => console.error("[PushService] not started:", error);
   load().then(({ listenToPhone }) => listenToPhone(), failed);
   return onChatStart({
     ready: async () => {
-      (await load()).init().catch(failed); // the person may take long to answer the phone's question
+      (await load()).init().catch(failed); // not awaited, since the user may take long to answer the permission prompt
     },
-    stop: async () => withTimeout((await load()).leaveAccount(), LEAVING_MS, "telling the phone"),
+    stop: async () => withTimeout((await load()).leaveAccount(), LEAVE_TIMEOUT_MS, "leaving the account"),
   });
 }

@@ -1,6 +1,6 @@
 /**
- * Joins the phone's notices to the application: what a push tells shows at once, a tap opens its room, and the phone learns
- * the names that its notices need. Pushes name no account: they concern the one in use.
+ * Connects push notifications with the application: messages show at once, a tap opens the room, and the phone gets the names
+ * that its notifications show. Notifications contain no account, so they apply to the one in use.
  */
 import { LocalNotifications } from "@capacitor/local-notifications";
 import { PushNotifications } from "@capacitor/push-notifications";
@@ -12,12 +12,12 @@ import { translate } from "#shared/i18n/index";
 import { isAndroid, isIOS } from "#shared/native/platform";
 import { type NoticePlace, PushData } from "#shared/native/pushData";
 import { IOSVoIPPush } from "#shared/native/voipPush";
-import { handlePushFromNative } from "./incoming";
+import { handlePushFromNative } from "./handlePush";
 import { registerPusher, registerVoipPusher } from "./pusher";
 
 const warn = (what: string) => (error: unknown) => console.warn(`[PushService] ${what}:`, error);
 
-/** The application's root opens the room once an account has it. */
+/** The root component handles this event, once the account's rooms are loaded. */
 function openRoom({ roomId, eventId }: NoticePlace): void {
   if (roomId) window.dispatchEvent(new CustomEvent("push:openRoom", { detail: { roomId, eventId } }));
 }
@@ -26,7 +26,7 @@ const textOf = (value: unknown) => (typeof value === "string" ? value : undefine
 
 let isListening = false;
 
-/** For as long as the page lives, whoever is signed in. */
+/** Listens as long as the page exists, independent of the account. */
 export function listenToPhone(): void {
   if (isListening) return;
   isListening = true;
@@ -49,11 +49,11 @@ export function listenToPhone(): void {
         console.warn("[PushService] VoIP token invalidated by iOS"),
       ),
     );
-  for (const listener of listeners) listener.catch(warn("an event of the phone is not heard"));
+  for (const listener of listeners) listener.catch(warn("a listener was not added"));
   PushData.getPendingIntent().then(openRoom, warn("Failed to check pending intent"));
 }
 
-/** The account's chat is connected: from here on the phone is told what comes for it. */
+/** Registers the phone for notifications once the account's chat is connected. */
 export async function init(): Promise<void> {
   const chat = useChatStore();
   void until(() => chat.namesReady)
@@ -62,7 +62,7 @@ export async function init(): Promise<void> {
   document.addEventListener(
     "visibilitychange",
     () => {
-      if (document.visibilityState === "hidden") void syncNamesToNative(chat); // notices show from now on
+      if (document.visibilityState === "hidden") void syncNamesToNative(chat); // now the phone shows notifications
     },
     { signal: chat.closeSignal },
   );
@@ -75,7 +75,7 @@ export async function init(): Promise<void> {
   });
   if (!available) return console.warn("[PushService] Firebase Cloud Messaging is not configured: no registration");
   if (chat.closeSignal.aborted) return;
-  await PushNotifications.register(); // the token comes as an event
+  await PushNotifications.register(); // the token arrives as an event
   if (!isIOS) return;
   const { token } = await IOSVoIPPush.getToken();
   if (token) await registerVoipPusher(chat, token);
@@ -107,7 +107,7 @@ async function createChannels(): Promise<void> {
   });
 }
 
-/** What the phone has last, to spare it what it knows. */
+/** The names that were sent last, to avoid sending the same again. */
 let sentNames = "";
 
 async function syncNamesToNative(chat: ChatStore): Promise<void> {
@@ -118,7 +118,7 @@ async function syncNamesToNative(chat: ChatStore): Promise<void> {
   await sendNames(rooms, senderNames(chat));
 }
 
-/** As the application shows them, not as people have named themselves at the server. */
+/** The names that the application shows, which may differ from those on the server. */
 function senderNames(chat: ChatStore): Record<string, string> {
   const senders: Record<string, string> = {};
   for (const room of chat.service.getRooms())
@@ -136,11 +136,11 @@ async function sendNames(rooms: Record<string, string>, senders: Record<string, 
   ]);
 }
 
-/** Nothing of the account stays in the phone's notices. After the last one no more pushes may come, whatever the server knows. */
+/** Removes the account's notifications and names from the phone. Without any account left, the phone is unregistered. */
 export async function leaveAccount(): Promise<void> {
   await Promise.all([
     sendNames({}, {}),
-    PushNotifications.removeAllDeliveredNotifications().catch(warn("notices not removed")),
+    PushNotifications.removeAllDeliveredNotifications().catch(warn("notifications not removed")),
   ]);
   if (!useAuthStore().isAuthenticated) await PushNotifications.unregister().catch(warn("not unregistered"));
 }

@@ -1,4 +1,4 @@
-/** Tells the home server where to send what notifies the account. */
+/** Registers this phone at the home server as a receiver of push notifications. */
 import type { IPusherRequest } from "matrix-js-sdk";
 import type { ChatStore } from "#entities/chat/store/index";
 import { serverUrl } from "#shared/config/settings";
@@ -8,8 +8,8 @@ import { sleep } from "#shared/lib/async/timeout";
 import { isIOS } from "#shared/native/platform";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
-const PUSHER_REGISTER_RETRIES = 3;
-/** Of a phone that gets no pushes, since no server could be told of it. */
+const MAX_ATTEMPTS = 3;
+/** Key for the last failed registration, which stays for diagnosis. */
 const DEAD_LETTER = "push_pusher_dead_letter";
 
 const pusher = (app_id: string, device_display_name: string, pushkey: string): IPusherRequest => ({
@@ -29,18 +29,18 @@ async function setPusher({ service }: ChatStore, record: IPusherRequest): Promis
   const registered = useStoredValue<string>(`push_key:${app_id}`);
   if (registered.value === pushkey) return;
   registered.setLSValue(pushkey);
-  // Other keys belong to other phones of the account.
+  // removes only this phone's old key, since others belong to the account's other phones
   if (registered.value)
     await service.client
       .removePusher(registered.value, app_id)
       .catch((error: unknown) => console.warn("[PushService] Could not clean stale pushers:", error));
 }
 
-/** Never fails. Gives whether the server knows the phone now. */
+/** Never rejects. Returns whether the phone is registered. */
 export async function registerPusher(chat: ChatStore, token: string): Promise<boolean> {
   const record = isIOS ? pusher("kavroios", "iOS", token) : pusher("kavroandroid", "Android", token);
   let failure: unknown;
-  for (let attempt = 1; attempt <= PUSHER_REGISTER_RETRIES; attempt++) {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     if (chat.closeSignal.aborted) return false;
     try {
       await setPusher(chat, record);
@@ -49,8 +49,8 @@ export async function registerPusher(chat: ChatStore, token: string): Promise<bo
       return true;
     } catch (error) {
       failure = error;
-      console.warn(`[PushService] setPusher attempt ${attempt}/${PUSHER_REGISTER_RETRIES} failed:`, error);
-      if (attempt < PUSHER_REGISTER_RETRIES) await sleep(1000 * 2 ** (attempt - 1));
+      console.warn(`[PushService] setPusher attempt ${attempt}/${MAX_ATTEMPTS} failed:`, error);
+      if (attempt < MAX_ATTEMPTS) await sleep(1000 * 2 ** (attempt - 1));
     }
   }
   console.error("[PushService] Pusher registration failed permanently:", failure);
@@ -58,7 +58,7 @@ export async function registerPusher(chat: ChatStore, token: string): Promise<bo
   return false;
 }
 
-/** For calls to an iPhone. Never fails. */
+/** For calls to an iPhone. Never rejects. */
 export async function registerVoipPusher(chat: ChatStore, token: string): Promise<void> {
   if (chat.service.client)
     await setPusher(chat, pusher("kavroios.voip", "iOS (VoIP)", token)).catch((error: unknown) =>

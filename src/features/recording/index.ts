@@ -1,3 +1,3 @@
-/** Voice notes and round videos, recorded where messages are written. */
+/** Recording of voice notes and round videos in the composer. */
 export { default as RecordButton } from "./RecordButton.vue";
 export type { RecordingProblem } from "./recordings";

@@ -1,7 +1,7 @@
-const EVERY_MS = 50;
-const COUNT = 50;
+const SAMPLE_INTERVAL_MS = 50;
+const MAX_LEVELS = 50;
 
-/** Follows how loud a stream is. The returned function ends that, and gives 50 levels from 0 to 1 for all of it. */
+/** Measures the volume of a stream. The returned function stops it and returns at most 50 levels from 0 to 1. */
 export function followLevels(stream: MediaStream): () => number[] {
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: 256 });
@@ -12,7 +12,7 @@ export function followLevels(stream: MediaStream): () => number[] {
     analyser.getByteFrequencyData(frequencies);
     const squares = frequencies.reduce((sum, value) => sum + value * value, 0);
     levels.push(Math.sqrt(squares / frequencies.length) / 255);
-  }, EVERY_MS);
+  }, SAMPLE_INTERVAL_MS);
   return () => {
     clearInterval(timer);
     void context.close();
@@ -20,11 +20,11 @@ export function followLevels(stream: MediaStream): () => number[] {
   };
 }
 
-/** The mean of each part, so that the whole keeps its shape. */
+/** Averages the levels of each part. */
 function reduceLevels(levels: readonly number[]): number[] {
-  if (levels.length <= COUNT) return levels.map(round);
-  return Array.from({ length: COUNT }, (_, i) => {
-    const part = levels.slice((i * levels.length) / COUNT, ((i + 1) * levels.length) / COUNT);
+  if (levels.length <= MAX_LEVELS) return levels.map(round);
+  return Array.from({ length: MAX_LEVELS }, (_, i) => {
+    const part = levels.slice((i * levels.length) / MAX_LEVELS, ((i + 1) * levels.length) / MAX_LEVELS);
     return round(part.reduce((sum, level) => sum + level, 0) / part.length);
   });
 }

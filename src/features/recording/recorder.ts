@@ -1,4 +1,4 @@
-/** Microphone and camera: from the moment they are on until what they gave is a file. */
+/** Records from the microphone and camera into a file. */
 import type { Recording, RecordingKind } from "#entities/chat/drafts/index";
 import { completeRecording } from "#shared/lib/media/firefoxRecording";
 import { captureMedia } from "#shared/native/captureMedia";
@@ -6,13 +6,13 @@ import { followLevels } from "./levels";
 
 export interface Recorder {
   stream: MediaStream;
-  /** Milliseconds until the devices were given. */
-  waited: number;
-  /** So far, or in all. */
+  /** Milliseconds until the browser granted the devices. */
+  waitedMs: number;
+  /** Length of the recording so far. */
   seconds(): number;
   /** Turns the devices off. */
   stop(): void;
-  /** Once it has stopped, which it also does by itself when a device is gone. Nothing when nothing came. */
+  /** Resolves after `stop`, or when a device is unplugged. Undefined if nothing was recorded. */
   result: Promise<Recording | undefined>;
 }
 
@@ -38,44 +38,44 @@ const KINDS = {
   },
 };
 
-/** Some phones never say that they have stopped, or hand over the last part after that. */
-const STOP_MS = 3000;
-const SETTLE_MS = 100;
+/** Some phones don't fire "stop", or deliver the last part after it. */
+const STOP_TIMEOUT_MS = 3000;
+const LAST_CHUNK_DELAY_MS = 100;
 const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 const turnOff = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop());
 
-/** Rejects as the browser does when a device is refused or missing. */
+/** Rejects with the browser's error if a device is denied or missing. */
 export async function openRecorder(kind: RecordingKind): Promise<Recorder> {
   const askedAt = performance.now();
   const stream = await captureMedia(KINDS[kind].constraints);
-  const waited = performance.now() - askedAt;
+  const waitedMs = performance.now() - askedAt;
   try {
     const tracks = [stream.getAudioTracks()[0], ...(kind === "circle" ? [stream.getVideoTracks()[0]] : [])];
     if (!tracks.every((track) => track?.enabled)) throw new DOMException("No usable tracks", "NotFoundError");
-    return { waited, ...record(kind, stream) };
+    return { waitedMs, ...record(kind, stream) };
   } catch (error) {
     turnOff(stream);
     throw error;
   }
 }
 
-function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waited"> {
+function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waitedMs"> {
   const { types, slice, name, mp4 } = KINDS[kind];
-  const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type)); // without one, the browser chooses
+  const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type)); // if it is undefined, the browser chooses
   const recorder = new MediaRecorder(stream, { mimeType });
   const chunks: Blob[] = [];
-  let startedAt: number | undefined; // the first picture can take a second, and nothing is kept of what was before
+  let startedAt: number | undefined; // the recording begins with the first picture, which can take a second
   let length: number | undefined;
   const seconds = () => length ?? (startedAt === undefined ? 0 : (performance.now() - startedAt) / 1000);
-  let noteStop = () => {};
-  const hasStopped = new Promise<void>((resolve) => (noteStop = resolve));
+  let resolveStop = () => {};
+  const hasStopped = new Promise<void>((resolve) => (resolveStop = resolve));
 
   recorder.onstart = () => (startedAt = performance.now());
   recorder.ondataavailable = ({ data }) => data.size && chunks.push(data);
-  recorder.onstop = noteStop;
+  recorder.onstop = resolveStop;
   recorder.start(slice);
-  const canMeasure = "AudioContext" in window; // some hardened browsers have none
+  const canMeasure = "AudioContext" in window; // missing in some privacy browsers
   const endLevels = kind === "voice" && canMeasure ? followLevels(stream) : undefined;
 
   function stop(): void {
@@ -83,7 +83,7 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
     length = seconds();
     if (recorder.state !== "inactive") recorder.stop();
     turnOff(stream);
-    setTimeout(noteStop, STOP_MS);
+    setTimeout(resolveStop, STOP_TIMEOUT_MS);
   }
   for (const track of stream.getTracks()) track.onended = stop;
 
@@ -91,12 +91,12 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
     await hasStopped;
     stop();
     const waveform = endLevels?.();
-    await wait(SETTLE_MS);
+    await wait(LAST_CHUNK_DELAY_MS);
     if (!chunks.length) return undefined;
     const type = recorder.mimeType || mimeType || chunks[0].type;
     const extension = type.includes("mp4") ? mp4 : type.includes("ogg") ? "ogg" : "webm";
-    const whole = await completeRecording(new Blob(chunks, { type }), seconds());
-    const file = new File([whole], `${name}_${Date.now()}.${extension}`, { type });
+    const complete = await completeRecording(new Blob(chunks, { type }), seconds());
+    const file = new File([complete], `${name}_${Date.now()}.${extension}`, { type });
     return { kind, file, seconds: seconds(), waveform };
   }
   return { stream, seconds, stop, result: finish() };

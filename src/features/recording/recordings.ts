@@ -1,6 +1,6 @@
 /**
- * What is being recorded, and what was recorded and not sent yet. It belongs to the page and to the room where it began:
- * wherever the user goes meanwhile, it never reaches another one. Recorded notes wait in their rooms, in memory only.
+ * The running recording, and finished ones that are not sent yet. Each belongs to the room where it was started, also if the
+ * user opens another one meanwhile. Unsent recordings are only in memory.
  */
 import { ref, shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
@@ -11,46 +11,46 @@ import { pausePlayback } from "#shared/lib/media/soloPlayback";
 import { Timers } from "#shared/lib/async/timers";
 import { openRecorder, type Recorder } from "./recorder";
 
-/** Why nothing is recorded any more, or nothing was sent. */
+/** Why a recording failed, ended early or was not sent. */
 export type RecordingProblem = "micDenied" | "cameraDenied" | "micLost" | "cameraLost" | "unknown";
 
-/** Slower starts had to ask the user, who has let go of the button meanwhile. */
+/** After a longer wait, the browser has asked for permission, for which the user had to release the button. */
 const SLOW_START_MS = 500;
 const MIN_SECONDS = 1;
 export const MAX_CIRCLE_SECONDS = 60;
 
-const NOTHING = { state: "idle" as "idle" | "starting" | "recording" | "locked", roomId: "", seconds: 0 };
-export const live = shallowReactive({ ...NOTHING, stream: undefined as MediaStream | undefined });
-/** What the button records. */
+const IDLE = { state: "idle" as "idle" | "starting" | "recording" | "locked", roomId: "", seconds: 0 };
+export const live = shallowReactive({ ...IDLE, stream: undefined as MediaStream | undefined });
+/** The type that the record button is set to. */
 export const kind = ref<RecordingKind>("voice");
 export const problem = shallowRef<{ kind: RecordingProblem; report?: { context: TextKey; error: unknown } }>();
 
-interface Run {
-  /** Of the account that records. */
+interface RunningRecording {
+  /** Drafts of the account that was active at the start. */
   drafts?: AccountDrafts;
   roomId: string;
   kind: RecordingKind;
   recorder?: Recorder;
   isLocked: boolean;
   isReleased?: boolean;
-  /** What the user wants with it. */
+  /** Chosen by the user. Undefined if the recording ended by itself. */
   outcome?: "send" | "keep" | "drop";
 }
-let current: Run | undefined;
+let current: RunningRecording | undefined;
 warnBeforeUnload(() => current);
 const clock = new Timers();
 
-function leaveRun(run: Run): void {
+function clearRun(run: RunningRecording): void {
   if (current !== run) return;
   current = undefined;
   clock.clearAll();
-  Object.assign(live, NOTHING, { stream: undefined });
+  Object.assign(live, IDLE, { stream: undefined });
 }
 
-/** `isLocked`: nobody holds the button. */
+/** `isLocked`: the recording continues without holding the button. */
 export async function startRecording(roomId: string, kind: RecordingKind, isLocked: boolean) {
   if (current) return;
-  const run: Run = (current = { drafts: currentDrafts(), roomId, kind, isLocked });
+  const run: RunningRecording = (current = { drafts: currentDrafts(), roomId, kind, isLocked });
   Object.assign(live, { state: "starting", roomId });
   pausePlayback();
   try {
@@ -58,23 +58,23 @@ export async function startRecording(roomId: string, kind: RecordingKind, isLock
   } catch (error) {
     console.error(`Failed to start ${kind === "voice" ? "recording" : "video recording"}:`, error);
     if (current === run) problem.value = startProblem(error, kind);
-    return leaveRun(run);
+    return clearRun(run);
   }
-  const isSlow = run.recorder.waited > SLOW_START_MS;
+  const isSlow = run.recorder.waitedMs > SLOW_START_MS;
   if (run.isReleased && !run.isLocked && !isSlow) run.outcome = "drop";
   if (run.outcome) {
     run.recorder.stop();
-    return leaveRun(run);
+    return clearRun(run);
   }
   showRun(run, run.recorder, isSlow);
 
   const recording = await run.recorder.result;
-  leaveRun(run);
-  if (recording) await settle(run, recording);
+  clearRun(run);
+  if (recording) await handleResult(run, recording);
   else if (run.outcome !== "drop" && run.recorder.seconds() >= MIN_SECONDS) problem.value = { kind: "unknown" };
 }
 
-function showRun(run: Run, recorder: Recorder, isSlow: boolean): void {
+function showRun(run: RunningRecording, recorder: Recorder, isSlow: boolean): void {
   Object.assign(live, { state: run.isLocked || isSlow ? "locked" : "recording", stream: recorder.stream });
   clock.repeat("seconds", 200, () => {
     live.seconds = Math.floor(recorder.seconds());
@@ -90,45 +90,45 @@ function startProblem(error: unknown, kind: RecordingKind): typeof problem.value
   return { kind: "unknown", report: { context, error } };
 }
 
-async function settle({ drafts, roomId, kind, outcome }: Run, recording: Recording): Promise<void> {
+async function handleResult({ drafts, roomId, kind, outcome }: RunningRecording, recording: Recording): Promise<void> {
   if (outcome === "drop" || (outcome === "send" && recording.seconds < MIN_SECONDS)) return;
   if (outcome === "send" && drafts === currentDrafts()) return sendRecording(roomId, recording);
   drafts?.recordings.set(roomId, recording);
   if (!outcome) problem.value = { kind: kind === "voice" ? "micLost" : "cameraLost" };
 }
 
-/** The user goes on without holding the button. */
+/** Continues the recording after the button is released. */
 export function lockRecording(): void {
   if (current) current.isLocked = true;
   if (live.state === "recording") live.state = "locked";
 }
 
-/** The button was let go. */
+/** Call this when the button is released: it sends the recording unless it is locked. */
 export function releaseRecording(): void {
   if (current) current.isReleased = true;
   if (live.state === "recording" && !current?.outcome) finishRecording("send");
 }
 
-/** Turns the devices off. What is kept waits in its room. */
+/** Stops microphone and camera. "keep" leaves the recording unsent in its room. */
 export function finishRecording(outcome: "send" | "keep" | "drop"): void {
   const run = current;
   if (!run) return;
   run.outcome = outcome;
   run.recorder?.stop();
-  if (outcome !== "keep" || !run.recorder) leaveRun(run);
+  if (outcome !== "keep" || !run.recorder) clearRun(run);
 }
 
 export async function sendRecording(roomId: string, recording: Recording): Promise<void> {
   const { kind, file, seconds, waveform } = recording;
   const drafts = currentDrafts();
   drafts?.recordings.delete(roomId);
-  const longest = kind === "circle" ? MAX_CIRCLE_SECONDS : Infinity;
-  const duration = Math.min(Math.max(1, Math.round(seconds)), longest);
+  const maxSeconds = kind === "circle" ? MAX_CIRCLE_SECONDS : Infinity;
+  const duration = Math.min(Math.max(1, Math.round(seconds)), maxSeconds);
   try {
     const send = kind === "voice" ? sendAudio : sendVideoCircle;
     if (await send(roomId, file, { duration, waveform })) return;
   } catch (error) {
-    console.error("[recording] not sent:", error); // the database may not be open yet
+    console.error("[recording] not sent:", error); // for example when the database is not open yet
   }
   drafts?.recordings.set(roomId, recording);
   problem.value = { kind: "unknown" };

@@ -2,91 +2,91 @@ import { useTimeoutFn } from "@vueuse/core";
 import { ref } from "vue";
 
 const HOLD_MS = 250;
-/** A click that comes sooner after a finger or a mouse is theirs. */
-const CLICK_MS = 500;
+/** A click within this time after a release belongs to the same press. */
+const CLICK_WINDOW_MS = 500;
 const LOCK_PX = 80;
 export const CANCEL_PX = 130;
 
 interface Gesture {
-  /** Let go at once. */
+  /** Released before the hold time. */
   tap(): void;
   hold(): void;
-  /** By a key or a screen reader. */
+  /** Activated by keyboard or screen reader. */
   press(): void;
-  /** Slid up, or the system has taken the finger away: goes on without it. */
+  /** Slid up, or the system cancelled the touch: continues without holding. */
   lock(): void;
   release(): void;
-  /** Let go after a slide to the left. */
+  /** Released after sliding left. */
   cancel(): void;
 }
 
-/** The press of a screen reader has no force; Safari, where a mouse has none either, gives it no size. */
+/** Screen readers fire presses without pressure. In Safari, where a mouse has none either, they have no width. */
 const isAssistive = ({ width, pressure, pointerType }: PointerEvent) =>
   navigator.vendor.startsWith("Apple") ? !width : !pressure && pointerType !== "touch";
 
 /**
- * A button that works while it is held. The element needs `touch-action: none`, and has to stay while it is pressed. Who
- * can't hold it, by keyboard or with a screen reader, presses it: it goes on without the hand then.
+ * Gestures of a button that is active while it is held. Its element needs `touch-action: none` and must not be replaced
+ * meanwhile. Keyboards and screen readers, which can't hold it, use `press`.
  */
 export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gesture) {
   const isCancelArmed = ref(false);
-  /** How far the finger has come towards the place where it discards, in pixels. */
-  const slid = ref(0);
-  let from: { x: number; y: number } | undefined;
-  let releasedAt = -CLICK_MS;
-  const holding = useTimeoutFn(hold, HOLD_MS, { immediate: false });
+  /** Distance in pixels that the pointer has slid left, towards discarding. */
+  const slidPx = ref(0);
+  let start: { x: number; y: number } | undefined;
+  let releasedAt = -CLICK_WINDOW_MS;
+  const holdTimer = useTimeoutFn(hold, HOLD_MS, { immediate: false });
 
   function pointerdown(event: PointerEvent): void {
     const { isPrimary, button, clientX: x, clientY: y, currentTarget, pointerId } = event;
     if (!isPrimary || button || isAssistive(event)) return;
     (currentTarget as HTMLElement).setPointerCapture(pointerId);
-    from = { x, y };
-    holding.start();
+    start = { x, y };
+    holdTimer.start();
   }
 
   function click({ detail, timeStamp }: MouseEvent): void {
     const isByKey = !detail;
-    if (isByKey || timeStamp - releasedAt > CLICK_MS) press();
+    if (isByKey || timeStamp - releasedAt > CLICK_WINDOW_MS) press();
   }
 
   function pointermove({ clientX, clientY, buttons }: PointerEvent): void {
-    if (!from || !buttons || holding.isPending.value) return;
-    if (from.y - clientY > LOCK_PX) goOn();
+    if (!start || !buttons || holdTimer.isPending.value) return;
+    if (start.y - clientY > LOCK_PX) continueLocked();
     else {
-      isCancelArmed.value ||= from.x - clientX > CANCEL_PX;
-      slid.value = isCancelArmed.value ? CANCEL_PX : Math.max(0, from.x - clientX);
+      isCancelArmed.value ||= start.x - clientX > CANCEL_PX;
+      slidPx.value = isCancelArmed.value ? CANCEL_PX : Math.max(0, start.x - clientX);
     }
   }
 
   function end(): void {
-    from = undefined;
+    start = undefined;
     isCancelArmed.value = false;
-    slid.value = 0;
+    slidPx.value = 0;
   }
 
-  function goOn(): void {
+  function continueLocked(): void {
     end();
     lock();
   }
 
   function pointerup({ timeStamp }: PointerEvent): void {
-    if (!from) return;
+    if (!start) return;
     releasedAt = timeStamp;
     const isCancelled = isCancelArmed.value;
     end();
-    if (holding.isPending.value) {
-      holding.stop();
+    if (holdTimer.isPending.value) {
+      holdTimer.stop();
       tap();
     } else if (isCancelled) cancel();
     else release();
   }
 
   function pointercancel(): void {
-    if (!from) return;
-    if (!holding.isPending.value) return goOn();
-    holding.stop();
+    if (!start) return;
+    if (!holdTimer.isPending.value) return continueLocked();
+    holdTimer.stop();
     end();
   }
 
-  return { isCancelArmed, slid, on: { pointerdown, pointermove, pointerup, pointercancel, click } };
+  return { isCancelArmed, slidPx, on: { pointerdown, pointermove, pointerup, pointercancel, click } };
 }

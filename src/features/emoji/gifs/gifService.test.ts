@@ -4,7 +4,7 @@ import { settings } from "#shared/config/settings";
 import { findGifs, toGifItem } from "./gifService";
 import { useGifs } from "./useGifs";
 
-test("takes the pictures that an item has, and a square where it tells no size", () => {
+test("uses the available renditions, and a square if the size is unknown", () => {
   const gif = { url: "small.gif" };
   expect(toGifItem({ id: 7, file: { xs: { gif }, md: null } })).toEqual({
     id: "7",
@@ -17,7 +17,7 @@ test("takes the pictures that an item has, and a square where it tells no size",
   });
 });
 
-test("asks page by page, leaves out what can't be sent, and tells a refusal", async () => {
+test("loads page by page, leaves out items that can't be sent, and rejects on an error status", async () => {
   Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
   const md = { gif: { url: "full.gif", width: 3, height: 2 } };
   const data = [
@@ -33,7 +33,7 @@ test("asks page by page, leaves out what can't be sent, and tells a refusal", as
   await expect(findGifs("")).rejects.toThrow("KLIPY API error: 503 Busy");
 });
 
-test("a failed search shows nothing of the one before, and is tried again from its first page", async () => {
+test("a failed search removes earlier results, and the retry starts at the first page", async () => {
   Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
   const answer = (id: string) =>
     Response.json({ data: { data: [{ id, file: { md: { gif: { url: id } } } }], has_next: true } });

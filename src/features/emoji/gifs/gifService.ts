@@ -1,10 +1,10 @@
-/** Moving pictures from a search service. */
+/** Searches GIFs at an external service. */
 import { serverUrl, settings } from "#shared/config/settings";
 
 export interface GifItem {
   id: string;
   title: string;
-  /** Stands still. */
+  /** A still picture. */
   previewUrl: string;
   animatedPreviewUrl: string;
   gifUrl: string;
@@ -14,7 +14,7 @@ export interface GifItem {
 
 export interface GifPage {
   gifs: GifItem[];
-  /** Of the next page; empty after the last. */
+  /** Cursor of the next page, or empty after the last one. */
   next: string;
 }
 
@@ -60,12 +60,12 @@ async function klipyRequest(endpoint: string, parameters: Record<string, string>
 
 async function readPage(endpoint: string, query: Record<string, string>, cursor: string): Promise<GifPage> {
   const page = Number.parseInt(cursor, 10) || 1;
-  const answer = await klipyRequest(endpoint, { ...query, per_page: `${PAGE_SIZE}`, page: `${page}` });
-  const { data, has_next: hasNext } = (answer as { data: { data: ServiceItem[]; has_next?: boolean } }).data;
-  // what has no full picture could not be sent
+  const response = await klipyRequest(endpoint, { ...query, per_page: `${PAGE_SIZE}`, page: `${page}` });
+  const { data, has_next: hasNext } = (response as { data: { data: ServiceItem[]; has_next?: boolean } }).data;
+  // an item without a full picture could not be sent
   return { gifs: data.map(toGifItem).filter(({ gifUrl }) => gifUrl), next: hasNext === true ? `${page + 1}` : "" };
 }
 
-/** Those for a text; without one, what others choose at the moment. */
+/** Without a text, returns popular GIFs. */
 export const findGifs = (text: string, cursor = ""): Promise<GifPage> =>
   text ? readPage("search", { q: text, rating: "pg-13" }, cursor) : readPage("trending", {}, cursor);

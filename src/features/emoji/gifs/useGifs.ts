@@ -4,7 +4,7 @@ import { findGifs, type GifItem } from "./gifService";
 
 const TYPING_PAUSE_MS = 500;
 
-/** The found pictures, page by page. Only the newest search counts. */
+/** Loads search results page by page. Responses to earlier searches are ignored. */
 export function useGifs() {
   const state = reactive({ query: "", gifs: [] as GifItem[], next: "", isLoading: false, hasFailed: false });
   let search = 0;
@@ -24,7 +24,7 @@ export function useGifs() {
       if (current !== search) return;
       console.error("Failed to load GIFs:", error);
       state.hasFailed = true;
-      if (isFirst) state.gifs = []; // they were found for something else
+      if (isFirst) state.gifs = []; // results of another search
     }
     state.isLoading = false;
   }

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { settings } from "#shared/config/settings";
 import { emojiKitchenImageUrl, emojiKitchenKey, loadStickerTable, stickersWith } from "./stickers";
 
-test("an emoji finds its partners, with or without the mark for colour", () => {
+test("finds stickers with and without the variation selector", () => {
   settings.emojiPictures = "pictures.test";
   expect(emojiKitchenKey("❤️")).toBe("2764");
   expect(stickersWith("❤")).toEqual(stickersWith("❤️"));
@@ -14,7 +14,7 @@ test("an emoji finds its partners, with or without the mark for colour", () => {
   expect(stickersWith("🚩")).toEqual([]);
 });
 
-test("a site's own table counts: first the pairs listed under the emoji, then others, each partner once", async () => {
+test("the site's own table is used, with the pairs listed under the emoji first and each partner once", async () => {
   settings.emojiPairs = "pairs.json";
   const table = {
     "1f525": [["2615", "1f525", "20201001"]],

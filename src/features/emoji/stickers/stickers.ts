@@ -1,4 +1,4 @@
-/** Pictures that join two emoji. An outside server has them. */
+/** Stickers that combine two emoji. An external server provides the pictures. */
 import { shallowRef } from "vue";
 import { serverUrl, settings } from "#shared/config/settings";
 import { PAIRS, type Pair } from "./stickerTable";
@@ -9,19 +9,19 @@ export interface Sticker {
   imageUrl: string;
 }
 
-const MOST = 30;
+const MAX_STICKERS = 30;
 
-/** Pairs by the emoji that they are listed under. */
+/** Pairs by one of their emoji. */
 const table = shallowRef<Record<string, readonly Pair[]>>(settings.emojiPairs ? {} : { "": PAIRS });
-let isAsked = false;
+let isRequested = false;
 
 export const hasStickers = (): boolean => !!settings.emojiPictures;
 
-/** The published table, where the site has it. It is large, so it comes with the first emoji that somebody chooses. */
+/** Loads the site's own table. It is large, so this is called only when the user chooses an emoji. */
 export async function loadStickerTable(): Promise<void> {
   const address = settings.emojiPairs;
-  if (!address || isAsked) return;
-  isAsked = true;
+  if (!address || isRequested) return;
+  isRequested = true;
   try {
     table.value = await (await fetch(address)).json();
   } catch (error) {
@@ -30,7 +30,7 @@ export async function loadStickerTable(): Promise<void> {
 }
 
 const withoutVariant = (codePoints: string) => codePoints.replaceAll("-fe0f", "");
-/** Code points in hexadecimal, without the mark that asks for a coloured picture. */
+/** Code points in hexadecimal, without the variation selector for colour. */
 export const emojiKitchenKey = (emoji: string): string =>
   withoutVariant(Array.from(emoji, (character) => character.codePointAt(0)!.toString(16)).join("-"));
 
@@ -43,7 +43,7 @@ export function emojiKitchenImageUrl(left: string, right: string, date: string):
   return `${folder}/${fileName(left)}/${fileName(left)}_${fileName(right)}.png`;
 }
 
-/** The pictures with this emoji, one for each partner: those listed under it first. */
+/** One sticker for each emoji that can be combined with this one, beginning with the pairs listed under it. */
 export function stickersWith(emoji: string): Sticker[] {
   const key = emojiKitchenKey(emoji);
   const isOwn = (codePoints: string) => withoutVariant(codePoints) === key;
@@ -51,7 +51,7 @@ export function stickersWith(emoji: string): Sticker[] {
   for (const [left, right, date] of [...(table.value[key] ?? []), ...Object.values(table.value).flat()]) {
     const partner = isOwn(left) ? right : isOwn(right) && left;
     if (partner && !partners.has(partner)) partners.set(partner, emojiKitchenImageUrl(left, right, date));
-    if (partners.size === MOST) break;
+    if (partners.size === MAX_STICKERS) break;
   }
   return Array.from(partners, ([partner, imageUrl]) => ({ emoji: codePointsToEmoji(partner), imageUrl }));
 }

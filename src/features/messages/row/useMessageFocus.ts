@@ -6,7 +6,7 @@ import { createSharedComposable } from "@vueuse/core";
 import { computed, onMounted, onUpdated, provide, shallowRef, watch, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { controlsChangedKey } from "#features/posts/index";
+import { focusablesChangedKey } from "#features/posts/index";
 import { isFromBeforeJoining, isSystemLine } from "../bubble/index";
 
 const ROWS_PER_PAGE = 10;
@@ -40,7 +40,7 @@ export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => Dis
   }
   onMounted(setInnerStops);
   onUpdated(setInnerStops);
-  provide(controlsChangedKey, setInnerStops);
+  provide(focusablesChangedKey, setInnerStops);
   watch(isStop, setInnerStops, { flush: "post" });
 
   /** Returns false for keys that don't move the focus. */

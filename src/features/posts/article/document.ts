@@ -1,6 +1,6 @@
 /**
- * The message of a post is a plain text or an article: the JSON that the network's article editor writes. The content alone
- * tells which. What an article holds is read here once; fields named `html` hold the author's markup.
+ * Parses the message of a post, which is either a plain text or an article in the JSON of the network's editor. Only the
+ * content shows which. Fields named `html` contain unchecked markup of the author.
  */
 export interface ListItem {
   html: string;
@@ -24,11 +24,11 @@ export interface ArticleDocument {
 export function parseArticle(message: string): ArticleDocument | undefined {
   const text = message.trim();
   if (!text.startsWith("{")) return undefined;
-  const blocks = blocksIn(text) ?? blocksIn(repairArticleJson(text));
+  const blocks = parseBlocks(text) ?? parseBlocks(repairArticleJson(text));
   return blocks && { blocks: blocks.flatMap((block) => readBlock(block) ?? []) };
 }
 
-function blocksIn(json: string): unknown[] | undefined {
+function parseBlocks(json: string): unknown[] | undefined {
   try {
     const { blocks } = JSON.parse(json);
     return Array.isArray(blocks) ? blocks : undefined;
@@ -39,7 +39,7 @@ function blocksIn(json: string): unknown[] | undefined {
 
 const ESCAPES: Record<string, string> = { "\n": "\\n", "\r": "\\r", "\t": "\\t" };
 
-/** Some clients have stored texts with bare line breaks and quotes in them. */
+/** Some clients have stored JSON with unescaped line breaks and quotes. */
 export function repairArticleJson(json: string): string {
   const endOfString = /\s*(?:[,}\]:]|$)/y;
   let repaired = "";
@@ -100,7 +100,7 @@ export function headerLevel(value: unknown): number {
 
 const MAX_LIST_DEPTH = 8;
 
-/** The editor has written items as texts, and later as objects that hold lists of their own. */
+/** Older versions of the editor store items as texts, newer ones as objects with nested lists. */
 const readItems = (items: unknown, depth = 1): ListItem[] =>
   !Array.isArray(items) || depth > MAX_LIST_DEPTH
     ? []

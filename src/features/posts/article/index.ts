@@ -1,3 +1,3 @@
-/** What the author of a post wrote: as a page, and as plain text. */
+/** The message of a post, rendered or as plain text. */
 export { default as ArticleBody } from "./ArticleBody.vue";
 export { articlePreviewText, articleText } from "./text";

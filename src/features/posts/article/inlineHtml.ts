@@ -1,21 +1,21 @@
 /**
- * The markup inside an article's texts is read by a parser that runs and loads nothing, and what is on the list below
- * is built anew from it.
+ * Sanitizes the markup in an article's texts. An inert parser reads it, and only the elements on the list below are built from
+ * the result.
  */
 import { h, type VNode } from "vue";
 import { openExternalUrl } from "#shared/native/externalUrl";
 
 const ALLOWED_TAGS = new Set(["B", "STRONG", "I", "EM", "U", "A", "BR", "CODE", "MARK"]);
-/** These go with all that they hold; of other tags the content stays. */
+/** Removed with their content. Of other elements, the content stays. */
 const DROPPED_TAGS = new Set(
   "SCRIPT STYLE IFRAME OBJECT EMBED FORM INPUT BUTTON TEXTAREA SELECT OPTION META LINK BASE NOSCRIPT".split(" "),
 );
-/** No character fits two parts of it, else a tag without an end would be tried at each of its letters. */
+/** Each character matches only one part, which avoids catastrophic backtracking for unclosed tags. */
 const TAG = /<(\/?)([a-z][^\s/<>]*)((?:[\s/][^<>]*)?)>|<![^<>]*>|</gi;
 
 /**
- * Leaves the tags above, and attributes to links only. A browser's parser repeats every open tag that differs from the others
- * in each new paragraph: 50 kB of them would become millions of elements.
+ * Keeps only the tags above, and attributes only for links. The browser's parser repeats all differing open tags in each new
+ * paragraph: 50 kB of them would become millions of elements.
  */
 const simplify = (html: string) =>
   html.replace(TAG, (found, slash: string, name = "", attributes: string) => {
@@ -28,7 +28,7 @@ const SAFE_HREF = /^\s*(?:https?:\/\/|mailto:|tel:)/i;
 
 export type Inline = VNode | string;
 
-/** A link that opens outside the messenger; without a safe target only its content. */
+/** A link that opens outside of the application. Without a safe target, only its content is returned. */
 export const externalLink = (href: string, content: Inline[]): VNode =>
   SAFE_HREF.test(href)
     ? h(
@@ -46,7 +46,7 @@ export const externalLink = (href: string, content: Inline[]): VNode =>
       )
     : h("span", content);
 
-/** Empty when nothing is left to read. */
+/** Returns an empty array if no visible text remains. */
 export function sanitizeArticleHtml(html: string): Inline[] {
   const { body } = new DOMParser().parseFromString(`<div>${simplify(html)}`, "text/html");
   const nodes = sanitizeChildren(body);

@@ -10,7 +10,7 @@ import { truncateText } from "./text";
 const WEB_ADDRESS = /^https?:\/\//i;
 const MAX_DESCRIPTION = 200;
 
-/** Nothing where there is nothing to read. */
+/** Returns an empty array for an empty text. */
 const element = (tag: string, html: string): VNode[] => {
   const content = sanitizeArticleHtml(html);
   return content.length ? [h(tag, content)] : [];
@@ -63,10 +63,10 @@ function renderBlock(block: ArticleBlock): VNode[] {
 
 export const renderArticle = ({ blocks }: ArticleDocument): VNode[] => blocks.flatMap(renderBlock);
 
-/** The platform's own scheme is known to no browser. */
+/** Browsers don't know the platform's own scheme. */
 const webAddress = (link: string) => link.replace(/^merelin:\/\//i, () => `https://${settings.postLinkHosts[0]}/`);
 
-/** With its links, as in messages. */
+/** Renders links as in messages. */
 export const renderPlainText = (text: string): VNode =>
   h(
     "p",

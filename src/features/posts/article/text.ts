@@ -1,4 +1,4 @@
-/** Posts as plain text: for cards and the clipboard. */
+/** Converts posts to plain text, for previews and the clipboard. */
 import { parseArticle, type ArticleBlock, type ListItem } from "./document";
 
 const ENTITIES: Record<string, string> = {
@@ -12,8 +12,8 @@ const ENTITIES: Record<string, string> = {
 };
 
 /**
- * The patterns take no "<" inside of a tag, and a script without an end takes all that follows, as in a browser: else a text
- * that is full of them would keep the page busy for minutes.
+ * The expressions don't allow "<" inside a tag, and an unclosed script extends to the end, as in a browser. Otherwise a text
+ * full of unclosed tags would block the page for minutes.
  */
 export const stripTags = (html: string): string =>
   html
@@ -23,7 +23,7 @@ export const stripTags = (html: string): string =>
     .replace(/&(?:nbsp|amp|lt|gt|quot|#39|apos);/g, (entity) => ENTITIES[entity])
     .trim();
 
-/** Counts characters as people see them: most emoji are two units long. */
+/** Counts code points, since most emoji have two code units. */
 export function truncateText(text: string, max: number): string {
   if (text.length <= max) return text;
   const characters = [...text];

@@ -1,3 +1,3 @@
-/** Videos that posts link to. */
+/** Videos on external services that are linked in posts. */
 export { parseVideoUrl, type VideoLink } from "./videoLink";
 export { default as VideoPlayer } from "./VideoPlayer.vue";

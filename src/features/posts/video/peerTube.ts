@@ -1,4 +1,4 @@
-/** What a server of PeerTube tells about a video. */
+/** Requests the details of a video from a PeerTube server. */
 const TIMEOUT_MS = 5000;
 const BEST_RESOLUTION = 720;
 
@@ -7,7 +7,7 @@ interface PeerTubeFile {
   resolution?: { id?: number };
 }
 
-interface PeerTubeAnswer {
+interface PeerTubeResponse {
   files?: PeerTubeFile[];
   streamingPlaylists?: { files?: PeerTubeFile[] }[];
   previewPath?: string;
@@ -16,14 +16,14 @@ interface PeerTubeAnswer {
 
 const distance = ({ resolution }: PeerTubeFile) => Math.abs((resolution?.id ?? 0) - BEST_RESOLUTION);
 
-/** The address of the file that suits a phone's screen best. */
+/** URL of the file with the best resolution for a phone. */
 export function pickPeerTubeFile(files: PeerTubeFile[]): string | undefined {
   const usable = files.filter(({ fileUrl }) => fileUrl && typeof fileUrl === "string");
   return usable.toSorted((a, b) => distance(a) - distance(b))[0]?.fileUrl;
 }
 
 export interface PeerTubeVideo {
-  /** None when the server gives none that can be played. */
+  /** Undefined if the server has no playable file. */
   file?: string;
   poster: string;
 }
@@ -32,7 +32,7 @@ export async function fetchPeerTubeVideo(apiUrl: string): Promise<PeerTubeVideo 
   try {
     const response = await fetch(apiUrl, { signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (!response.ok) return undefined;
-    const { files, streamingPlaylists, previewPath, thumbnailPath }: PeerTubeAnswer = await response.json();
+    const { files, streamingPlaylists, previewPath, thumbnailPath }: PeerTubeResponse = await response.json();
     const streamed = () => (streamingPlaylists ?? []).flatMap((playlist) => playlist.files ?? []);
     const file = pickPeerTubeFile(files ?? []) ?? pickPeerTubeFile(streamed());
     const picture = previewPath || thumbnailPath;

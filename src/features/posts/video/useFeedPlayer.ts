@@ -3,28 +3,28 @@ import { onScopeDispose, ref, watch, type Ref } from "vue";
 import { pauseOthers } from "#shared/lib/media/soloPlayback";
 import { videoPositions } from "./videoPositions";
 
-/** "idle": no source is attached. "ready": its length is known. */
+/** "idle": no file is loaded. "ready": the metadata is loaded. */
 export type FeedPlayerState = "idle" | "loading" | "ready" | "playing" | "paused" | "error";
 
 const RETRY_DELAYS_MS = [1000, 3000, 6000];
-const RELEASE_AFTER_MS = 10_000;
+const UNLOAD_DELAY_MS = 10_000;
 
 interface Options {
   videoRef: Readonly<Ref<HTMLVideoElement | null>>;
-  /** Watched for whether it is in view. */
+  /** The element whose visibility controls the video. */
   containerRef: Readonly<Ref<HTMLElement | null>>;
   src: Readonly<Ref<string>>;
   autoplay?: boolean;
   preloadMargin?: string;
   startMuted?: boolean;
-  /** Without it the video always begins at its start. */
+  /** Key for remembering the position. Without it, the video always starts at the beginning. */
   persistKey?: string;
   onFatalError?: () => void;
 }
 
 /**
- * Plays one file. It is loaded when it comes near the screen, pauses out of view or when another one plays, lets go of its
- * data when nobody goes on, and tries again after failures.
+ * Plays a video file. It is loaded near the viewport, pauses when it is hidden or another recording plays, is unloaded after a
+ * long pause, and is retried after failures.
  */
 export function useFeedPlayer({
   videoRef,
@@ -53,32 +53,32 @@ export function useFeedPlayer({
   }
 
   function unload(): void {
-    keepPosition();
+    savePosition();
     state.value = "idle";
     const video = videoRef.value;
     video?.removeAttribute("src");
-    video?.load(); // lets go of the data
+    video?.load(); // frees the memory
   }
 
-  function keepPosition(): void {
+  function savePosition(): void {
     const isKnown = state.value === "playing" || state.value === "paused";
     if (persistKey && isKnown) positions.save(persistKey, currentTime.value, duration.value);
   }
 
-  const release = useTimeoutFn(() => state.value === "paused" && unload(), RELEASE_AFTER_MS, { immediate: false });
-  const retry = useTimeoutFn(load, () => RETRY_DELAYS_MS[retries], { immediate: false });
+  const unloadTimer = useTimeoutFn(() => state.value === "paused" && unload(), UNLOAD_DELAY_MS, { immediate: false });
+  const retryTimer = useTimeoutFn(load, () => RETRY_DELAYS_MS[retries], { immediate: false });
 
   async function play(): Promise<void> {
     const video = videoRef.value;
     if (!video || !src.value) return;
-    retry.stop();
-    release.stop();
+    retryTimer.stop();
+    unloadTimer.stop();
     if (state.value === "idle" || state.value === "error") load();
     pauseOthers(video);
     try {
       await video.play();
     } catch (error) {
-      // it was paused at once, or the browser wants a press first; a file that fails says so by an event as well
+      // ignores a pause at once and the browser's block before the first click; a damaged file also fires "error"
       const { name, message } = error as DOMException;
       if (name !== "AbortError" && name !== "NotAllowedError") console.warn("[FeedPlayer] play failed:", name, message);
     }
@@ -99,8 +99,8 @@ export function useFeedPlayer({
   on("loadedmetadata", (video) => {
     duration.value = video.duration;
     state.value = "ready";
-    const left = persistKey ? positions.load()[persistKey]?.pos : undefined;
-    if (left) seek(left);
+    const savedPosition = persistKey ? positions.load()[persistKey]?.pos : undefined;
+    if (savedPosition) seek(savedPosition);
     if (autoplay && isInView.value) void play();
   });
   on("playing", () => {
@@ -110,8 +110,8 @@ export function useFeedPlayer({
   on("pause", () => {
     if (state.value !== "playing") return;
     state.value = "paused";
-    keepPosition();
-    release.start();
+    savePosition();
+    unloadTimer.start();
   });
   on("timeupdate", (video) => (currentTime.value = video.currentTime));
   on("progress", ({ buffered: ranges }) => (buffered.value = ranges.length ? ranges.end(ranges.length - 1) : 0));
@@ -119,10 +119,10 @@ export function useFeedPlayer({
   on("error", () => {
     state.value = "error";
     if (retries === RETRY_DELAYS_MS.length) return onFatalError?.();
-    retry.start();
+    retryTimer.start();
     retries++;
   });
-  useEventListener(document, "visibilitychange", () => document.hidden && keepPosition());
+  useEventListener(document, "visibilitychange", () => document.hidden && savePosition());
 
   const isNear = useElementVisibility(containerRef, { rootMargin: preloadMargin });
   const isInView = useElementVisibility(containerRef, { threshold: 0.5 });

@@ -1,16 +1,16 @@
-/** Videos that posts link to, on services outside the platform. */
+/** Parses links to videos on external services. */
 import { settings } from "#shared/config/settings";
 import { isInDomains } from "#shared/lib/text/domains";
 
 export interface VideoLink {
   type: "youtube" | "vimeo" | "peertube";
   id: string;
-  /** For people, outside the messenger. */
+  /** The page of the video, for opening in a browser. */
   pageUrl: string;
   embedUrl: string;
-  /** Empty when only the service can name one. */
+  /** Empty if it has to be requested from the service. */
   thumbUrl: string;
-  /** Tells more about a video of PeerTube. */
+  /** For requesting the details of a PeerTube video. */
   apiUrl?: string;
 }
 
@@ -51,7 +51,7 @@ function readVideo(url: URL, isPeerTube: boolean): VideoLink | undefined {
   };
 }
 
-/** The first video that a text links to, with or without a scheme. */
+/** Returns the first link to a video in the text, with or without a protocol. */
 export function parseVideoUrl(text: string): VideoLink | undefined {
   for (const word of text.split(/\s+/)) {
     const [, scheme = "", address] = /^(?:(.*?):\/\/)?(.*)$/.exec(word)!;

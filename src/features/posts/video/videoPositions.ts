@@ -1,24 +1,24 @@
 import { signedInAddress } from "#entities/platform/instance";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
-const MAX = 50;
-/** So near to its start or end, a video begins anew. */
+const MAX_VIDEOS = 50;
+/** This close to the start or end, the position is not saved. */
 const MARGIN_S = 5;
 
 interface Position {
   /** Seconds. */
   pos: number;
-  /** When it was stored, in ms. */
+  /** When it was stored, in milliseconds. */
   at: number;
 }
 
-/** Where the reader has left each video. A player that closes because another account is chosen still writes to its own's. */
+/** Stored positions of videos. Bound to the account that is active now, since the player closes only after a switch. */
 export function videoPositions() {
-  const name = `kavro-video-positions:${signedInAddress()}`;
+  const storageKey = `kavro-video-positions:${signedInAddress()}`;
 
   function load(): Record<string, Position> {
     try {
-      return JSON.parse(localStorage.getItem(name) ?? "null") ?? {};
+      return JSON.parse(localStorage.getItem(storageKey) ?? "null") ?? {};
     } catch {
       return {};
     }
@@ -26,10 +26,10 @@ export function videoPositions() {
 
   function save(key: string, pos: number, duration: number): void {
     const others = Object.entries(load()).filter(([other]) => other !== key);
-    const isUnderWay = pos >= MARGIN_S && !(pos > duration - MARGIN_S);
-    const all = isUnderWay ? [...others, [key, { pos, at: Date.now() }] as const] : others;
-    const newest = all.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX);
-    storeIfSpace(name, JSON.stringify(Object.fromEntries(newest)));
+    const isInside = pos >= MARGIN_S && !(pos > duration - MARGIN_S);
+    const all = isInside ? [...others, [key, { pos, at: Date.now() }] as const] : others;
+    const newest = all.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX_VIDEOS);
+    storeIfSpace(storageKey, JSON.stringify(Object.fromEntries(newest)));
   }
 
   return { load, save };

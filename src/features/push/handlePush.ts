@@ -1,4 +1,4 @@
-/** A push has come: a call rings, a message shows in the room list before the sync brings it. */
+/** Handles a push notification: rings for a call, and shows a message in the room list before the sync delivers it. */
 import { until } from "@vueuse/core";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { serverNow } from "#entities/chat/matrix/index";
@@ -10,7 +10,7 @@ import { logInterop } from "#entities/auth/interopLog";
 import { sleep } from "#shared/lib/async/timeout";
 import { cancelRoomNotification, type PushPayload } from "#shared/native/pushData";
 import { systemCalls } from "#shared/native/systemCalls";
-import { formatBody, tryDecryptAndReplace } from "./noticeText";
+import { formatBody, tryDecryptAndReplace } from "./notificationText";
 
 export function handlePushFromNative(payload: PushPayload): void {
   const chat = useChatStore();
@@ -23,7 +23,7 @@ export function handlePushFromNative(payload: PushPayload): void {
   if (eventId) void tryDecryptAndReplace(chat, roomId, eventId);
 }
 
-/** Pushes name no time, and several may come at once: the last one stays the newest. */
+/** Push notifications have no time. This keeps several at once in order. */
 let lastShownAt = 0;
 
 async function showInRoomList(chat: ChatStore, roomId: string, payload: PushPayload): Promise<void> {
@@ -34,32 +34,32 @@ async function showInRoomList(chat: ChatStore, roomId: string, payload: PushPayl
   lastShownAt = Math.max(serverNow(), lastShownAt + 1);
   const time = lastShownAt;
   if (eventId && (await chat.isPassedOver(roomId, eventId))) return;
-  await kit.eventWriter.flushWriteBuffer(); // the message itself may wait there
+  await kit.eventWriter.flushWriteBuffer(); // the message may be in the buffer already
   const preview = formatBody({ msgtype, body: translate("push.newMessage") });
   const senderId = sender && addressFromMatrixId(sender);
   const isNew = await kit.rooms.optimisticUpdateFromPush(roomId, preview, time, senderId, undefined, eventId);
   if (isNew && eventId) chat.countPushedMessage(roomId, eventId);
 }
 
-const SAME_CALL_MS = 10_000;
-/** When each call rang last. */
-const rung = new Map<string, number>();
+const REPEAT_WINDOW_MS = 10_000;
+/** Call id to the time when it rang last. */
+const rungAt = new Map<string, number>();
 
-/** A phone's maker may deliver a push more than once. */
+/** The push service may deliver a notification more than once. */
 function isRepeated(callId: string): boolean {
   const now = Date.now();
-  for (const [id, time] of rung) if (now - time >= SAME_CALL_MS) rung.delete(id);
-  if (rung.has(callId)) return true;
-  if (callId) rung.set(callId, now);
+  for (const [id, time] of rungAt) if (now - time >= REPEAT_WINDOW_MS) rungAt.delete(id);
+  if (rungAt.has(callId)) return true;
+  if (callId) rungAt.set(callId, now);
   return false;
 }
 
-/** How long a call waits for the name of who is not known here yet. */
-const NAME_MS = 1000;
+/** The call rings after this time, even if the caller's name is not loaded. */
+const NAME_TIMEOUT_MS = 1000;
 
 async function nameOf(chat: ChatStore, sender: string): Promise<string> {
   const loading = useUserStore().loadUserIfMissing(addressFromMatrixId(sender));
-  if (!chat.hasLocalAlias(sender)) await Promise.race([loading, sleep(NAME_MS)]);
+  if (!chat.hasLocalAlias(sender)) await Promise.race([loading, sleep(NAME_TIMEOUT_MS)]);
   return chat.getDisplayName(sender);
 }
 
@@ -68,19 +68,22 @@ async function ring(chat: ChatStore, roomId: string, payload: PushPayload): Prom
   if (isRepeated(callId)) return logInterop("push", "duplicate call push suppressed", callId);
   try {
     logInterop("push", "call push → ring", callId, roomId);
-    await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 }); // with the names
+    await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 }); // they contain the names
     const callerName = payload.sender ? await nameOf(chat, payload.sender) : translate("push.unknownSender");
     await ringForPush({ callId, callerName, roomId, hasVideo: false });
   } catch (error) {
-    rung.delete(callId);
+    rungAt.delete(callId);
     return console.warn("[push] the call does not ring:", error);
   }
   if (!chat.sortedRooms.some(({ id }) => id === roomId))
-    endIfForOther(chat, roomId, callId).catch((error: unknown) => console.warn("[push] it rings on:", error));
+    endForOtherAccount(chat, roomId, callId).catch((error: unknown) => console.warn("[push] it rings on:", error));
 }
 
-/** Nobody could answer a call to another account of this phone. A new chat of this one may only not have come yet. */
-async function endIfForOther(chat: ChatStore, roomId: string, callId: string): Promise<void> {
+/**
+ * The call may be for another account on this phone, which could not answer it. The server knows, since a new room may not
+ * be synced yet.
+ */
+async function endForOtherAccount(chat: ChatStore, roomId: string, callId: string): Promise<void> {
   await until(() => chat.syncState).toBeTruthy();
   const { joined_rooms: joined } = await chat.service.client!.getJoinedRooms();
   if (!joined.includes(roomId)) await systemCalls.reportCallEnded({ callId });

@@ -1,13 +1,13 @@
-/** Loads the list of channels, and again from time to time: it tells who has written something new. */
+/** Loads the list of channels regularly, since it contains their newest posts. */
 import { onScopeDispose } from "vue";
 import { useDocumentVisibility, useIntervalFn } from "@vueuse/core";
 import { useChannelStore } from "#entities/platform/channels/index";
 import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
 
-const EVERY_MS = 5 * 60_000;
+const REFRESH_INTERVAL_MS = 5 * 60_000;
 
-export function useChannelNews(): void {
+export function useChannelUpdates(): void {
   const channels = useChannelStore();
   const visibility = useDocumentVisibility();
 
@@ -16,6 +16,6 @@ export function useChannelNews(): void {
     await channels.fetchChannels(true);
   }
   void load();
-  useIntervalFn(() => visibility.value === "visible" && load(), EVERY_MS);
+  useIntervalFn(() => visibility.value === "visible" && load(), REFRESH_INTERVAL_MS);
   onScopeDispose(onNetworkChange(({ connected }) => connected && load()));
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { anonymous } from "./anonymous";
+import { anonymize } from "./anonymize";
 
 const person = "5045316e6f4d6a4c7a4a6b4d4b3773357a67";
 const address = "PQfXa9wLmNbcRtYuZkHgFdSeWqVxTjBnKM";
@@ -20,4 +20,4 @@ test.each([
   ["from fe80::1ff:fe23:4567:890a or 2001:db8:0:0:1:0:0:1", "from … or …"],
   ["TypeError: Failed to fetch at 12:30:15, std::bad_alloc", "TypeError: Failed to fetch at 12:30:15, std::bad_alloc"],
   ["Mozilla/5.0 (X11; Linux x86_64) Chrome/156.0.0.0 Safari/537.36", undefined],
-])("%s", (text, expected = text) => expect(anonymous(text)).toBe(expected));
+])("%s", (text, expected = text) => expect(anonymize(text)).toBe(expected));

@@ -1,4 +1,4 @@
-/** The phone's notice of a message says what the message says, where the server may read that anyway. */
+/** Replaces the general text of the phone's notification by the text of the message, if that was sent unencrypted. */
 import type { IEvent, MatrixEvent, Room, RoomEvent } from "matrix-js-sdk";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { ChatStore } from "#entities/chat/store/index";
@@ -9,7 +9,7 @@ import { PushData } from "#shared/native/pushData";
 
 type Event = Partial<IEvent>;
 
-/** The sync usually brings the event by then. */
+/** By then, the sync has usually delivered the event. */
 const TARGETED_FETCH_GRACE_MS = 500;
 const MAX_WAIT_MS = 15_000;
 
@@ -19,14 +19,14 @@ const MEDIA = new Map<string, TextKey>([
   ["m.audio", "push.voiceMessage"],
 ]);
 
-/** What stands in the room list for a message that only a push has told of. */
+/** The text in the room list for a message that is known only from a push notification. */
 export function formatBody({ msgtype, body }: { msgtype: string; body: string }): string {
   const media = MEDIA.get(msgtype);
   if (media) return translate(media);
   return msgtype === "m.file" ? `${translate("push.file")} ${body}` : body;
 }
 
-/** What was encrypted stays out of notices. */
+/** Encrypted messages don't appear in notifications. */
 function isReadable({ type, content }: Event): boolean {
   const body: unknown = content?.body;
   const isText = typeof body === "string" && !!body && !/^[a-z0-9+/]{50,}={0,2}$/i.test(body);
@@ -34,7 +34,7 @@ function isReadable({ type, content }: Event): boolean {
 }
 
 export async function tryDecryptAndReplace(chat: ChatStore, roomId: string, eventId: string): Promise<void> {
-  if (isIOS) return; // its notices cannot be changed
+  if (isIOS) return; // iOS doesn't allow changing delivered notifications
   try {
     const event = await findEvent(chat, roomId, eventId);
     const message = event && isReadable(event) && (await chat.readMessage(event, roomId));
@@ -54,17 +54,17 @@ async function findEvent(chat: ChatStore, roomId: string, eventId: string): Prom
   return find() ?? (await chat.service.fetchRoomEvent(roomId, eventId)) ?? find() ?? waitForEvent(chat, eventId);
 }
 
-/** The server could not be asked: the event comes once there is a connection. */
+/** For when the event can't be fetched: the sync delivers it once there is a connection. */
 function waitForEvent(chat: ChatStore, eventId: string): Promise<Event | undefined> {
   return new Promise((resolve) => {
     const { client } = chat.service;
-    const hear = (event: MatrixEvent, _room?: Room) => event.getId() === eventId && end(event.event);
+    const onEvent = (event: MatrixEvent, _room?: Room) => event.getId() === eventId && end(event.event);
     const timer = setTimeout(() => end(), MAX_WAIT_MS);
     function end(event?: Event): void {
       clearTimeout(timer);
-      client?.off("Room.timeline" as RoomEvent.Timeline, hear);
+      client?.off("Room.timeline" as RoomEvent.Timeline, onEvent);
       resolve(event);
     }
-    client?.on("Room.timeline" as RoomEvent.Timeline, hear);
+    client?.on("Room.timeline" as RoomEvent.Timeline, onEvent);
   });
 }

@@ -1,29 +1,32 @@
-/** The sound of a message as a row of bars. */
+/** Computes the bars of a voice message's waveform. */
 import { runInSlices } from "#shared/lib/async/eventLoop";
 
-const BARS = 40;
-const UNKNOWN = 0.15;
-const LEAST = 0.08;
+const BAR_COUNT = 40;
+const DEFAULT_LEVEL = 0.15;
+const MIN_LEVEL = 0.08;
 
-/** As many levels from 0 to 1 as there are bars, whatever the source has; the loudest is 1. */
+/** Returns one level from 0 to 1 for each bar, scaled so that the loudest is 1. */
 export function barsOf(waveform: readonly number[]): number[] {
-  const levels = Array.from({ length: BARS }, (_, i) => waveform[Math.floor((i / BARS) * waveform.length)] ?? UNKNOWN);
+  const levels = Array.from(
+    { length: BAR_COUNT },
+    (_, i) => waveform[Math.floor((i / BAR_COUNT) * waveform.length)] ?? DEFAULT_LEVEL,
+  );
   if (!waveform.length) return levels;
   const loudest = Math.max(...levels, 0.01);
-  return levels.map((level) => Math.max(level / loudest, LEAST));
+  return levels.map((level) => Math.max(level / loudest, MIN_LEVEL));
 }
 
-/** Decoded, sound takes a hundred times the memory of its file. */
+/** Longer recordings are not measured: decoded, they take a hundred times the memory of the file. */
 const MAX_SECONDS = 5 * 60;
 const BUCKETS = 50;
 
-/** For messages that were sent without one. Nothing when it can't be had. */
+/** For messages that were sent without a waveform. Returns undefined if the recording can't be decoded. */
 export async function measureWaveform(url: string, seconds: number): Promise<number[] | undefined> {
   if (seconds > MAX_SECONDS) return undefined;
   try {
     const file = await (await fetch(url)).arrayBuffer();
-    const coarse = new OfflineAudioContext(1, 1, 8000);
-    const samples = (await coarse.decodeAudioData(file)).getChannelData(0);
+    const context = new OfflineAudioContext(1, 1, 8000);
+    const samples = (await context.decodeAudioData(file)).getChannelData(0);
     const size = Math.floor(samples.length / BUCKETS);
     const levelOf = (i: number) => {
       const bucket = samples.subarray(i * size, (i + 1) * size);
