@@ -64,9 +64,9 @@ export class AppInitializer {
     return this.height.get();
   }
 
-  /** The height to go by after a notice of one proxy. */
+  /** Takes the height that one proxy reports, and returns the height to use. */
   updateBlockHeight(height: number): number {
-    return this.height.hear(height);
+    return this.height.update(height);
   }
 
   async initializeAndFetchUserData(

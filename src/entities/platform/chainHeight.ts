@@ -2,16 +2,16 @@ import { BlockHeight } from "#entities/platform/node/blockHeight";
 import { readNodeInfo } from "#entities/platform/node/nodeInfo";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
-/** After a fetch that found nothing, nodes are left alone for so long. */
+/** No further requests for that long after all have failed. */
 const COOLDOWN_MS = 45_000;
 
-/** The chain's height, asked for once at a time: through the node client, else straight from the nodes. */
+/** Fetches the chain's height through the node client, or without it if that fails. Calls share a running request. */
 export class ChainHeight extends BlockHeight {
   private inFlight: Promise<number> | null = null;
   private cooldownUntil = 0;
   private lastResult = 0;
 
-  /** The last known height (or 0) while nodes are not asked again. */
+  /** During the cooldown the last known height, or 0. */
   get(): Promise<number> {
     if (this.inFlight) return this.inFlight;
     if (Date.now() < this.cooldownUntil) return Promise.resolve(this.lastResult);
@@ -20,8 +20,8 @@ export class ChainHeight extends BlockHeight {
   }
 
   private async fetch(): Promise<number> {
-    const told = (await this.fromClient()) || (await this.fromNodes());
-    const height = told && (await this.check(told));
+    const reported = (await this.fromClient()) || (await this.fromNodes());
+    const height = reported && (await this.verify(reported));
     if (height > 0) this.lastResult = height;
     this.cooldownUntil = height > 0 ? 0 : Date.now() + COOLDOWN_MS;
     return height;

@@ -48,7 +48,7 @@ export class NodeTime {
   };
 
   /** Verifies a height that a single proxy reported, and returns the height to use. */
-  verifyHeight = (height: number): Promise<number> => this.#verifiedHeight.check(height);
+  verifyHeight = (height: number): Promise<number> => this.#verifiedHeight.verify(height);
 
   async #update(): Promise<void> {
     const platform = this.#platform;

@@ -29,7 +29,10 @@ vi.mock("#entities/platform/instance", () => ({ legacyAppConfig: { options: {} }
 it("a block at a height that can't be stops neither the news of later ones nor the encryption's height", async () => {
   const proxies = () => [{ id: 1 }, { id: 2 }];
   const height = new BlockHeight({ rpc: async () => ({ height: 5000 }), get: { proxies } } as never);
-  const platform = { getBlockHeight: () => height.check(5000), updateBlockHeight: (told: number) => height.hear(told) };
+  const platform = {
+    getBlockHeight: () => height.verify(5000),
+    updateBlockHeight: (reported: number) => height.update(reported),
+  };
   const hcrypto = {
     currentblock: { height: 1 },
     setBlock: (block: object) => Object.assign(hcrypto.currentblock, block),

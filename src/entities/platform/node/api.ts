@@ -1,6 +1,7 @@
 /**
- * The door to the platform: a list of proxies with one of them current. What that one can't or won't tell, another is asked, and is
- * current from then on if the first is silent; path requests go to one proxy and fail with it. The first call builds the list.
+ * The client for the platform's proxies. One proxy is the current one. When it fails a node call, another is tried, which
+ * becomes the current one if the first did not respond at all. Requests by path go to a single proxy and fail with it.
+ * The first call builds the list of proxies.
  */
 import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { pretry } from "#entities/platform/lib/waiting";
@@ -18,7 +19,7 @@ export interface NodeCallOptions {
   /** The proxy to use, or its id; the current one when absent. */
   proxy?: string | Proxy16;
   rpc?: RpcOptions;
-  /** Who asks sees to it himself that it is asked again. */
+  /** No retry: the caller repeats the call itself. */
   once?: boolean;
 }
 
@@ -31,10 +32,10 @@ export interface PathOptions {
 type ReadyTest = "use" | "useexternal";
 
 const ATTEMPTS = 3;
-/** One that never ends its answer holds nobody up for longer. */
+/** For `rpcwide`, when a proxy never completes its response. */
 const WIDE_TIMEOUT_MS = 20_000;
 const HEAD_START_MS = 1000;
-/** Pages of the older client can show that something is under way. */
+/** Pages of the older client can show a loading indicator. */
 const page = globalThis as { globalpreloader?(isShown: boolean): void };
 
 export class Api {
@@ -51,7 +52,7 @@ export class Api {
     this.#app = app;
   }
 
-  /** Builds the list and chooses a proxy; whether one answers is found out afterwards. */
+  /** Builds the list and chooses a proxy. Whether that one responds is checked afterwards. */
   async init(onPinged?: () => void): Promise<void> {
     this.#pinnedNode = readChoice("fixednode");
     const { listofproxies: builtIn = [], translateApiProxy } = this.#app.options;
@@ -64,7 +65,7 @@ export class Api {
     if (chosen && this.get.byid(chosen)) this.#currentId = chosen;
     if (!this.get.current() && builtIn.length) this.#currentId = proxyId(builtIn[rand(0, builtIn.length - 1)]);
     this.#isInitialised = true;
-    for (const proxy of this.#proxies) void proxy.api.actualping(); // who is silent is known soon
+    for (const proxy of this.#proxies) void proxy.api.actualping(); // to know early which ones respond
     void this.changeProxyIfNeed().then(onPinged);
   }
 
@@ -81,7 +82,7 @@ export class Api {
     this.#isInitialised = false;
   }
 
-  /** The parameters are a list for most methods, and a table for a few. */
+  /** Calls a method of a node. The parameters are a list for most methods, and an object for a few. */
   async rpc(
     method: string,
     parameters?: object,
@@ -93,11 +94,11 @@ export class Api {
     const isForAny = !options.proxy && !options.rpc?.fnode;
     const untried = isForAny ? this.#inOrder().filter((one) => !tried.includes(one)) : [];
     const proxy = untried[0] ?? options.proxy ?? this.#inOrder()[0];
-    const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // that needs its time
-    let asked: Promise<unknown> | undefined;
+    const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // which may take long
+    let request: Promise<unknown> | undefined;
     try {
-      asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
-      const data = await (asksOthers ? withTimeout(asked, GRACE_MS, method) : asked);
+      request = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
+      const data = await (asksOthers ? withTimeout(request, GRACE_MS, method) : request);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
     } catch (error) {
@@ -105,10 +106,10 @@ export class Api {
       const code = codeOf(failure);
       const isUnresponsive = !code || code === TIMED_OUT;
       if ((isUnresponsive || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
-        if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // whether it hangs, a new one tells
+        if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // outdated: the next check sends a new one
         if (isUnresponsive) void this.changeProxyIfNeedWithDirect();
         const others = this.rpc(method, parameters, options, [...tried, proxy]);
-        return Promise.any([asked ?? others, others]).catch(() => others); // it may only be slow
+        return Promise.any([request ?? others, others]).catch(() => others); // the first may only be slow
       }
       const isUnreachable = isNetworkFailure(failure) || failure === "proxy" || code === 408 || code === -28;
       if (code !== PINNED_NODE_FAILED && isUnreachable) this.#app.apiHandlers?.error({ rpc: true });
@@ -116,7 +117,7 @@ export class Api {
     }
   }
 
-  /** As `rpc`, but equal calls made meanwhile share one request. */
+  /** As `rpc`, but equal calls share one request while it is running. */
   rpcwt(method: string, parameters?: unknown[], options?: NodeCallOptions): Promise<unknown> {
     const key = JSON.stringify([method, parameters, options]);
     let call = this.#sharedCalls.get(key);
@@ -127,7 +128,7 @@ export class Api {
     return call;
   }
 
-  /** Asks every proxy; gives the data or the error of each by its id. */
+  /** Calls the method through every proxy. Returns the data or the error of each, by its id. */
   async rpcwide(
     method: string,
     parameters?: unknown[],
@@ -136,8 +137,8 @@ export class Api {
     const { changedata = (data: unknown) => data } = options;
     const ask = async ({ id }: Proxy16) => {
       try {
-        const asked = this.rpc(method, parameters, { ...options, proxy: id });
-        return [id, { data: changedata(await withTimeout(asked, WIDE_TIMEOUT_MS, method), id) }];
+        const request = this.rpc(method, parameters, { ...options, proxy: id });
+        return [id, { data: changedata(await withTimeout(request, WIDE_TIMEOUT_MS, method), id) }];
       } catch (error) {
         return [id, { error }];
       }
@@ -176,7 +177,7 @@ export class Api {
   };
 
   readonly wait = {
-    /** Ends when the test passes, or after `total` ms; which of the two, `ready` tells. */
+    /** Resolves when the test passes, or after `total` ms. Check `ready` for which of the two. */
     ready: (test: ReadyTest = "use", total?: number): Promise<void> => pretry(this.ready[test], 20, total),
   };
 
@@ -189,7 +190,7 @@ export class Api {
       const [host, port, wss] = id.split(":");
       return this.get.byid(id) ?? this.#create({ host, port, wss });
     },
-    /** The one beside the page. */
+    /** The one that the desktop shell runs on this device. */
     direct: (): Proxy16 | undefined => this.#proxies.find((proxy) => proxy.direct),
     directpr: async (): Promise<Proxy16 | undefined> => this.get.direct(),
     fixednode: (): string | undefined => this.#pinnedNode,
@@ -202,21 +203,24 @@ export class Api {
       const tests = await Promise.all(this.#proxies.map((proxy) => proxy.api.actualping()));
       return this.#proxies.filter((_proxy, i) => tests[i]);
     },
-    /** A proxy that can pay a newcomer's coins, other than those. One that only promises them must not come first each time. */
-    proxywithwallet: async (others: string[] = []): Promise<Proxy16> => {
-      const proxies = this.#proxies.filter(({ id }) => !others.includes(id));
+    /**
+     * A proxy whose faucet can pay the coins for a registration. One proxy, chosen at random, gets a head start: if a proxy
+     * wrongly claims that it can pay, another has a chance the next time.
+     */
+    proxywithwallet: async (excludedIds: string[] = []): Promise<Proxy16> => {
+      const proxies = this.#proxies.filter(({ id }) => !excludedIds.includes(id));
       const favourite = rand(0, proxies.length - 1);
-      const asked = proxies.map(async (proxy, i) => {
+      const checks = proxies.map(async (proxy, i) => {
         if (i !== favourite) await sleep(HEAD_START_MS);
         const { ready, unspents } = (await proxy.get.info()).info?.wallet?.addresses?.registration ?? {};
         if (!ready || !unspents) throw new Error("no registration wallet");
         return proxy;
       });
-      return Promise.any(asked).catch(() => {
+      return Promise.any(checks).catch(() => {
         throw "noproxywithwallet";
       });
     },
-    /** As above, but keeps to the proxy of the last time. */
+    /** As above, but returns the same proxy as the last time. */
     proxywithwalletls: async (): Promise<Proxy16> => {
       page.globalpreloader?.(true);
       const found = await this.get.proxywithwallet();
@@ -232,7 +236,7 @@ export class Api {
       if (reconnect) this.#app.platform?.ws?.reconnect();
       return proxy;
     },
-    /** As above, after the proxy has named its node. */
+    /** As above, and resolves once the proxy has selected a node. */
     currentwithnode: async (id: string, reconnect?: boolean): Promise<Proxy16> => {
       const proxy = this.#choose(id);
       await proxy.api.nodes.select();
@@ -247,7 +251,7 @@ export class Api {
     },
   };
 
-  /** Leaves a current proxy that no longer answers. Gives 1 when it does, else the number of those that do. */
+  /** Replaces the current proxy if it does not respond. Returns 1 if it does, else the number of proxies that do. */
   async changeProxyIfNeed(): Promise<number> {
     const current = this.get.current();
     if (await current?.api.actualping()) return 1;
@@ -256,7 +260,7 @@ export class Api {
     return working.length;
   }
 
-  /** When none answers, the one beside the page is left to try. */
+  /** When no proxy responds, the one on this device is chosen. */
   async changeProxyIfNeedWithDirect(): Promise<void> {
     const local = this.get.direct();
     if ((await this.changeProxyIfNeed()) || !local) return;
@@ -311,7 +315,7 @@ export class Api {
     return proxy;
   }
 
-  /** Writes a proxy's new address over the stored one. */
+  /** Replaces the stored address of a proxy. */
   editinsaved(oldId: string, { host, port, wss }: Proxy16): void {
     const list = readAddedProxies();
     const index = list.findIndex((meta) => proxyId(meta) === oldId);
@@ -328,7 +332,7 @@ export class Api {
     return this.#translator.fetchauth(`translate/${what}`, data, options);
   }
 
-  /** The desktop shell tells where its proxy listens. */
+  /** Adds the proxy on this device. The desktop shell knows its ports. */
   async #addLocal(): Promise<void> {
     const system = new System16(this.#app, null, true);
     system.listen();
@@ -336,7 +340,7 @@ export class Api {
       const { https = 0, wss = 0 } = (await system.api.get.settings())?.server?.ports ?? {};
       this.#add({ host: "localhost", port: https, wss, direct: true });
     } catch (error) {
-      console.warn("[api] no proxy beside the page:", error);
+      console.warn("[api] no proxy on this device:", error);
     } finally {
       system.stop();
     }
@@ -358,10 +362,10 @@ export class Api {
     return found;
   }
 
-  /** The current one first, those that are silent last. */
+  /** The current one first, unresponsive ones last. */
   #inOrder(): Proxy16[] {
-    const place = ({ id, isUnresponsive }: Proxy16) => (isUnresponsive ? 2 : 0) + (id === this.#currentId ? 0 : 1);
-    return this.#proxies.toSorted((one, other) => place(one) - place(other));
+    const rank = ({ id, isUnresponsive }: Proxy16) => (isUnresponsive ? 2 : 0) + (id === this.#currentId ? 0 : 1);
+    return this.#proxies.toSorted((one, other) => rank(one) - rank(other));
   }
 
   #choose(id: string): Proxy16 {
@@ -372,7 +376,7 @@ export class Api {
     return proxy;
   }
 
-  /** The change counts at once; the proxy names its node later. */
+  /** Doesn't wait until the new proxy has selected a node. */
   #changeTo({ id }: Proxy16): void {
     this.set.currentwithnode(id, true).catch((error) => console.warn("[api] no node from the new proxy:", error));
   }

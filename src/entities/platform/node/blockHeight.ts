@@ -1,46 +1,46 @@
 /**
- * The chain's height, which no proxy can make up alone: messages are sealed with it, coins locked, and news asked for since it. The
- * highest one counts that another is near, so a node that catches up holds nobody back.
+ * The chain's height. Chat messages are encrypted with it, coins are locked until it, and missed events are fetched since
+ * it, so a single proxy must not be able to make it up.
  */
 import { readNodeInfo } from "./nodeInfo";
 import { askAll, type Proxies } from "./quorum";
 
-/** A week of blocks: a node that catches up. */
-const MAX_BEHIND = 10_080;
-/** Blocks by which one proxy may be ahead of what others have told: some hours, and twice as many as come since. */
+/** Blocks of one week: a node that lags by less supports a greater height. */
+const MAX_LAG = 10_080;
+/** A proxy alone may report that many blocks more than the proxies last agreed on, and twice the usual number since then. */
 const MAX_AHEAD = 200;
-const BLOCKS_A_MINUTE = 2;
+const MAX_BLOCKS_PER_MINUTE = 2;
 
-/** What all proxies that answer tell together. The lowest where each is far from the others. */
+/** The greatest height that another proxy comes near to, or the lowest if none does. */
 export async function agreedHeight(api: Proxies): Promise<number | undefined> {
   const answers = await askAll(api, "getnodeinfo", []);
   const heights = answers.flatMap((answer) => readNodeInfo(answer).height || []).toSorted((a, b) => b - a);
-  return heights.find((height, i) => height - heights[i + 1] <= MAX_BEHIND) ?? heights.at(-1);
+  return heights.find((height, i) => height - heights[i + 1] <= MAX_LAG) ?? heights.at(-1);
 }
 
 export class BlockHeight {
-  #witnessed = { height: 0, at: Date.now() };
+  #agreed = { height: 0, at: Date.now() };
   #highest = 0;
 
   constructor(protected readonly api: Proxies) {}
 
-  /** The height to go by after one proxy has told this one. It never sinks because of one that is behind. */
-  hear(height: number): number {
-    if (this.#isPossible(height)) this.#highest = Math.max(this.#highest, height);
+  /** Takes the height that one proxy reports, and returns the height to use. It never goes down. */
+  update(height: number): number {
+    if (this.#isPlausible(height)) this.#highest = Math.max(this.#highest, height);
     return this.#highest;
   }
 
-  /** As above, but asks the others where so many blocks can't have come. */
-  async check(height: number): Promise<number> {
-    if (!this.#isPossible(height)) {
+  /** As above, but asks all proxies when the reported height is implausible. */
+  async verify(height: number): Promise<number> {
+    if (!this.#isPlausible(height)) {
       this.#highest = (await agreedHeight(this.api)) ?? height;
-      this.#witnessed = { height: this.#highest, at: Date.now() };
+      this.#agreed = { height: this.#highest, at: Date.now() };
     }
-    return this.hear(height);
+    return this.update(height);
   }
 
-  #isPossible(height: number): boolean {
-    const { height: witnessed, at } = this.#witnessed;
-    return height <= witnessed + MAX_AHEAD + ((Date.now() - at) / 60_000) * BLOCKS_A_MINUTE;
+  #isPlausible(height: number): boolean {
+    const minutes = (Date.now() - this.#agreed.at) / 60_000;
+    return height <= this.#agreed.height + MAX_AHEAD + minutes * MAX_BLOCKS_PER_MINUTE;
   }
 }

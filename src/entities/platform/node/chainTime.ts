@@ -1,11 +1,17 @@
-/** The chain's clock stands in what is signed, so one proxy must not set it alone. The device's own clock is a witness too. */
+/**
+ * The chain's clock. Signed transactions contain its time, so a single proxy must not be able to set it. The clock of the
+ * device counts as one more source.
+ */
 import { readNodeInfo } from "./nodeInfo";
 import { askAll, type Proxies } from "./quorum";
 
-/** Seconds that change nothing for anybody. */
-const CLOSE = 120;
-/** Clocks go wrong by time zones. What is signed for a later time arrives only then, so no proxy alone may tell more. */
-const MAX_ALONE = 24 * 3600;
+/** Seconds. Such a difference does no harm. */
+const TOLERANCE = 120;
+/**
+ * Seconds that a single proxy may differ from the device, as with a wrong time zone. A transaction that is signed for a
+ * later time is not mined before, so a greater difference needs a second proxy.
+ */
+const MAX_UNCONFIRMED = 24 * 3600;
 
 const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now / 1000);
 
@@ -16,12 +22,10 @@ const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now 
  */
 export async function chainClockOffset(api: Proxies, time: number, asked: number, known = 0): Promise<number> {
   const ahead = aheadOfDevice(time);
-  if (Math.abs(ahead) <= CLOSE) return Math.max(ahead, Math.min(known, aheadOfDevice(time, asked)));
+  if (Math.abs(ahead) <= TOLERANCE) return Math.max(ahead, Math.min(known, aheadOfDevice(time, asked)));
   const answers = await askAll(api, "getnodeinfo", []);
-  const told = answers.flatMap((answer) => {
-    const { time } = readNodeInfo(answer);
-    return time ? aheadOfDevice(time) : [];
-  });
-  if (told.length === 1 && told[0] <= MAX_ALONE) return told[0];
-  return [0, ...told].toSorted((a, b) => a - b)[Math.floor(told.length / 2)];
+  const times = answers.map((answer) => readNodeInfo(answer).time).filter(Boolean);
+  const offsets = times.map((one) => aheadOfDevice(one));
+  if (offsets.length === 1 && offsets[0] <= MAX_UNCONFIRMED) return offsets[0];
+  return [0, ...offsets].toSorted((a, b) => a - b)[Math.floor(offsets.length / 2)];
 }

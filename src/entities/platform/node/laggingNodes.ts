@@ -1,29 +1,29 @@
-/** A proxy whose node catches up with the chain denies what it can't know yet. Only its own word tells that it does. */
+/** A node that still catches up with the chain doesn't know recent transactions. Its newest block is old by its own clock. */
 import { withTimeout } from "#shared/lib/async/timeout";
 import { asRecords } from "#entities/platform/nodeFields";
 import { readNodeInfo } from "./nodeInfo";
 import { GRACE_MS } from "./proxyRequest";
 import type { Proxies } from "./quorum";
 
-/** Seconds. Blocks come about once a minute. */
-const OLD = 10 * 60;
+/** Seconds. There is about one block a minute. */
+const MAX_BLOCK_AGE = 10 * 60;
 
-async function isBehind(api: Pick<Proxies, "rpc">, proxy: string, address: string): Promise<boolean> {
+async function isLagging(api: Pick<Proxies, "rpc">, proxy: string, address: string): Promise<boolean> {
   const { time, height } = readNodeInfo(await api.rpc("getnodeinfo", [], { proxy }));
   const [newest] = asRecords(await api.rpc("getmissedinfo", [address, height - 1, 1], { proxy }));
-  return time - Number(newest?.time) > OLD;
+  return time - Number(newest?.time) > MAX_BLOCK_AGE;
 }
 
-/** Leaves out what such proxies say, unless there is nothing else. The address is the asker's. */
+/** Drops the answers of lagging nodes, unless all lag. `address` is the account that asks. */
 export async function withoutLagging<T extends { proxy: string }>(
   api: Pick<Proxies, "rpc">,
   address: string,
   answers: T[],
 ): Promise<T[]> {
-  const asked = answers.map(({ proxy }) =>
-    withTimeout(isBehind(api, proxy, address), GRACE_MS, "newest block").catch(() => false),
+  const checks = answers.map(({ proxy }) =>
+    withTimeout(isLagging(api, proxy, address), GRACE_MS, "newest block").catch(() => false),
   );
-  const areBehind = await Promise.all(asked);
-  const others = answers.filter((_answer, i) => !areBehind[i]);
-  return others.length ? others : answers;
+  const areLagging = await Promise.all(checks);
+  const upToDate = answers.filter((_answer, i) => !areLagging[i]);
+  return upToDate.length ? upToDate : answers;
 }

@@ -7,9 +7,9 @@ export interface PlatformApp {
     getstate?(): number;
     signature?(scope?: string): unknown;
   };
-  /** Told whether the platform can be reached. */
+  /** Called after each request: whether the platform can be reached. */
   apiHandlers?: Record<"success" | "error", (what: { rpc?: true; api?: true }) => unknown>;
-  /** The old client's own notification socket. */
+  /** The older client's notification socket. */
   platform?: { ws?: { reconnect(): void } };
 }
 
@@ -18,9 +18,9 @@ export interface ProxyMeta {
   /** Ports of the HTTP interface and of the notification socket. */
   port: number | string;
   wss: number | string;
-  /** False for a proxy that speaks plain http and ws. */
+  /** False for http and ws without TLS. */
   secure?: boolean;
-  /** True for the proxy that the older client's desktop shell runs beside the page. */
+  /** True for the proxy that the older client's desktop shell runs on this device. */
   direct?: boolean;
   user?: boolean;
 }

@@ -1,4 +1,4 @@
-/** One proxy of the platform, and what the client knows of it. */
+/** A proxy of the platform: its address, whether it responds, and the node that it uses for this client. */
 import type { Api } from "./api";
 import { System16 } from "./desktop/system16";
 import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failures";
@@ -12,7 +12,7 @@ export interface NodeRecord {
 interface ProxyInfo {
   wallet?: { addresses?: { registration?: { ready?: unknown; unspents?: unknown } } };
   captcha?: { hexCaptcha?: boolean };
-  /** Pushes. */
+  /** Push notifications. */
   firebase?: { useNotifications?: boolean; inited?: boolean };
 }
 
@@ -26,10 +26,10 @@ interface ProxySettings {
 type Listener = (...args: any[]) => void;
 
 const PING_TIMEOUT = 4000;
-/** How long the outcome of a ping counts. */
+/** How long the result of a ping stays valid. */
 const FRESH_AFTER_SUCCESS = 120_000;
 const FRESH_AFTER_FAILURE = 30_000;
-/** The node has no time or cannot be reached: another one may help. */
+/** Errors of a node that is busy or unreachable: another node may serve the call. */
 const NODE_TROUBLE = new Set<unknown>([408, 429, -28, -1]);
 const NODE_CHANGES = 2;
 
@@ -61,11 +61,11 @@ export class Proxy16 {
   enabled = true;
   /** Greatest block height that a ping has reported. */
   currentBlock = 0;
-  /** The node through which the proxy serves this client. */
+  /** The node that the proxy uses for this client. */
   current?: NodeRecord;
   /** Scope of signed requests. */
   session?: string;
-  /** Until when the last ping's outcome counts. */
+  /** Until when the result of the last ping is valid. */
   ping = 0;
   pingerror = false;
   /** True once any ping has succeeded. */
@@ -77,7 +77,7 @@ export class Proxy16 {
     changed: {},
     changednode: {},
   };
-  /** Manages the proxy, and is the way to one beside the page. */
+  /** Manages the proxy through the desktop shell, and carries the requests to one on this device. */
   readonly system: System16;
 
   readonly #app: PlatformApp;
@@ -88,7 +88,7 @@ export class Proxy16 {
   #runningPing?: Promise<any>;
   #archivedServers?: string[];
   #archiveRequest?: Promise<any>;
-  /** Fingerprint of the state that the listeners know. */
+  /** The state that was last sent to the listeners, as JSON. */
   #state = "";
 
   constructor(meta: Partial<ProxyMeta>, app: PlatformApp, owner: Api) {
@@ -111,10 +111,10 @@ export class Proxy16 {
     return this.#request.isUnresponsive;
   }
 
-  /** Takes over the pinned node; sends nothing. */
+  /** Sends no request. */
   async init(): Promise<void> {
     this.system.listen();
-    this.system.clbks.tick.proxy = (_settings, state) => this.#tell(state);
+    this.system.clbks.tick.proxy = (_settings, state) => this.#notify(state);
     const pinnedNode = this.#owner.get.fixednode();
     if (pinnedNode) this.current = { key: pinnedNode };
   }
@@ -129,12 +129,12 @@ export class Proxy16 {
     return secure ? { host, port, wss, user } : { host, port, wss, user, secure };
   }
 
-  #tell(state?: object): void {
+  #notify(state?: object): void {
     const listeners = Object.values(this.clbks.tick);
     if (!state || !listeners.length) return;
-    const fingerprint = JSON.stringify(state);
-    const isNew = fingerprint !== this.#state;
-    this.#state = fingerprint;
+    const json = JSON.stringify(state);
+    const isNew = json !== this.#state;
+    this.#state = json;
     for (const listener of listeners) listener(state, isNew);
   }
 
@@ -146,7 +146,7 @@ export class Proxy16 {
     ws: () => `ws://${this.host}:${Number(this.wss) - 1}`,
   };
 
-  /** A node call; asks the proxy for another node when one fails for reasons of its own. */
+  /** Calls a method of a node. When the node is in trouble, the proxy is asked for another one. */
   async rpc(method: string, parameters?: object, options: RpcOptions = {}, attempt = 0): Promise<unknown> {
     const { fnode } = options;
     const node = fnode ?? this.current?.key ?? options.node;
@@ -158,7 +158,7 @@ export class Proxy16 {
       if (fnode) throw typeof failure === "object" && failure ? { ...failure, code: PINNED_NODE_FAILED } : failure;
       const code = codeOf(failure);
       const isNodeTrouble = NODE_TROUBLE.has(code) || (code === TIMED_OUT && this.#isPingFresh());
-      // no answer: an earlier good ping no longer speaks for this proxy
+      // no response: the last ping says nothing any more
       if (code === TIMED_OUT || isNetworkFailure(failure)) this.ping = 0;
       if (!isNodeTrouble || !node || attempt >= NODE_CHANGES || !(await this.api.nodes.canchange(node))) throw failure;
       return this.rpc(method, parameters, options, attempt + 1);
@@ -174,13 +174,13 @@ export class Proxy16 {
   readonly api = {
     ping: (): Promise<any> => (this.#runningPing ??= this.#ping().finally(() => (this.#runningPing = undefined))),
 
-    /** Whether the proxy is ready for use; asks it only when the last outcome no longer counts. */
+    /** Whether the proxy responds. Sends a ping only when the result of the last one has expired. */
     actualping: async (): Promise<unknown> => {
       if (this.#isPingFresh()) return !this.pingerror;
       return this.api.ping().catch(() => false);
     },
 
-    /** Hosts of archived video servers; asked once. */
+    /** Hosts of archived video servers. Fetched once. */
     peertubeserversList: async (): Promise<string[] | undefined> => {
       if (this.#archivedServers) return this.#archivedServers;
       this.#archiveRequest ??= this.fetch("peertubeserversList").finally(() => (this.#archiveRequest = undefined));
@@ -232,7 +232,7 @@ export class Proxy16 {
     await this.api.nodes.select().catch(() => {});
   }
 
-  /** True when the node is another one than before. */
+  /** Returns true if it is another node than before. */
   changeNode(node?: NodeRecord): true | undefined {
     if (!node || node.key === this.current?.key) return undefined;
     this.current = node;
@@ -241,7 +241,7 @@ export class Proxy16 {
     return true;
   }
 
-  /** Takes new settings of the proxy; true when its notification socket must connect anew. */
+  /** Applies new settings of the proxy. Returns true if its notification socket has to reconnect. */
   changed(settings: ProxySettings): boolean {
     const { ports, host, enabled, ssl } = settings;
     const mustReconnect = Boolean(ports?.wss || host || ssl);

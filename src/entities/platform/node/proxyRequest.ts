@@ -1,4 +1,4 @@
-/** One proxy's HTTP exchanges: bodies, signatures, time limits, and what answers and failures mean. */
+/** Sends HTTP requests to one proxy: body, signature, timeout, and reading the response. */
 import { isInStandaloneMode } from "#entities/platform/lib/device";
 import { MD5 } from "#entities/platform/lib/digest";
 import { codeOf, PROXY_REFUSES, TIMED_OUT } from "./failures";
@@ -8,7 +8,7 @@ import type { PlatformApp } from "./platformApp";
 export const txidnodestorage: Record<string, string> = {};
 
 export interface RequestOptions {
-  /** Milliseconds until the answer must have begun. */
+  /** Milliseconds until the response must have begun. */
   timeout?: number;
   headers?: Record<string, string>;
   /** Sign the body. */
@@ -19,9 +19,9 @@ export interface RequestOptions {
 export interface RpcOptions {
   /** Key of the node that shall serve the call. */
   node?: string;
-  /** Pins the call to a node: when that fails, no other is tried. */
+  /** The only node to use: when it fails, no other is tried. */
   fnode?: string;
-  /** Takes the proxy's other route for node calls. */
+  /** Uses the proxy's second endpoint for node calls, `rpc-ex`. */
   ex?: boolean;
 }
 
@@ -34,34 +34,34 @@ interface ProxyAnswer {
 
 type Body = Record<string, unknown>;
 
-const TIMEOUT = 30_000;
-/** A slow line takes its time after the status line, as long as something comes. */
-const BODY_PAUSE = 60_000;
-/** So long a proxy is waited for while another one answers, or could. */
+const TIMEOUT_MS = 30_000;
+/** Between two parts of a body: on a slow connection the whole may take longer. */
+const BODY_TIMEOUT_MS = 60_000;
+/** How long to wait for a proxy once another has responded, or could be tried instead. */
 export const GRACE_MS = 2500;
 const SENDING = ["sendrawtransaction", "sendrawtransactionwithmessage"];
 
-/** Milliseconds. The shells are slower, and a transaction may take its time. */
-export function timeoutOf(wanted: number | undefined, method: unknown): number {
+/** Milliseconds. Longer inside the phone and desktop shells, and for sending a transaction. */
+export function timeoutOf(timeout: number | undefined, method: unknown): number {
   const isShell = "cordova" in globalThis || isInStandaloneMode();
-  return (wanted || TIMEOUT) * (isShell ? 1.5 : 1) * (SENDING.includes(String(method)) ? 4 : 1);
+  return (timeout || TIMEOUT_MS) * (isShell ? 1.5 : 1) * (SENDING.includes(String(method)) ? 4 : 1);
 }
 
-/** When any proxy has answered last. */
-let answeredAt = 0;
+/** When any proxy has responded last. */
+let lastResponseAt = 0;
 
 export class ProxyRequest {
-  /** Since when the proxy owes an answer. */
-  #owesSince = Infinity;
+  /** When the oldest request without a response was sent. */
+  #waitingSince = Infinity;
 
   constructor(
     private readonly app: PlatformApp,
     private readonly proxy: { session?: string },
   ) {}
 
-  /** The proxy was waited for in vain while another one answered. Until it says something, nobody waits for it again. */
+  /** It has not responded for a while, though another proxy has. From then on callers hardly wait for it. */
   get isUnresponsive(): boolean {
-    return answeredAt > this.#owesSince && Date.now() - this.#owesSince > GRACE_MS;
+    return lastResponseAt > this.#waitingSince && Date.now() - this.#waitingSince > GRACE_MS;
   }
 
   async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<unknown> {
@@ -80,7 +80,7 @@ export class ProxyRequest {
     return this.app.user.getstate?.() ? { state: 1 } : {};
   }
 
-  /** Without a user, or when signing fails, the request goes unsigned and the proxy decides. */
+  /** Without a user, or when signing fails, the request is sent unsigned, and the proxy may refuse it. */
   #signature(): Body {
     try {
       const signature = this.app.user.signature?.(this.proxy.session ?? "");
@@ -93,9 +93,9 @@ export class ProxyRequest {
 
   async #send(url: string, body: Body, { timeout, headers, method = "POST" }: RequestOptions): Promise<unknown> {
     const abort = new AbortController();
-    const limit = timeoutOf(timeout, body.method);
-    this.#owesSince = Math.min(this.#owesSince, Date.now());
-    const response = await within(limit, abort, () =>
+    const timeoutMs = timeoutOf(timeout, body.method);
+    this.#waitingSince = Math.min(this.#waitingSince, Date.now());
+    const response = await within(timeoutMs, abort, () =>
       fetch(url, {
         method,
         mode: "cors",
@@ -104,11 +104,11 @@ export class ProxyRequest {
         signal: abort.signal,
       }),
     ).catch((failure) => {
-      if (codeOf(failure) !== TIMED_OUT) this.#owesSince = Infinity; // the line is down, or nobody listens there
+      if (codeOf(failure) !== TIMED_OUT) this.#waitingSince = Infinity; // the device is offline, or no server listens there
       throw failure;
     });
-    this.#owesSince = Infinity;
-    answeredAt = Date.now();
+    this.#waitingSince = Infinity;
+    lastResponseAt = Date.now();
     if (response.status === PROXY_REFUSES) throw { code: PROXY_REFUSES };
     const { data, node, error }: ProxyAnswer = JSON.parse(await textOf(response, abort));
     if (!response.ok) throw error;
@@ -121,14 +121,14 @@ async function textOf({ body }: Response, abort: AbortController): Promise<strin
   const reader = body?.pipeThrough(new TextDecoderStream()).getReader();
   let text = "";
   for (;;) {
-    const part = await within(BODY_PAUSE, abort, async () => reader?.read());
+    const part = await within(BODY_TIMEOUT_MS, abort, async () => reader?.read());
     if (!part?.value) return text;
     text += part.value;
   }
 }
 
-async function within<T>(limit: number, abort: AbortController, request: () => Promise<T>): Promise<T> {
-  const timer = setTimeout(() => abort.abort(), limit);
+async function within<T>(timeoutMs: number, abort: AbortController, request: () => Promise<T>): Promise<T> {
+  const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
     return await request();
   } catch (failure) {

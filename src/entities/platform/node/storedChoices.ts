@@ -1,4 +1,4 @@
-/** Which proxies somebody has added and chosen, in the web view's storage. All clients of a page share it. */
+/** The proxies that the user has added and chosen, in local storage. */
 import type { ProxyMeta } from "./platformApp";
 
 type Choice = "currentproxy" | "fixednode" | "regproxy";
@@ -8,7 +8,7 @@ export function readChoice(name: Choice | "listofproxies"): string | undefined {
     const text = localStorage.getItem(name);
     return text && text !== "null" ? text : undefined;
   } catch {
-    return undefined; // no storage, no choice
+    return undefined; // storage is blocked
   }
 }
 
@@ -16,7 +16,7 @@ export function writeChoice(name: Choice | "listofproxies", value: string | unde
   try {
     localStorage.setItem(name, value ?? "null");
   } catch (error) {
-    console.warn("[api] a choice could not be kept:", error);
+    console.warn("[api] a choice could not be stored:", error);
   }
 }
 

@@ -23,28 +23,28 @@ export interface AccountExport {
   actions: { updated: Time; value: ActionExport[] };
 }
 
-const COINS_ARRIVE_WITHIN = 280 * SECOND;
-const ASK_STATUS_EVERY = MINUTE;
-const ASK_STATUS_LIMIT = 5 * SECOND;
+const FREE_COINS_TIMEOUT_MS = 280 * SECOND;
+const STATUS_RETRY_MS = MINUTE;
+const STATUS_TIMEOUT_MS = 5 * SECOND;
 /** A longer list of outputs is not stored, but loaded again after a reload. */
 const MAX_STORED = 1000;
-/** Rejections that are kept over a reload, beside the nodes' own codes. */
-const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];
+/** Actions with these rejections are restored after a reload, as are those that a node has refused. */
+const RESTORED_REJECTIONS: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];
 
 const isWorthKeeping = ({ rejected }: ActionExport) =>
-  !rejected || SURVIVING.includes(rejected) || Object.hasOwn(errorCodesAndActions, rejected);
+  !rejected || RESTORED_REJECTIONS.includes(rejected) || Object.hasOwn(errorCodesAndActions, rejected);
 const noOutputs = (): UnspentState => ({ value: [], updated: null, height: 0, willChange: null });
 
 export class Account extends Unspents {
   status: AccountExport["status"] = { value: null, updated: null, willChange: false };
   readonly actions: { value: Action[]; updated: Time } = { value: [], updated: null };
   waitUserAction: UserWaitRecord | null = null;
-  /** What the page shows the user for one of the actions. */
+  /** The dialog that is open for one of the actions. */
   interaction: Interaction | null = null;
   /** A request for free coins has failed in this page. */
   checkRequestUnspentsInAnotherSession = false;
   #ownWait: UserWaitRecord | null = null;
-  #askingStatus?: Promise<unknown>;
+  #statusRequest?: Promise<unknown>;
   readonly #announced = new Set<string>();
 
   // ---- registration ----
@@ -67,15 +67,15 @@ export class Account extends Unspents {
   /** Whether the chain has the account's profile. After a sign-in only a node knows. */
   async isRegistered(): Promise<boolean> {
     if (this.status.value) return true;
-    this.#askingStatus ??= withTimeout(this.#askStatus(), ASK_STATUS_LIMIT, "account status").catch((error) => {
+    this.#statusRequest ??= withTimeout(this.#fetchStatus(), STATUS_TIMEOUT_MS, "account status").catch((error) => {
       console.warn("[action] status not known:", error);
-      setTimeout(() => (this.#askingStatus = undefined), ASK_STATUS_EVERY);
+      setTimeout(() => (this.#statusRequest = undefined), STATUS_RETRY_MS);
     });
-    await this.#askingStatus;
+    await this.#statusRequest;
     return Boolean(this.status.value);
   }
 
-  async #askStatus(): Promise<void> {
+  async #fetchStatus(): Promise<void> {
     await askAny(this.parent.api, "getuserstate", [this.address], (state) => {
       if (readAddress(state) !== this.address) throw "actions_waitUserStatus";
     });
@@ -155,7 +155,7 @@ export class Account extends Unspents {
 
   // ---- rejections ----
 
-  /** Gives null when the rejection is dealt with, else what remains of it. */
+  /** Returns null when the rejection has been dealt with, else the code that remains. */
   async actionRejectedWithTriggers(action: Action, code: Code): Promise<Code | null> {
     try {
       await handleRejection(this, action, code);
@@ -173,7 +173,7 @@ export class Account extends Unspents {
 
   /** A faucet has accepted a request for free coins. Until they arrive or are late, no other request is made. */
   willChangeUnspentsCallback(id: unknown, { proxy }: { proxy: string }): void {
-    this.unspents.willChange = { transaction: null, id, until: inFuture(COINS_ARRIVE_WITHIN), proxy };
+    this.unspents.willChange = { transaction: null, id, until: inFuture(FREE_COINS_TIMEOUT_MS), proxy };
     this.trigger();
   }
 
@@ -182,7 +182,7 @@ export class Account extends Unspents {
     this.trigger();
   }
 
-  /** Ends the question that this page has asked; one of another tab stays. */
+  /** Closes the question that this page has asked, but not one of another tab. */
   clearThisWaitUserAction(): void {
     if (!this.#ownWait) return;
     this.waitUserAction = this.#ownWait = null;
@@ -240,7 +240,7 @@ export class Account extends Unspents {
       this.unspents = { ...stored.unspents, updated, willChange: coinRequest };
     }
     this.actions.updated = readTime(stored.actions.updated) ?? this.actions.updated;
-    // the question of a page that is closed would block the queue for ever
+    // the question of a closed page would block the queue forever
     if (mode && !this.#ownWait) this.waitUserAction = stored.waitUserAction;
     if (!this.waitUserAction) {
       this.interaction?.destroy?.();
@@ -258,7 +258,7 @@ export class Account extends Unspents {
   #importAction(stored: ActionExport, mode?: "withcompleted"): void {
     const known = this.getActionById(stored.id);
     if (known) {
-      // also when it is rejected: otherwise this tab would go on with it
+      // rejections are taken over too, or this tab would continue the action
       if (!known.completed || stored.completed) known.import(stored);
       return;
     }
@@ -272,9 +272,9 @@ export class Account extends Unspents {
   }
 
   /**
-   * For a logout: forgets everything but signed payments that the receiver has not been told of, and refunds. Without
-   * them, somebody who signs in again could pay twice. The note to the receiver is deleted. Gives whether there are
-   * any.
+   * For a logout: removes all actions except refunds and signed payments that the receiver has no message about. Without
+   * these, the user could pay twice after the next sign-in. The note to the receiver is deleted. Returns whether any are
+   * left.
    */
   keepOpenPayments(): boolean {
     this.unspents = noOutputs();
@@ -286,7 +286,7 @@ export class Account extends Unspents {
     return this.actions.value.length > 0;
   }
 
-  /** Cancels what is pending and forgets the rest. */
+  /** Cancels pending actions and removes the others. */
   clear(): void {
     this.unspents = noOutputs();
     this.actions.value = this.actions.value.filter(

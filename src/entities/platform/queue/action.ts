@@ -30,7 +30,7 @@ export interface ActionSettings {
   calculateFee?: number;
   /** The application that asked for the action. */
   application?: string;
-  /** How a payment's receiver is told of it, until that is done. Unlike the record, this stays on the device. */
+  /** For the chat message that tells the receiver of a payment. Deleted once it is sent. It never leaves the device otherwise. */
   card?: TransferCard;
   /** Makes this action a refund: it double-spends the payment with that id, back to its sender. */
   takesBack?: string;
@@ -43,8 +43,8 @@ export interface ActionSettings {
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
 const SEND_WITHIN = 12 * HOUR;
-/** After a holiday people still learn what became of a payment. */
-const REMEMBER_PAYMENT = 30 * DAY;
+/** Long enough to learn after a holiday how a payment ended. */
+const KEEP_PAYMENT = 30 * DAY;
 const STORED_TIMES = [
   "added",
   "until",
@@ -57,7 +57,7 @@ const STORED_TIMES = [
 const COPIED = ["priority", "inputs", "outputs", "attempts", "transaction", "ttxid", "hex"] as const;
 const STORED = [...COPIED, ...STORED_TIMES, "id", "settings", "keep", "completed", "rejected"] as const;
 
-/** The stored form; times are texts there. */
+/** The stored form. Times are ISO texts there. */
 export type ActionExport = ReturnType<Action["export"]>;
 
 export class Action extends Lifecycle {
@@ -73,9 +73,9 @@ export class Action extends Lifecycle {
 
   /** The record's own check is not asked again until then. */
   checkedUntil: Time = null;
-  /** This page has done what it can about the rejection. */
+  /** This page has already tried to deal with the rejection. */
   checkInAnotherSession = false;
-  /** Comes from another page, or from storage. */
+  /** It comes from another page or from storage. */
   isRestored = false;
   #fingerprint = "";
   #running?: Promise<void>;
@@ -88,7 +88,7 @@ export class Action extends Lifecycle {
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
-    this.until = inFuture(this.spendsCoins ? REMEMBER_PAYMENT : SEND_WITHIN);
+    this.until = inFuture(this.spendsCoins ? KEEP_PAYMENT : SEND_WITHIN);
   }
 
   get subject(): string | undefined {
@@ -151,9 +151,9 @@ export class Action extends Lifecycle {
     return action;
   }
 
-  /** Takes over a newer state from another tab; a completed action stays completed. */
+  /** Applies a newer state from another tab. A completed action stays completed. */
   import(stored: ActionExport): void {
-    // for good, whichever tab has written last
+    // this never changes back, whichever tab has written last
     if (stored.settings?.isOutdated) this.settings = { ...this.settings, isOutdated: true };
     const updated = readTime(stored.updated);
     if (this.updated && (!updated || updated <= this.updated)) return;
@@ -176,12 +176,12 @@ export class Action extends Lifecycle {
     return JSON.stringify({ ...this.export(), updated: undefined });
   }
 
-  /** Whether something has changed since it was last asked. */
+  /** Whether any stored field has changed since the last call. */
   setUpdated(): boolean {
     const fingerprint = this.#print();
     if (fingerprint === this.#fingerprint) return false;
     this.#fingerprint = fingerprint;
-    // other tabs keep what is newer, also after the clock was set back
+    // always later than before, even if the clock was set back: other tabs keep the newer state
     this.updated = new Date(Math.max(Date.now(), (this.updated?.getTime() ?? 0) + 1));
     return true;
   }
@@ -197,12 +197,12 @@ export class Action extends Lifecycle {
 
   // ---- processing ----
 
-  /** One step; fails with the reason why it goes no further. */
+  /** Takes one step towards a block. Throws the reason when it can't. */
   processing(): Promise<void> {
     return takeStep(this);
   }
 
-  /** One step, and what can be done about its failure. A call while a step runs gets the outcome of that one. */
+  /** Takes one step and deals with its failure. A call during a step shares its result. */
   processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
     this.#running ??= tryExclusive(`chain action ${this.id}`, "actions_tryingsend", () =>
       processAndHandle(this, rejectIfError),
@@ -215,7 +215,7 @@ export class Action extends Lifecycle {
     if (await isSuperseded(this)) this.supersede();
   }
 
-  /** Whether the queue knows what to do about the code. */
+  /** Whether the queue can deal with the code. */
   controlReject(code: Code | null = this.rejected): boolean {
     if (!code) return true;
     return (
@@ -252,7 +252,7 @@ export class Action extends Lifecycle {
 
   // ---- for lists ----
 
-  /** The record as views show it, with what the queue knows of it. */
+  /** The record as views show it, with its state in the queue. */
   get(): Record<string, unknown> {
     const isKnown = this.object.type in kits.c;
     const record = () => (isKnown ? readRecord(this.export()) : { ...this.object });

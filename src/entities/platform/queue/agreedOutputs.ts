@@ -1,7 +1,7 @@
 /**
  * A faulty or hostile node may list outputs that don't exist or are spent, and leave out others. So an output counts in
- * the balance once two nodes have listed it, until two leave it out or a transaction signed by the account spends it. A
- * node that is the only one to reply is believed. Before an output is spent, `verifiedTransactions.ts` checks it in any case.
+ * the balance once two nodes have listed it, until two leave it out or a transaction signed by the account spends it. If
+ * only one node replies, its list counts. Before an output is spent, `verifiedTransactions.ts` checks it in any case.
  */
 import { askAll } from "#entities/platform/node/quorum";
 import { keyOf } from "./lookup";
@@ -11,13 +11,13 @@ import { checkUnspentReadyBlockChain } from "./readiness";
 import type { UnspentOutput, Unspents } from "./unspents";
 
 /** For each node's list, so that a long one can't keep the page busy. */
-const MAX_PROVED = 50;
+const MAX_CHECKED = 50;
 /** Seconds. A transaction may seem that much older than its inputs, since clocks differ. */
-const CLOCK_DIFFERENCE = 15 * 60;
+const MAX_CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
 
-/** What the account has spent since the oldest output that some list lacks. `isWhole`: as in `traceInputs`. */
+/** What the account has spent since the oldest output that some list lacks. `isComplete`: as in `traceInputs`. */
 async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
   const { verifiedTransactions } = parent;
   const times = disputed.map(({ txid }) =>
@@ -26,10 +26,10 @@ async function findSpent({ parent, address, actions }: Unspents, disputed: Unspe
       () => Infinity, // no such transaction
     ),
   );
-  const since = Math.min(...(await Promise.all(times))) - CLOCK_DIFFERENCE;
-  const { own, isWhole } = await traceInputs(verifiedTransactions, address, since < Infinity ? lists : [], since);
+  const since = Math.min(...(await Promise.all(times))) - MAX_CLOCK_DIFFERENCE;
+  const { own, isComplete } = await traceInputs(verifiedTransactions, address, since < Infinity ? lists : [], since);
   const here = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
-  return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
+  return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isComplete };
 }
 
 /** One output from the lists that have it. Where they differ, the transaction that made it decides. */
@@ -37,48 +37,48 @@ async function merge(verifiedTransactions: VerifiedTransactions, versions: Unspe
   const [first] = versions;
   const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
     amount === first.amount && scriptPubKey === first.scriptPubKey;
-  const proven = versions.every(isSame) ? first : await verifiedTransactions.findVerified(versions).catch(() => {});
-  const { amount, scriptPubKey } = proven || first;
+  const confirmed = versions.every(isSame) ? first : await verifiedTransactions.findVerified(versions).catch(() => {});
+  const { amount, scriptPubKey } = confirmed || first;
   return { ...(versions.find(checkUnspentReadyBlockChain) ?? first), amount, scriptPubKey };
 }
 
-/** The outputs of all lists, each with its `witness`, and whether only one node has replied. Nothing when none has. */
+/** The outputs of all lists, each with its `witness`. Undefined when no node replies. */
 export async function loadAgreedOutputs(
   account: Unspents,
   addresses: string[],
-): Promise<{ outputs: UnspentOutput[]; isAlone: boolean } | undefined> {
+): Promise<{ outputs: UnspentOutput[]; isSingleSource: boolean } | undefined> {
   const { api, verifiedTransactions } = account.parent;
   const answers = await askAll(api, "txunspent", [addresses, 1, 9_999_999], account.address);
   if (!answers.length) return undefined;
-  const isAlone = answers.length < 2;
+  const isSingleSource = answers.length < 2;
   const lists = answers.map((answer) =>
     byKey(Array.isArray(answer) ? answer.filter((output) => addresses.includes(output?.address)) : []),
   );
   const known = byKey(account.unspents.value.filter(({ witness }) => witness === "found" || witness === "likely"));
-  if (isAlone && api.get.proxies().length > 1) lists.push(known); // stands in for the silent node
+  if (isSingleSource && api.get.proxies().length > 1) lists.push(known); // stands in for the silent node
 
   const listed = lists.map((list) => [...list.values()]);
   const versionsOf = (output: UnspentOutput) => lists.flatMap((list) => list.get(keyOf(output)) ?? []);
   const isDisputed = (output: UnspentOutput) => versionsOf(output).length < lists.length;
-  const disputed = listed.flatMap((list) => list.filter(isDisputed).slice(0, MAX_PROVED));
-  const { spent, isWhole } = await findSpent(account, disputed, listed);
+  const disputed = listed.flatMap((list) => list.filter(isDisputed).slice(0, MAX_CHECKED));
+  const { spent, isComplete } = await findSpent(account, disputed, listed);
   const searched = new Set(disputed.map(keyOf));
 
   /** The account has made it by a transaction of its own, and has not spent it since. */
   const isOwn = async (output: UnspentOutput) =>
-    isWhole &&
+    isComplete &&
     searched.has(keyOf(output)) &&
     (await verifiedTransactions.isSignedBy(output.txid, account.address).catch(() => false));
-  async function findWitness(output: UnspentOutput): Promise<UnspentOutput["witness"]> {
+  async function findAgreement(output: UnspentOutput): Promise<UnspentOutput["witness"]> {
     if (versionsOf(output).length > 1) return "found";
     if (known.has(keyOf(output))) return "likely";
-    if (isAlone) return undefined;
+    if (isSingleSource) return undefined;
     return (await isOwn(output)) ? "likely" : "missing";
   }
   const unspent = byKey(listed.flat().filter((output) => !isDisputed(output) || !spent.has(keyOf(output))));
-  const judged = [...unspent.values()].map(async (output) => {
+  const outputs = [...unspent.values()].map(async (output) => {
     const merged = await merge(verifiedTransactions, versionsOf(output));
-    return { ...merged, witness: await findWitness(output) };
+    return { ...merged, witness: await findAgreement(output) };
   });
-  return { outputs: await Promise.all(judged), isAlone };
+  return { outputs: await Promise.all(outputs), isSingleSource };
 }

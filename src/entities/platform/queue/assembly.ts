@@ -46,12 +46,12 @@ async function planRecord(action: Action, givenFee = 0, forceReload = false): Pr
   const hidden = forceReload ? [] : account.getActions(undefined, isSuperseded).flatMap(({ inputs }) => inputs);
   const choose = () => {
     const usable = usableOutputs(action, source);
-    // after a refusal, what one node alone lists is probably spent
-    const isSure = ({ witness }: UnspentOutput) => !forceReload || !witness || witness === "found";
-    const sure = usable.filter(isSure);
-    const leastDoubt = Math.min(...(sure.length ? sure : usable).map(uncertaintyOf));
-    const surest = usable.filter((output) => uncertaintyOf(output) === leastDoubt);
-    const inputs = getBestInputs(surest, fee, sharedInputs(action, [...usable, ...hidden]).filter(isSure));
+    // after a refusal, an output that one node alone lists is probably spent
+    const isCertain = ({ witness }: UnspentOutput) => !forceReload || !witness || witness === "found";
+    const certain = usable.filter(isCertain);
+    const minUncertainty = Math.min(...(certain.length ? certain : usable).map(uncertaintyOf));
+    const candidates = usable.filter((output) => uncertaintyOf(output) === minUncertainty);
+    const inputs = getBestInputs(candidates, fee, sharedInputs(action, [...usable, ...hidden]).filter(isCertain));
     const change = sumUnits(inputs) - toUnits(fee);
     if (change <= 0) throw "actions_totalAmountZero";
     const parts = options.destination ? [change] : splitChange(action, usable.length, change);

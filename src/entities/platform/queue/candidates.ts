@@ -7,8 +7,8 @@ import type { UnspentOutput } from "./unspents";
 
 export const DUST = toUnits(ActionOptions.dustValue);
 const SMALL_AMOUNT = 10;
-/** Seconds. A list that is younger is good enough for a first try and to estimate a fee. */
-export const RECENT = 60;
+/** Seconds. A list of outputs that is not older will do for a first attempt, and to estimate a fee. */
+export const MAX_LIST_AGE = 60;
 
 /** The addresses whose outputs are spent. The first gets the change. */
 export function sourceAddresses(action: Action): string[] {
@@ -29,10 +29,10 @@ export const usableOutputs = ({ account, object }: Action, source: string[]): Un
 /** Loads the outputs if needed. Fails with the reason when there are none to spend. */
 export async function findCandidates(action: Action, source: string[], forceReload: boolean): Promise<void> {
   const { account } = action;
-  const areThere = () => usableOutputs(action, source).length > 0;
-  if (areThere() && !forceReload) return;
-  await account.updateUnspents(forceReload ? 0 : RECENT);
-  if (areThere()) return;
+  const hasUsable = () => usableOutputs(action, source).length > 0;
+  if (hasUsable() && !forceReload) return;
+  await account.updateUnspents(forceReload ? 0 : MAX_LIST_AGE);
+  if (hasUsable()) return;
   const owned = filterUnspents(action, account.unspents.value);
   if (!owned.length && !account.unspents.willChange && account.actualBalance().total <= 0)
     throw account.unspents.updated ? "actions_noinputs" : "actions_inputs_not_updated";
@@ -49,7 +49,7 @@ export function getBestInputs(
   shared: readonly UnspentOutput[] = [],
 ): UnspentOutput[] {
   const wanted = toUnits(value) || 1;
-  const least = wanted < SMALL_AMOUNT && outputs.length > ActionOptions.optimizeUnspentsMax ? 5 : 0;
+  const minCount = wanted < SMALL_AMOUNT && outputs.length > ActionOptions.optimizeUnspentsMax ? 5 : 0;
   const isEnoughForFloor = sumUnits(outputs) >= DUST;
   if (!isEnoughForFloor) console.warn("[action] the account's outputs are all dust");
   const target = Math.max(wanted, isEnoughForFloor ? DUST : 0);
@@ -58,7 +58,7 @@ export function getBestInputs(
   let candidates = others.map((output) => ({ output, units: toUnits(output.amount) }));
   const chosen = [...shared];
   let sum = sumUnits(shared);
-  while (candidates.length && (sum < target || chosen.length < least)) {
+  while (candidates.length && (sum < target || chosen.length < minCount)) {
     const shortfall = Math.max(target - sum, 0);
     const distance = ({ units }: { units: number }) => Math.abs(units - shortfall);
     const nearest = candidates.toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);

@@ -1,6 +1,6 @@
 /**
- * Everything in the queue fails with a code: a short text of the queue, or the number by which a node refuses. The
- * node's own table of codes tells what to do about them.
+ * The queue throws codes: a short text of its own, or the number with which a node refuses a transaction. The table
+ * below says how the queue reacts to a node's codes.
  */
 import type { Action } from "./action";
 

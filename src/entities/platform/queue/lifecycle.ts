@@ -43,7 +43,7 @@ export type Stage =
   | "rejected";
 
 const FIRST_CHECK_MS = 35 * SECOND;
-const RETRY_AFTER = 2 * MINUTE;
+const RETRY_DELAY_MS = 2 * MINUTE;
 
 export abstract class Lifecycle {
   settings: ActionSettings = {};
@@ -56,15 +56,15 @@ export abstract class Lifecycle {
   readonly transaction: string | null = null;
   /** The signed transaction. It is broadcast again and again until it is in a block or fails. */
   readonly hex?: string;
-  /** What it spends. They stay when it is discarded: the next transaction has to share one of them. */
+  /** The outputs that it spends. Kept when the transaction is discarded, since the next one has to share one of them. */
   readonly inputs: UnspentOutput[] = [];
-  /** What others get, and the change. Empty once the balance no longer has to add the change. */
+  /** The payments and the change. Emptied once the balance no longer has to add the change. */
   readonly outputs: Output[] = [];
   /** When a node took it. */
   readonly sent: Time = null;
   /** The nodes are not asked about it before. */
   readonly checkConfirmationUntil: Time = null;
-  /** How often they have replied. */
+  /** How often the nodes have replied. */
   readonly attempts: number = 0;
 
   readonly completed: boolean = false;
@@ -92,7 +92,7 @@ export abstract class Lifecycle {
     return this.ttxid ? "signed" : "queued";
   }
 
-  /** What listeners are told. */
+  /** As events report it. */
   get status(): ActionStatus {
     const { stage } = this;
     if (stage === "completed" || stage === "sent") return stage;
@@ -183,7 +183,7 @@ export abstract class Lifecycle {
 
   /** Makes the rejection temporary. A repeated one does not move its end. */
   postpone(): void {
-    this.set({ rejectWait: this.rejectWait ?? inFuture(RETRY_AFTER) });
+    this.set({ rejectWait: this.rejectWait ?? inFuture(RETRY_DELAY_MS) });
   }
 
   retry(): void {

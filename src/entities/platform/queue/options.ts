@@ -1,4 +1,4 @@
-/** What each kind of record pays, to whom, and how it is treated on its way. */
+/** The rules of the queue for each kind of record: priority, payments, fee, retries. */
 import type {
   Comment,
   CommentScore,

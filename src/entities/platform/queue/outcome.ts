@@ -1,14 +1,14 @@
-/** What becomes of a signed transaction, given what the nodes reply. */
+/** Decides how to go on with a signed transaction, given the replies of the nodes. */
 import { MAY_BE_SPENT, type Code } from "./failures";
 
-/** Numbers of nodes. */
+/** How many nodes gave which reply. */
 export interface NodeCounts {
-  /** They have it, in the mempool or in a block. */
+  /** Have it, in the mempool or in a block. */
   known: number;
-  /** Those of them that have it in a block. */
+  /** Have it in a block. */
   confirmed: number;
   unknown: number;
-  /** No reply yet that counts. */
+  /** No conclusive reply yet. */
   silent: number;
 }
 

@@ -1,6 +1,6 @@
 /**
  * The recent transactions of an account, from its other devices too. Each spends the change of an earlier one, so its
- * unspent outputs lead back through all of them. Signatures prove them, so one node's word is enough.
+ * unspent outputs lead back through all of them. Signatures prove them, so one node is enough to load them.
  */
 import type { Transaction } from "#entities/platform/chain/index";
 import { quorumOf, askAll, PROXIES_DISAGREE, type Verified } from "#entities/platform/node/quorum";
@@ -17,18 +17,18 @@ function newestOf(lists: UnspentOutput[][]): string[] {
   return ranked.toSorted((a, b) => a.rank - b.rank).map(({ txid }) => txid);
 }
 
-/** The account's transactions after that time (Unix seconds), newest first. `isWhole`: no limit has cut it short. */
+/** The account's transactions after that time (Unix seconds), newest first. `isComplete`: no limit has cut it short. */
 export async function traceInputs(
-  proven: VerifiedTransactions,
+  verified: VerifiedTransactions,
   address: string,
   lists: UnspentOutput[][],
   since: number,
-): Promise<{ own: Transaction[]; isWhole: boolean }> {
+): Promise<{ own: Transaction[]; isComplete: boolean }> {
   const end = performance.now() + TIMEOUT_MS;
   const own: Transaction[] = [];
   const seen = new Set<string>();
   const read = async (txid: string) =>
-    (await proven.isSignedBy(txid, address)) ? [await proven.transaction(txid)] : [];
+    (await verified.isSignedBy(txid, address)) ? [await verified.transaction(txid)] : [];
   let open = newestOf(lists);
   while (open.length && own.length < MAX_TRANSACTIONS && performance.now() < end) {
     const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MAX_TRANSACTIONS);
@@ -38,44 +38,44 @@ export async function traceInputs(
     own.push(...recent);
     open = recent.flatMap(spentBy).map(({ txid }) => txid);
   }
-  return { own: own.toSorted((a, b) => b.nTime - a.nTime), isWhole: !open.length };
+  return { own: own.toSorted((a, b) => b.nTime - a.nTime), isComplete: !open.length };
 }
 
 /** As above, from all outputs that any node lists with at most so many confirmations. */
 export async function transactionsSince(
-  proven: VerifiedTransactions,
+  verified: VerifiedTransactions,
   address: string,
   since = 0,
   confirmations = 9_999_999,
 ) {
-  const answers = await askAll(proven.api, "txunspent", [[address], 0, confirmations]);
+  const answers = await askAll(verified.api, "txunspent", [[address], 0, confirmations]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
-  return traceInputs(proven, address, lists, since);
+  return traceInputs(verified, address, lists, since);
 }
 
 /**
- * Reads a record of the account that is about to be changed and signed again. Two nodes have to give the same, or the
+ * Reads a record of the account that is about to be changed and signed again. Two nodes have to agree on it, or the
  * account must have signed it. When its transaction is too old to be found, a node that is the only one to reply is
- * believed. `isSigned` gets the account's recent transactions, the newest first, and gives nothing when they don't
- * decide it.
+ * trusted. `isSigned` gets the account's recent transactions, newest first, and returns undefined when they don't decide
+ * it.
  */
 export async function loadVerified(
-  proven: VerifiedTransactions,
+  verified: VerifiedTransactions,
   address: string,
   [method, parameters]: [method: string, parameters: unknown[]],
   isSigned: (answer: unknown, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
   print?: (answer: unknown) => unknown,
 ): Promise<Verified<unknown>> {
-  const { api } = proven;
+  const { api } = verified;
   const answers = await askAll(api, method, parameters, address);
   if (!answers.length) await api.rpc(method, parameters); // throws the reason
   const agreed = api.get.proxies().length > 1 ? quorumOf(answers, print) : answers[0];
   if (agreed) return agreed as Verified<unknown>;
-  const { own, isWhole } = await transactionsSince(proven, address);
+  const { own, isComplete } = await transactionsSince(verified, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
-  const isDecided = isWhole && !areSigned.includes(undefined);
-  const believed = signed.length || isDecided ? signed : answers;
-  if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover every field
-  return believed[0] as Verified<unknown>;
+  const isDecided = isComplete && !areSigned.includes(undefined);
+  const trusted = signed.length || isDecided ? signed : answers;
+  if (trusted.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover every field
+  return trusted[0] as Verified<unknown>;
 }

@@ -8,11 +8,11 @@ export interface Interaction {
 
 type OnComponent = (component: Interaction) => void;
 
-/** What the user is asked, and why. They fail at once where there is no such screen. */
+/** Dialogs, each with the reason for it. They reject at once on a page that has none. */
 interface Questions {
   captcha(reason: string, onComponent?: OnComponent, options?: { proxy: string }): Promise<any>;
   edituserinfo(reason: string, onComponent?: OnComponent): Promise<unknown>;
-  /** Nobody waits for it. */
+  /** The result is not awaited. */
   support(reason: string, about: { reason: string; error: unknown; proxy: string }): unknown;
 }
 

@@ -1,6 +1,6 @@
 /** Chooses the inputs, outputs and fee of a transaction that pays more than a fee. Sums are in whole units. */
 import type { Action } from "./action";
-import { DUST, findCandidates, RECENT, sourceAddresses } from "./candidates";
+import { DUST, findCandidates, MAX_LIST_AGE, sourceAddresses } from "./candidates";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins";
 import { keyOf } from "./lookup";
 import { ActionOptions, type Output } from "./options";
@@ -34,7 +34,7 @@ export async function planPayment(action: Action, agreedFee = 0, forceReload = f
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
   }
   if (!options.isTransfer) await findCandidates(action, source, forceReload);
-  else if (!(await account.updateUnspents(forceReload ? 0 : RECENT))) throw "actions_inputs_not_updated";
+  else if (!(await account.updateUnspents(forceReload ? 0 : MAX_LIST_AGE))) throw "actions_inputs_not_updated";
   const exclusive = await findExclusiveOutputs(action, account.getActualUnspents(true, source));
   return account.choose(() => choosePlan(action, source, exclusive, rate, fixedFee));
 }

@@ -5,8 +5,8 @@ import { refund } from "./replacement";
 import { isTooLate, send } from "./sending";
 import { LOOKUP_INTERVAL_MS, inFuture, isFuture, SECOND } from "./times";
 
-const RECORD_CHECK_LIMIT = 45 * SECOND;
-/** With these an action stays queued. */
+const RECORD_CHECK_TIMEOUT_MS = 45 * SECOND;
+/** With these codes the action stays queued. */
 const TEMPORARY: Code[] = [
   "actions_inputs_not_updated",
   "actions_userInteractive",
@@ -16,7 +16,7 @@ const TEMPORARY: Code[] = [
   "actions_checkFail",
 ];
 
-/** Fails with the reason why the action goes no further. */
+/** Takes the action one step towards a block. Throws the reason when it can't. */
 export async function takeStep(action: Action): Promise<void> {
   if (action.completed) throw "actions_completed";
   if (action.rejectWait && !isFuture(action.rejectWait)) action.retry();
@@ -27,11 +27,11 @@ export async function takeStep(action: Action): Promise<void> {
   if (isFuture(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
   if (action.txid) return send(action);
   const { account } = action;
-  // a transfer is signed only by the page where somebody has pressed "Send"; another one tells how it ended
+  // only the page on which the user has pressed "Send" signs a transfer; any other page just reports that it failed
   if (action.isTransfer && action.isRestored)
     throw isTooLate(action) ? action.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
   if (isTooLate(action)) throw action.reject("actions_rejectedByTime");
-  // a reload would lose it without a word
+  // a reload would lose it unnoticed
   if (!action.settings.takesBack && !account.parent.hasStored(action.id)) throw action.reject("actions_notStored");
   if (!action.options.sendWithNullStatus && !(await account.isRegistered())) throw "actions_waitUserStatus";
   if (action.object.checkloaded?.()) throw "actions_resourses";
@@ -43,13 +43,13 @@ export async function takeStep(action: Action): Promise<void> {
     const author = await account.parent.verifiedTransactions.author(judges(action)[0].v);
     judges(action)[1].set(author);
   }
-  if (action.object.canSend) await askRecord(action);
+  if (action.object.canSend) await checkRecord(action);
   await send(action);
 }
 
-async function askRecord(action: Action): Promise<void> {
-  if (isFuture(action.checkedUntil, RECORD_CHECK_LIMIT)) throw "actions_alreadyCheck";
-  action.checkedUntil = inFuture(RECORD_CHECK_LIMIT);
+async function checkRecord(action: Action): Promise<void> {
+  if (isFuture(action.checkedUntil, RECORD_CHECK_TIMEOUT_MS)) throw "actions_alreadyCheck";
+  action.checkedUntil = inFuture(RECORD_CHECK_TIMEOUT_MS);
   const { app } = action.account.parent;
   const isAllowed = await new Promise<boolean>((resolve) => action.object.canSend!(app, resolve));
   if (!isAllowed) throw "actions_checkFail";
@@ -57,7 +57,7 @@ async function askRecord(action: Action): Promise<void> {
 }
 
 /**
- * As above, and deals with the failure. With `rejectIfError`, any failure but a temporary one or a code in the given
+ * Takes one step and deals with its failure. With `rejectIfError`, any failure but a temporary one or a code in the given
  * list ends an action that is not signed yet.
  */
 export async function processAndHandle(action: Action, rejectIfError?: boolean | string[]): Promise<void> {

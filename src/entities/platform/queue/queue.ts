@@ -36,7 +36,7 @@ export class Actions {
   readonly verifiedTransactions: VerifiedTransactions;
   readonly #storage: Pick<Storage, "getItem" | "setItem">;
   #accounts: Record<string, Account> = {};
-  /** Signed out here. Other tabs may not have heard of it yet, or have signed the account in again. */
+  /** Accounts that were signed out on this page. Other tabs may still have them, or have signed them in again. */
   readonly #removed = new Set<string>();
   /** The stored form of such accounts, which is written back unchanged. */
   #untouched: Record<string, AccountExport> = {};
@@ -98,7 +98,7 @@ export class Actions {
     this.#import();
   }
 
-  /** Takes over what other tabs have changed in the meantime. */
+  /** Applies the changes of other tabs. */
   readOtherTabs(): void {
     for (const account of this.#import("withcompleted")) account.triggerGlobal();
   }

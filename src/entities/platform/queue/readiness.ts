@@ -12,8 +12,8 @@ export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
   return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
 }
 
-const FROM_SURE_TO_DOUBTFUL: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
-export const uncertaintyOf = ({ witness }: UnspentOutput): number => FROM_SURE_TO_DOUBTFUL.indexOf(witness);
-/** Then the largest. */
+const BY_CERTAINTY: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
+export const uncertaintyOf = ({ witness }: UnspentOutput): number => BY_CERTAINTY.indexOf(witness);
+/** The most certain outputs first, and of these the largest. */
 export const byCertainty = (a: UnspentOutput, b: UnspentOutput): number =>
   uncertaintyOf(a) - uncertaintyOf(b) || b.amount - a.amount;

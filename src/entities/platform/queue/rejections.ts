@@ -1,11 +1,11 @@
-/** What follows a rejection: asking the user for another name, asking a faucet for coins, or waiting. */
+/** Reacts to a rejection: asks the user for another name or a faucet for coins, or tries again later. */
 import type { Account } from "./account";
 import type { Action } from "./action";
 import { codeOf, errorCodesAndActions, type Code } from "./failures";
 
-const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
+const SUPPORT_CODES: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 
-/** Fails with the code that remains when the rejection can't be dealt with. */
+/** Throws the code that remains when the rejection can't be dealt with. */
 export async function handleRejection(account: Account, action: Action, code: Code): Promise<void> {
   if (action.checkInAnotherSession) throw code;
   if (code === "actions_noinputs") return askForCoins(account, action, code);
@@ -68,7 +68,7 @@ export async function requestUnspents(
     console.error("[action] no free coins:", failure);
     const code = codeOf(failure);
     if (code === "captcha") return requestUnspents(account, parameters, proxy);
-    if (NEEDS_SUPPORT.includes(code)) {
+    if (SUPPORT_CODES.includes(code)) {
       const support = async () => ui.support(parameters.reason, { ...parameters, error: failure, proxy: proxy.proxy });
       support().catch(() => {});
     }

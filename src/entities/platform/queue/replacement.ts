@@ -90,8 +90,8 @@ export function sharedInputs(action: Action, outputs: UnspentOutput[]): UnspentO
   const shared: UnspentOutput[] = [];
   for (const spent of [inputs, ...ended.map((other) => other.inputs)]) {
     const listed = spent.flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
-    const [surest] = listed.toSorted((a, b) => uncertaintyOf(a) - uncertaintyOf(b));
-    if (surest && !listed.some((output) => shared.includes(output))) shared.push(surest);
+    const [output] = listed.toSorted((a, b) => uncertaintyOf(a) - uncertaintyOf(b));
+    if (output && !listed.some((output) => shared.includes(output))) shared.push(output);
   }
   return shared;
 }

@@ -15,21 +15,21 @@ import { isOfKind } from "./verifiedTransactions";
 import { endRefund, spendsUnconfirmed } from "./replacement";
 import { HOUR, isFuture, isWithin, MINUTE, SECOND } from "./times";
 
-const PAY_WITHIN = MINUTE;
-const SPEND_WITHIN = 12 * HOUR;
-const GIVE_UP_AFTER = 20 * MINUTE;
-/** A node that takes the transaction later is found out by the next look-up. */
-const TIMEOUT_MS = 3 * SECOND;
-const PAYMENT_TIMEOUT_MS = 10 * SECOND;
-/** For a node that was silent a moment ago. */
+const SIGN_TRANSFER_TIMEOUT_MS = MINUTE;
+const SEND_TRANSFER_TIMEOUT_MS = 20 * MINUTE;
+const PAYMENT_TIMEOUT_MS = 12 * HOUR;
+/** For a node's reply to the broadcast. If it accepts the transaction later, the next look-up finds that out. */
+const REPLY_TIMEOUT_MS = 3 * SECOND;
+const PAYMENT_REPLY_TIMEOUT_MS = 10 * SECOND;
+/** For a node that has not responded lately. */
 const SHORT_TIMEOUT_MS = SECOND / 2;
-const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
+const UNEXPECTED: Code[] = [...MAY_BE_SPENT, 26];
 
 /** A transfer is signed within a minute or never, and given up after a while: nobody expects it hours later. */
 export function isTooLate({ isTransfer, isRefundable, added, until, hex }: Action): boolean {
   if (!isRefundable) return Boolean(until && !isFuture(until));
-  const payWithin = hex ? GIVE_UP_AFTER : PAY_WITHIN;
-  return !isWithin(added, isTransfer ? payWithin : SPEND_WITHIN);
+  const transferTimeoutMs = hex ? SEND_TRANSFER_TIMEOUT_MS : SIGN_TRANSFER_TIMEOUT_MS;
+  return !isWithin(added, isTransfer ? transferTimeoutMs : PAYMENT_TIMEOUT_MS);
 }
 
 /** Signs the transaction if there is none, broadcasts it, and acts on what the nodes reply. */
@@ -63,7 +63,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
     action.dropTransaction();
     return action.setCompleted();
   }
-  if (UNEXPLAINED.includes(refusal!))
+  if (UNEXPECTED.includes(refusal!))
     action.logerror({ ...nodeCall(action, action.hex!), error: action.packError(failure) });
   action.reject(refusal!);
   action.announce();
@@ -71,8 +71,8 @@ export async function send(action: Action, isRetry = false): Promise<void> {
 }
 
 /**
- * All nodes are asked for the transaction, since one may refuse what another has; but not when one has just taken it.
- * An action that spends coins waits for silent nodes, any other goes by those that reply.
+ * Broadcasts the transaction, and looks it up at all nodes unless one has just accepted it: one node may refuse what
+ * another has. A payment also waits for nodes that don't reply.
  */
 async function broadcastAndLookUp(action: Action) {
   const { account, spendsCoins, transaction, txid } = action;
@@ -108,7 +108,7 @@ function stopReason(action: Action): Code | undefined {
   return action.hex ? undefined : -25; // earlier versions have not stored what they signed
 }
 
-/** Gives the transaction to all nodes at once. `open`: how many have not refused it. */
+/** Sends the transaction to all nodes at once. `open`: how many have not refused it. */
 async function broadcast(action: Action) {
   const { account, txid, spendsCoins } = action;
   const end = action.rejected ? undefined : stopReason(action);
@@ -116,11 +116,11 @@ async function broadcast(action: Action) {
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
   const refusals: unknown[] = [];
-  const patience = spendsCoins ? PAYMENT_TIMEOUT_MS : TIMEOUT_MS;
-  const asked = api.get.proxies().map(async (proxy) => {
+  const timeoutMs = spendsCoins ? PAYMENT_REPLY_TIMEOUT_MS : REPLY_TIMEOUT_MS;
+  const requests = api.get.proxies().map(async (proxy) => {
     try {
-      const answer = api.rpc(method, parameters, { proxy: proxy.id, once: true });
-      if ((await withTimeout(answer, proxy.isUnresponsive ? SHORT_TIMEOUT_MS : patience, method)) === txid) return;
+      const reply = api.rpc(method, parameters, { proxy: proxy.id, once: true });
+      if ((await withTimeout(reply, proxy.isUnresponsive ? SHORT_TIMEOUT_MS : timeoutMs, method)) === txid) return;
     } catch (failure) {
       const code = codeOf(failure);
       if (code === IS_THERE) return;
@@ -128,11 +128,11 @@ async function broadcast(action: Action) {
     }
     throw "actions_noAnswer";
   });
-  const isTaken = await Promise.any(asked).then(
+  const isTaken = await Promise.any(requests).then(
     () => true,
     () => false,
   );
-  return { isTaken, failure: refusals[0], open: asked.length - refusals.length };
+  return { isTaken, failure: refusals[0], open: requests.length - refusals.length };
 }
 
 /** The transaction is stored before any node gets it, so that a reload broadcasts the same one again. */

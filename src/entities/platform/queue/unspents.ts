@@ -28,7 +28,10 @@ export interface UnspentOutput {
   scriptPubKey: string;
   type?: string;
   height?: number;
-  /** Whether a second node lists it too, or other evidence makes that "likely". Absent when only one node replied. */
+  /**
+   * Whether the nodes agree on it: "found" when two list it, "likely" when other evidence supports the only one that does.
+   * Absent when a single node replied. The name is stored; it has nothing to do with SegWit witnesses.
+   */
   witness?: "found" | "likely" | "missing";
 }
 
@@ -50,9 +53,9 @@ export interface UnspentState {
   buganswer?: number;
 }
 
-const DOUBTED_ANSWERS = 50;
+const MAX_IGNORED_LISTS = 50;
 /** Transactions fetched at a time, so that an account with many small outputs does not flood a node. */
-const PROVED_AT_ONCE = 50;
+const BATCH_SIZE = 50;
 
 export abstract class Unspents {
   readonly address: string;
@@ -64,7 +67,7 @@ export abstract class Unspents {
   #loading?: Promise<UnspentOutput[] | undefined>;
   /** The account's change outputs in the mempool, from any device, each with the inputs of its transaction. */
   #mempoolChange: (UnspentOutput & { from: string[] })[] = [];
-  #lastTurn: Promise<unknown> = Promise.resolve();
+  #lastLock: Promise<unknown> = Promise.resolve();
 
   abstract readonly actions: { value: Action[] };
   abstract getActionById(id?: string): Action | undefined;
@@ -94,7 +97,7 @@ export abstract class Unspents {
 
   // ---- loading ----
 
-  /** Asks the nodes. Gives nothing when none replies. */
+  /** Undefined when no node replies. */
   async loadUnspents(): Promise<UnspentOutput[] | undefined> {
     if (!this.isCurrentNetwork()) throw "otherNetwork";
     this.#loading ??= this.#load().finally(() => (this.#loading = undefined));
@@ -117,10 +120,10 @@ export abstract class Unspents {
     // right after the start the wallet addresses are still loading
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
     const state = this.unspents;
-    const { outputs, isAlone } = answer;
-    // an empty list is doubted while there are outputs that neither an action here nor a proof has spent
+    const { outputs, isSingleSource } = answer;
+    // a single node may be wrong about an empty list: known outputs stay unless an action or a signature has spent them
     const unexplained = outputs.length ? [] : this.getActualUnspents().filter(({ witness }) => !witness);
-    if (isAlone && unexplained.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS) {
+    if (isSingleSource && unexplained.length > 2 && (state.buganswer ?? 0) < MAX_IGNORED_LISTS) {
       state.buganswer = (state.buganswer ?? 0) + 1;
       return state.value;
     }
@@ -134,7 +137,7 @@ export abstract class Unspents {
     return state.value;
   }
 
-  /** The list of unspent outputs leaves out the mempool. Of the change there, only what all nodes list counts. */
+  /** The usual list of outputs leaves out the mempool. Change there counts only if all nodes list it. */
   async #findMempoolChange(): Promise<void> {
     const { api, verifiedTransactions } = this.parent;
     const answers = await askAll(api, "txunspent", [[this.address], 0, 0], this.address);
@@ -148,7 +151,7 @@ export abstract class Unspents {
       const from = spentBy(await verifiedTransactions.transaction(listed.txid)).map(keyOf);
       return output ? { ...output, from } : [];
     };
-    const found = (await Promise.all(common.slice(0, PROVED_AT_ONCE).map(check))).flat();
+    const found = (await Promise.all(common.slice(0, BATCH_SIZE).map(check))).flat();
     if (!found.length && !this.#mempoolChange.length) return;
     this.#mempoolChange = found;
     const isSpent = ({ txid }: Action) => found.some(({ from }) => from.some((key) => key.startsWith(`${txid}:`)));
@@ -156,7 +159,7 @@ export abstract class Unspents {
     this.trigger();
   }
 
-  /** Completes actions whose outputs are listed. Where coins or doubts are involved, `send` asks all nodes first. */
+  /** Completes actions whose outputs are listed. Payments, and outputs that one node alone lists, are left to `send`. */
   noticeUnspents(): void {
     const listed = this.unspents.value.filter(({ witness }) => witness !== "missing");
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
@@ -191,14 +194,14 @@ export abstract class Unspents {
   /** Repeats the choice until each chosen output is as listed. */
   async choose<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
     const chosen = choice();
-    return (await this.#areTrue(chosen.inputs)) ? chosen : this.choose(choice);
+    return (await this.#verifyOutputs(chosen.inputs)) ? chosen : this.choose(choice);
   }
 
-  /** Whether the outputs are as listed, according to the transactions that made them. Corrects the list where not. */
-  async #areTrue(outputs: UnspentOutput[]): Promise<boolean> {
+  /** Whether the transactions that made the outputs have them as listed. Corrects the list where they don't. */
+  async #verifyOutputs(outputs: UnspentOutput[]): Promise<boolean> {
     const made: (UnspentOutput | undefined)[] = [];
-    for (let start = 0; start < outputs.length; start += PROVED_AT_ONCE) {
-      const group = outputs.slice(start, start + PROVED_AT_ONCE);
+    for (let start = 0; start < outputs.length; start += BATCH_SIZE) {
+      const group = outputs.slice(start, start + BATCH_SIZE);
       made.push(...(await Promise.all(group.map((output) => this.parent.verifiedTransactions.verifyOutput(output)))));
     }
     const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[keyOf(output), made[i]]])));
@@ -209,16 +212,16 @@ export abstract class Unspents {
     return !wrong.size;
   }
 
-  /** Runs tasks that choose outputs one at a time across all tabs, so that no two choose the same. */
+  /** Runs one task at a time across all tabs, so that no two choose the same outputs. */
   lockOutputs<T>(task: () => Promise<T>): Promise<T> {
-    const turn = this.#lastTurn.then(() =>
+    const lock = this.#lastLock.then(() =>
       runExclusive(`chain outputs of ${this.address}`, () => {
         this.parent.readOtherTabs();
         return task();
       }),
     );
-    this.#lastTurn = turn.catch(() => {});
-    return turn;
+    this.#lastLock = lock.catch(() => {});
+    return lock;
   }
 
   /** Without the outputs that one node alone lists. */
@@ -291,7 +294,7 @@ export abstract class Unspents {
     if (/^[ZY]/.test(address)) this.#signDerived(builder, address, vin, toUnits(amount));
   }
 
-  /** Derived addresses wrap a witness output of a key that comes from the user's own. */
+  /** The wallet's further addresses: a SegWit output inside P2SH, with a key that is derived from the user's. */
   #signDerived(builder: TransactionBuilder, address: string, vin: number, witnessValue: number): void {
     const { app } = this.parent;
     if (!this.isSignedIn || !app.user.keys) throw "unableSign:3";

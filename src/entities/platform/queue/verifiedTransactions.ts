@@ -58,7 +58,7 @@ export class VerifiedTransactions {
     this.api = api;
   }
 
-  /** The output with its true amount; nothing when its transaction has no such output. */
+  /** The output with its true amount. Undefined when its transaction has no such output. */
   async verifyOutput(listed: UnspentOutput): Promise<UnspentOutput | undefined> {
     const made = (await this.transaction(listed.txid)).outs[listed.vout];
     if (!made || bytesToHex(made.script) !== listed.scriptPubKey) return undefined;
@@ -67,18 +67,18 @@ export class VerifiedTransactions {
   }
 
   /** The first that exists, with its true amount. */
-  async findVerified(told: UnspentOutput[]): Promise<UnspentOutput | undefined> {
-    return (await Promise.all(told.map((output) => this.verifyOutput(output)))).find(Boolean);
+  async findVerified(versions: UnspentOutput[]): Promise<UnspentOutput | undefined> {
+    return (await Promise.all(versions.map((output) => this.verifyOutput(output)))).find(Boolean);
   }
 
-  /** It proves what was signed, not that the chain has it. */
+  /** Proves what was signed, not that it was mined. */
   transaction(txid: string): Promise<Transaction> {
     const known = this.#transactions.get(txid);
     if (known) return known;
-    const asked = this.#ask(txid);
-    this.#transactions.set(txid, asked);
-    asked.catch(() => this.#transactions.delete(txid));
-    return asked;
+    const request = this.#fetch(txid);
+    this.#transactions.set(txid, request);
+    request.catch(() => this.#transactions.delete(txid));
+    return request;
   }
 
   /** The addresses and amounts of its outputs. */
@@ -87,7 +87,7 @@ export class VerifiedTransactions {
     return outs.map(({ script, value }) => ({ to: addressOf(script), units: value }));
   }
 
-  /** The addresses whose keys have signed it. Fails when no node has it. */
+  /** The addresses whose keys have signed it. Throws when no node has it. */
   async signers(txid: string): Promise<string[]> {
     const { ins } = await this.transaction(txid);
     return Promise.all(ins.map((input) => this.#signer(input)));
@@ -103,11 +103,11 @@ export class VerifiedTransactions {
   async isSignedBy(txid: string, address: string): Promise<boolean> {
     const { ECPair, payments, script } = bitcoin;
     const transaction = await this.transaction(txid);
-    return transaction.ins.some((input, position) => {
+    return transaction.ins.some((input, index) => {
       if (signerOf(input) !== address) return false;
       const [signed, key] = script.decompile(input.script) as Uint8Array[];
       const { signature, hashType } = script.signature.decode(signed);
-      const hash = transaction.hashForSignature(position, payments.p2pkh({ address }).output!, hashType);
+      const hash = transaction.hashForSignature(index, payments.p2pkh({ address }).output!, hashType);
       return ECPair.fromPublicKey(key).verify(hash, signature);
     });
   }
@@ -122,8 +122,8 @@ export class VerifiedTransactions {
     return this.#signer((await this.transaction(txid)).ins[0]);
   }
 
-  /** One node is enough: the hash of what it gives has to be the id. */
-  #ask(txid: string): Promise<Transaction> {
+  /** One node is enough, since the hash of the transaction has to be its id. */
+  #fetch(txid: string): Promise<Transaction> {
     return askAny(this.api, "getrawtransaction", [txid, 0], (answer) => {
       const transaction = bitcoin.Transaction.fromHex(
         String(typeof answer === "string" ? answer : asRecord(answer).hex),

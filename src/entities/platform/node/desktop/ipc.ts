@@ -1,9 +1,9 @@
-/** Messages to the older client's desktop shell, which runs a proxy of its own beside the page. */
+/** Messages to the older client's desktop shell, which runs a proxy on this device. */
 import { makeid } from "#entities/platform/lib/random";
 import { TIMED_OUT } from "../failures";
 import { timeoutOf } from "../proxyRequest";
 
-type Listener = (event: unknown, message: any) => void; // each channel has messages of its own
+type Listener = (event: unknown, message: any) => void; // the type of a message depends on its channel
 
 interface DesktopIpc {
   send(channel: string, message?: unknown): void;
@@ -11,7 +11,7 @@ interface DesktopIpc {
   off(channel: string, listener: Listener): void;
 }
 
-/** There in that shell only. Ours reaches the page by another bridge. */
+/** Only defined in that shell. The shell of this project has another bridge. */
 export const { desktopIpc } = globalThis as { desktopIpc?: DesktopIpc };
 
 interface Reply {
@@ -20,7 +20,7 @@ interface Reply {
   data?: unknown;
 }
 
-/** Requests on one channel. Others may use it too: replies are told apart by id. */
+/** Requests on one channel. Each reply has the id of its request. */
 export class IpcRequests {
   readonly #waiting = new Map<string, (reply: Reply) => void>();
 
@@ -31,8 +31,8 @@ export class IpcRequests {
   listen = (): void => desktopIpc?.on(this.channel, this.#receive);
   stop = (): void => desktopIpc?.off(this.channel, this.#receive);
 
-  /** Fails with the reply's error, and when none comes in time: unless told otherwise, in that of a request to a proxy. */
-  send(message: object, method?: string, limitMs = timeoutOf(undefined, method)): Promise<any> {
+  /** Rejects with the reply's error or after the timeout, by default that of a request to a proxy. */
+  send(message: object, method?: string, timeoutMs = timeoutOf(undefined, method)): Promise<any> {
     const id = makeid();
     return new Promise((resolve, reject) => {
       if (!desktopIpc) throw new Error("not in the desktop shell");
@@ -42,8 +42,8 @@ export class IpcRequests {
         if (error) reject(error);
         else resolve(data);
       };
-      const isPatient = limitMs === Infinity;
-      const timer = isPatient ? undefined : setTimeout(end, limitMs, { error: { code: TIMED_OUT } });
+      const hasTimeout = timeoutMs !== Infinity;
+      const timer = hasTimeout ? setTimeout(end, timeoutMs, { error: { code: TIMED_OUT } }) : undefined;
       this.#waiting.set(id, end);
       desktopIpc.send(this.channel, { id, ...message });
     });

@@ -6,7 +6,7 @@ interface Proxy {
   fetchauth(path: string, data: object): Promise<any>;
 }
 
-/** What a proxy tells of itself from time to time. */
+/** A regular notice of a proxy about itself. */
 interface Tick {
   settings?: object;
   state?: object;
@@ -21,14 +21,14 @@ interface LocalRequest {
 
 type TickListener = (settings: object, state: object | undefined, hasNewSettings: boolean) => void;
 
-/** Management of a proxy by its owner, and every request to the one that the desktop shell runs beside the page. */
+/** Manages a proxy for its owner, and carries all requests to the proxy that the desktop shell runs on this device. */
 export class System16 {
   /** Listeners by name. */
   readonly clbks: { tick: Record<string, TickListener> } = { tick: {} };
   readonly wssdummy = new WssDummy(this);
   readonly #app: Pick<PlatformApp, "user">;
   readonly #proxy?: Proxy | null;
-  /** Whether the proxy is the one beside the page. */
+  /** Whether the proxy runs on this device. */
   readonly #isLocal: boolean;
   readonly #requests = new IpcRequests("proxy-message");
   #settings = "";
@@ -54,14 +54,14 @@ export class System16 {
 
   wsssend = (message: unknown): Promise<any> => this.#send({ wss: true, data: message });
 
-  /** A socket message may be a text, which has no place for a signature. */
+  /** Socket messages that are texts are not signed. */
   #send(message: LocalRequest, method?: string): Promise<any> {
     const { data } = message;
     const signed = typeof data === "object" ? { ...data, ...this.#signature() } : data;
     return this.#requests.send({ ...message, data: signed }, method);
   }
 
-  /** Without a user, or when signing fails, the request goes unsigned and the proxy decides. */
+  /** Without a user, or when signing fails, the request is sent unsigned, and the proxy may refuse it. */
   #signature(): { signature?: unknown } {
     const { user } = this.#app;
     try {
@@ -72,7 +72,7 @@ export class System16 {
     }
   }
 
-  /** Also takes what the notification socket of a remote proxy brings. */
+  /** Also called for notices from the notification socket of a remote proxy. */
   tick(message?: (Tick & { data?: Tick }) | null): void {
     const tick = message?.data ?? message;
     if (!tick) return;

@@ -1,4 +1,4 @@
-/** Stands in for the notification socket of the proxy beside the page. */
+/** Replaces the notification socket for the proxy on this device: the messages go through the desktop shell. */
 export class WssDummy {
   readonly ip = "localhost";
   onopen?: (() => void) | null;
