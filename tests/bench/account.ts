@@ -47,7 +47,10 @@ export async function accountWith(rooms: number) {
     client.store.storeRoom(room);
   }
   const service = Object.assign(getMatrixClientService(), { client, ready: true });
-  const state = createChatState({ getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} }, service);
+  const state = createChatState(
+    { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
+    service,
+  );
   const scope = effectScope();
   scope.run(() => {
     watchSortedRooms(state);

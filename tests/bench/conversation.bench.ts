@@ -19,7 +19,7 @@ const TURNS = 50;
 /** An account with rooms that hold so many messages each. */
 async function accountWith(stored: number) {
   const state = createChatState(
-    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
     getMatrixClientService(),
   );
   const scope = effectScope();

@@ -14,9 +14,9 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   if (!account) throw new Error("Not authenticated");
   const { address, privateKey } = account;
   const platform = await loadPlatform();
-  let published: Awaited<ReturnType<typeof platform.people.toSign>>;
+  let published: Awaited<ReturnType<typeof platform.people.loadVerified>>;
   try {
-    published = await platform.people.toSign(address);
+    published = await platform.people.loadVerified(address);
   } catch (error) {
     return { success: false, reason: "network", error: String(error) };
   }

@@ -240,7 +240,7 @@ it.each([
   await laptop.latest([alice.address]); // no block has it yet
   controls.mine();
   await begin();
-  expect(await laptop.toSign(alice.address)).toMatchObject({
+  expect(await laptop.loadVerified(alice.address)).toMatchObject({
     a: `From my phone, ${trouble}`,
     s: "https://here.example",
   });
@@ -306,7 +306,7 @@ it("an edit waits for a block that has the one just made on another device, thou
   const edit = () => editUserData(newState(), { site: "https://laptop.example" });
   expect(await edit()).toHaveProperty("error", "actions_waitConfirmation");
   vi.setSystemTime(Date.now() + 10 * 60_000);
-  await userInfo.toSign(alice.address);
+  await userInfo.loadVerified(alice.address);
   vi.useRealTimers();
   controls.mine();
   expect(await edit()).toHaveProperty("success", true);

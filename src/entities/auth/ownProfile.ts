@@ -37,7 +37,7 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
-    state.isProfileUnclear.value = platform.people.isUnclear(address);
+    state.isProfileUnclear.value = platform.people.isNameDisputed(address);
     if (!state.isProfileUnclear.value) return;
     if (state.userInfo.value?.unconfirmed) state.userInfo.value = null;
     retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);

@@ -34,7 +34,7 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
   try {
     const platform = await loadPlatform();
     const areKnown = areIn(platform.getRawUserProfile(address));
-    const published = areKnown ? null : await platform.people.toSign(address);
+    const published = areKnown ? null : await platform.people.loadVerified(address);
     if (areKnown || areIn(published)) {
       found = "published";
       return { state: "already-ok", keys: keys.length };

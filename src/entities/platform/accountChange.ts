@@ -1,9 +1,9 @@
-/** Tells who keeps something of the signed-in account that another one is active now, or none. */
+/** Notifies modules that hold data of the signed-in account when another account, or none, is active. */
 type Listener = (address: string | null) => void;
 
 const listeners = new Set<Listener>();
 
-/** The listener is called at once when the address changes. Returns how to remove it. */
+/** The listener is called synchronously when the address changes. Returns a function that removes it. */
 export function onAccountChange(listener: Listener): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);

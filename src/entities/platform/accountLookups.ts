@@ -1,13 +1,13 @@
-/** What the chain knows of an account. A node's key as the last argument asks that node first. */
+/** Looks up accounts on the chain: names, coins and registrations. */
 import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./legacy";
 import { askAll, askAny } from "#entities/platform/node/quorum";
 import { readAddress } from "./nodeFields";
 
-const PINNED_MS = 5000;
+const PINNED_TIMEOUT_MS = 5000;
 const NO_COINS = Symbol("no coins");
 
-/** Nobody has the name once any proxy says so: if that is wrong, the chain refuses it. */
+/** A name counts as free once any proxy says so. If that is wrong, the chain refuses the registration. */
 export const ownerOfName = (api: Api, name: string): Promise<string | null> =>
   new Promise((resolve, reject) => {
     const onAnswer = (owners: unknown) => readAddress(owners) || resolve(null);
@@ -17,18 +17,18 @@ export const ownerOfName = (api: Api, name: string): Promise<string | null> =>
     );
   });
 
-/** What the node says, which may have heard of it before all others; nothing when it can't tell. */
+/** Asks a single node, which may know of a new transaction before the others. Undefined when it fails. */
 const askNode = (api: Api, fnode: string, method: string, parameters: unknown[]): Promise<unknown> =>
-  withTimeout(api.rpc(method, parameters, { rpc: { fnode } }), PINNED_MS, method).catch(() => undefined);
+  withTimeout(api.rpc(method, parameters, { rpc: { fnode } }), PINNED_TIMEOUT_MS, method).catch(() => undefined);
 
-/** Whether the account has coins to act with: any proxy that knows of some will do. */
+/** Whether any proxy lists coins of the account. `node` is the key of a node to ask first. */
 export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
-  const question = [[address], 1, 9_999_999];
-  const areThere = (outputs: unknown) => Array.isArray(outputs) && outputs.length > 0;
-  if (node && areThere(await askNode(api, node, "txunspent", question))) return true;
+  const parameters = [[address], 1, 9_999_999];
+  const hasOutputs = (outputs: unknown) => Array.isArray(outputs) && outputs.length > 0;
+  if (node && hasOutputs(await askNode(api, node, "txunspent", parameters))) return true;
   try {
-    return await askAny(api, "txunspent", question, (outputs) => {
-      if (!areThere(outputs)) throw NO_COINS;
+    return await askAny(api, "txunspent", parameters, (outputs) => {
+      if (!hasOutputs(outputs)) throw NO_COINS;
       return true;
     });
   } catch (failure) {

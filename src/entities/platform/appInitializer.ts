@@ -1,7 +1,6 @@
 /**
- * The messenger's door to the platform's proxies and nodes. It wraps the older client's node client, action queue and
- * client SDK, adds time limits and fallbacks, and shares one of each across the page: two queues would send the stored
- * chain actions twice.
+ * The messenger's interface to the platform: node client, action queue and client SDK, with timeouts and fallbacks. There is
+ * one instance for the page, since two queues would send the stored actions twice.
  */
 import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import { loadScript } from "#shared/lib/loading/loadScript";
@@ -27,7 +26,7 @@ export class AppInitializer {
   readonly api = new legacy.Api!(legacyAppConfig);
   readonly actions = new legacy.Actions!(legacyAppConfig, this.api);
   readonly hsdk = new legacy.hSDK!({ actions: this.actions, api: this.api, app: legacyAppConfig });
-  /** What is known of them, and how surely. */
+  /** Profiles. */
   readonly people = this.hsdk.userInfo;
   private readonly height = new ChainHeight(this.api);
 
@@ -45,7 +44,7 @@ export class AppInitializer {
     return true;
   }
 
-  /** The node client, as soon as it can be used. */
+  /** Resolves to the node client once a proxy has responded, or after a second. */
   async readyApi(): Promise<Api> {
     await this.initApi();
     await this.waitForApiReady();
@@ -74,7 +73,7 @@ export class AppInitializer {
     callback?: (profile: PlatformProfile) => void,
     options?: { update?: boolean },
   ): Promise<PlatformProfile | null> {
-    this.actions.addAccount(address); // at once: after a wait the account may have been signed out
+    this.actions.addAccount(address); // synchronously, before the account can be signed out
     await this.readyApi();
     this.syncNodeTime().catch((error: unknown) => console.warn("[appInit] syncNodeTime failed:", error));
     return this.loadUserData([address], callback, options);
@@ -106,8 +105,8 @@ export class AppInitializer {
   }
 
   /**
-   * The profiles as the chain has them now; an address without a profile gives none. Throws when they could not be
-   * read: "no profile" must never be concluded from a failure, or a published profile would be written over.
+   * The current profiles on the chain, without addresses that have none. Throws when they can't be loaded: a failure must not
+   * look like a missing profile, or the existing one would be overwritten.
    */
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
     return addresses.length ? this.people.latest(addresses) : [];
@@ -116,7 +115,7 @@ export class AppInitializer {
   async searchUsers(query: string, showFirst?: (found: SearchUserRecord[]) => unknown): Promise<SearchUserRecord[]> {
     try {
       await this.initApi();
-      const found: SearchUserRecord[] = []; // one that is behind doesn't know newcomers
+      const found: SearchUserRecord[] = []; // merged, since a lagging node lacks new accounts
       const take = (answer: unknown) => {
         found.push(...mapSearchUserRecords(answer));
         showFirst?.([...found]);
@@ -134,7 +133,7 @@ export class AppInitializer {
     }
   }
 
-  /** The address that owns the name; null also when nobody could be asked. */
+  /** The address that owns the name. Null also when no node responds. */
   checkUsernameExists(name: string): Promise<string | null> {
     return this.lookUp("checkUsernameExists", null, (api) => ownerOfName(api, name));
   }
@@ -143,17 +142,17 @@ export class AppInitializer {
     return this.lookUp("checkUnspents", false, (api) => hasCoins(api, address, node));
   }
 
-  /** Whether the node that took the first profile has it on the chain. */
+  /** Whether the node that accepted the first profile has it on the chain. */
   checkUserRegistered(address: string, node: string): Promise<boolean> {
     return this.lookUp("checkUserRegistered", false, (api) => isRegistered(api, address, node));
   }
 
-  /** How far the first profile of the signed-in account is, as the queue has it. */
+  /** The progress of the first profile of the signed-in account in the action queue. */
   getAccountRegistrationStatus(): string {
     return this.actions.getCurrentAccount()?.getStatus() ?? "not_available";
   }
 
-  /** A profile that no node has got yet is not sent any more. */
+  /** Cancels profiles that are not signed yet. */
   clearPendingUserInfoAction(address: string): void {
     const queued = this.actions.getAccounts()[address]?.getActions("userInfo", ({ stage }) => stage === "queued");
     queued?.forEach((action) => action.rejectedByUser());
@@ -168,15 +167,15 @@ export class AppInitializer {
     }
   }
 
-  /** One that can pay a newcomer's coins, other than those. */
-  getRegistrationProxy(others?: string[]): Promise<{ id: string } | null> {
+  /** A proxy whose faucet can pay the coins for a registration. */
+  getRegistrationProxy(excludedIds?: string[]): Promise<{ id: string } | null> {
     return this.lookUp("getRegistrationProxy", null, async (api) => {
-      const { id } = await withTimeout(api.get.proxywithwallet(others), PROXY_CALL_TIMEOUT_MS, "proxywithwallet");
+      const { id } = await withTimeout(api.get.proxywithwallet(excludedIds), PROXY_CALL_TIMEOUT_MS, "proxywithwallet");
       return { id };
     });
   }
 
-  /** Throws when the proxy could not be asked, so that a lost network does not read as a wrong answer. */
+  /** Throws when the proxy doesn't respond, so that a network failure does not look like a wrong answer. */
   private async askProxy<T>(proxy: string, path: string, data: object, label: string): Promise<T> {
     const api = await this.readyApi();
     const answer = await withTimeout(api.fetchauth(path, data, { proxy }), PROXY_CALL_TIMEOUT_MS, label);
@@ -196,7 +195,7 @@ export class AppInitializer {
     return this.askProxy(proxyId, "free/balance", data, "requestFreeRegistration");
   }
 
-  /** Publishes the account's first profile. Gives the node that took it, where that is known. */
+  /** Publishes the account's first profile. Returns the key of the node that accepted it, if known. */
   async registerUserProfile(
     address: string,
     profile: ProfileTexts,
@@ -218,10 +217,10 @@ export class AppInitializer {
 
 let shared: AppInitializer | undefined;
 
-/** The page's one service, if somebody has needed it yet. */
+/** The shared instance, if it is loaded already. */
 export const loadedPlatform = (): AppInitializer | undefined => shared;
 
-/** The page's one service. */
+/** The shared instance. */
 export async function loadPlatform(): Promise<AppInitializer> {
   await loadLegacyScripts();
   return (shared ??= new AppInitializer());

@@ -1,7 +1,7 @@
 /**
- * What the platform's notification socket tells of the chain: new blocks, transactions of the signed-in address and
- * changed profiles. Missed messages are asked for after every connect and when the page comes back to the foreground. Where
- * nothing may leave but through Tor there is no socket, and all news are asked for: sockets can't go through it.
+ * Receives the platform's notifications through a WebSocket: new blocks, transactions of the signed-in address and changed
+ * profiles. Missed ones are fetched after every connect and when the page returns to the foreground. When everything has to go
+ * through Tor, which sockets can't use, the notifications are polled.
  */
 import { watch } from "vue";
 import { torIsRequired } from "#shared/native/torChoice";
@@ -18,18 +18,18 @@ export interface ChainNotificationOptions {
   getLastKnownBlock(): number;
   handlers: {
     onBlock(height: number): void;
-    /** With the key of the node that tells of it. */
+    /** `node` is the key of the node that has it. */
     onTransaction(txid: string, node?: string): void;
-    /** Somebody's profile. */
+    /** The profile of that address has changed. */
     onUserInfo(address: string): void;
   };
 }
 
 const CONTROL_TYPES = new Set(["proxy-message-tick", "changenode", "proxy-settings-changed"]);
-const REMEMBERED_TRANSACTIONS = 10_000;
-const ASK_MS = 60_000;
-const CATCH_UP_PAUSE_MS = 120_000;
-const MISSED_AT_MOST = 30;
+const MAX_SEEN = 10_000;
+const POLL_INTERVAL_MS = 60_000;
+const CATCH_UP_INTERVAL_MS = 120_000;
+const MAX_MISSED = 30;
 
 const number = (value: unknown) => (typeof value === "number" ? value : undefined);
 
@@ -40,7 +40,7 @@ export class BlockchainSocketClient {
   private lastBlockHeight = 0;
   private lastCatchUp = 0;
   private unwatch = () => {};
-  private askTimer: ReturnType<typeof setInterval> | undefined;
+  private pollTimer: ReturnType<typeof setInterval> | undefined;
   private focusTimer: ReturnType<typeof setTimeout> | undefined;
 
   start(options: ChainNotificationOptions): void {
@@ -50,19 +50,19 @@ export class BlockchainSocketClient {
     if (!options.getSignature()) return console.warn("[blockchain-ws] start aborted: signature not available");
     this.options = options;
     this.lastBlockHeight = options.getLastKnownBlock();
-    this.unwatch = watch(torIsRequired, (required) => (required ? this.ask() : this.listen()), { immediate: true });
+    this.unwatch = watch(torIsRequired, (required) => (required ? this.poll() : this.listen()), { immediate: true });
     document.addEventListener("visibilitychange", this.onVisibility);
   }
 
-  private ask(): void {
+  private poll(): void {
     this.socket?.close();
     this.socket = null;
-    this.askTimer = setInterval(() => void this.catchUp(true), ASK_MS);
+    this.pollTimer = setInterval(() => void this.catchUp(true), POLL_INTERVAL_MS);
     void this.catchUp(true);
   }
 
   private listen(): void {
-    clearInterval(this.askTimer);
+    clearInterval(this.pollTimer);
     this.socket = new ReconnectingSocket(() => this.resolveUrl(), {
       onOpen: () => this.register(),
       onMessage: (message) => this.handleMessage(message),
@@ -74,7 +74,7 @@ export class BlockchainSocketClient {
 
   stop(): void {
     this.unwatch();
-    clearInterval(this.askTimer);
+    clearInterval(this.pollTimer);
     clearTimeout(this.focusTimer);
     this.focusTimer = undefined;
     document.removeEventListener("visibilitychange", this.onVisibility);
@@ -100,8 +100,8 @@ export class BlockchainSocketClient {
     const api = this.options?.getApi();
     if (!api) return undefined;
     try {
-      await api.rpc("getnodeinfo"); // shows who no longer answers
-      await api.changeProxyIfNeed(); // a socket to that one would neither open nor fail for minutes
+      await api.rpc("getnodeinfo"); // finds out whether the proxy responds
+      await api.changeProxyIfNeed(); // a socket to an unresponsive proxy would hang for minutes
       return (await api.get.currentwss()).url;
     } catch (error) {
       console.warn("[blockchain-ws] no proxy to connect to:", error);
@@ -144,7 +144,7 @@ export class BlockchainSocketClient {
       if (msg === "new block" || msg === "newblocks") {
         const height = number(message.height) ?? number(message.block) ?? 0;
         onBlock(height);
-        // no further than the chain is known to be: what is missed is asked for since then
+        // not beyond the verified height, since missed notifications are fetched from here
         this.lastBlockHeight = Math.max(this.lastBlockHeight, Math.min(height, this.options.getLastKnownBlock()));
       } else if (msg === "transaction" || bareTransaction) {
         onTransaction(String(message.txid), typeof message.node === "string" ? message.node : undefined);
@@ -157,8 +157,8 @@ export class BlockchainSocketClient {
   }
 
   /**
-   * The socket and a catch-up may both deliver the same; only the first one counts. An own change of the profile is told as a
-   * transaction and as an event.
+   * The socket and a catch-up may both deliver the same notification. A change of the own profile arrives both as a transaction
+   * and as an event.
    */
   private isNew({ msg, txid }: NodeRecord): boolean {
     if (typeof txid !== "string") return true;
@@ -166,20 +166,20 @@ export class BlockchainSocketClient {
     if (this.seen.has(notice)) return false;
     this.seen.add(notice);
     // a set keeps its entries in the order of insertion
-    if (this.seen.size > REMEMBERED_TRANSACTIONS) this.seen.delete(this.seen.values().next().value!);
+    if (this.seen.size > MAX_SEEN) this.seen.delete(this.seen.values().next().value!);
     return true;
   }
 
   private async catchUp(force: boolean): Promise<void> {
     const options = this.options;
-    if (!options || (!force && Date.now() - this.lastCatchUp < CATCH_UP_PAUSE_MS)) return;
+    if (!options || (!force && Date.now() - this.lastCatchUp < CATCH_UP_INTERVAL_MS)) return;
     const api = options.getApi();
     const fromBlock = this.lastBlockHeight || options.getLastKnownBlock();
     if (!api || !fromBlock) return;
 
     let missed: unknown;
     try {
-      missed = await api.rpc("getmissedinfo", [options.address, fromBlock, MISSED_AT_MOST]);
+      missed = await api.rpc("getmissedinfo", [options.address, fromBlock, MAX_MISSED]);
     } catch (error) {
       console.warn("[blockchain-ws] getmissedinfo failed:", error);
     }

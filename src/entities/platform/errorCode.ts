@@ -1,4 +1,4 @@
-/** A node's number for a refusal. It comes as a number, as a text, or as a record's `code` or `error`. */
+/** A node's error code, which comes as a number, as a text, or as the `code` or `error` of an object. */
 export function extractErrorCode(failure: unknown): number | null {
   if (typeof failure === "object" && failure !== null) {
     const { code, error } = failure as { code?: unknown; error?: unknown };

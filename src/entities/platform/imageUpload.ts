@@ -1,11 +1,11 @@
-/** Profile pictures lie on the platform's image host, where every client can load them. */
+/** Uploads profile pictures to the platform's image host. */
 import { serverUrl, settings } from "#shared/config/settings";
 import { ImageUploadError } from "#shared/lib/media/avatarImage";
 import { sleep } from "#shared/lib/async/timeout";
 
-const PAUSES_MS = [500, 1500];
-/** For all attempts together: a host that is silent now will be in a minute. */
-const LIMIT_MS = 20_000;
+const RETRY_DELAYS_MS = [500, 1500];
+/** For all attempts together. */
+const TIMEOUT_MS = 20_000;
 
 interface UploadAnswer {
   success?: boolean;
@@ -13,21 +13,21 @@ interface UploadAnswer {
   data?: { ident?: string };
 }
 
-/** Takes a data URL or its base64 part, and gives the picture's address. Tries again when network or server fail. */
+/** Takes a data URL or its base64 part, and returns the URL of the picture. Retries when the network or the server fails. */
 export async function uploadImage(
   picture: string,
   { onRetry }: { onRetry?(attempt: number, failure: unknown): void } = {},
 ): Promise<string> {
   const base64 = picture.slice(picture.indexOf(",") + 1);
-  const signal = AbortSignal.timeout(LIMIT_MS);
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
   for (let attempt = 1; ; attempt++) {
     try {
       return await upload(base64, signal);
     } catch (failure) {
-      const pause = PAUSES_MS[attempt - 1];
-      if (!pause || !isPassing(failure)) throw asUploadError(failure);
+      const delay = RETRY_DELAYS_MS[attempt - 1];
+      if (!delay || !isTransient(failure)) throw asUploadError(failure);
       onRetry?.(attempt, failure);
-      await sleep(pause);
+      await sleep(delay);
     }
   }
 }
@@ -45,7 +45,7 @@ async function upload(file: string, signal: AbortSignal): Promise<string> {
   return `${host}/i/${answer.data.ident}`;
 }
 
-const isPassing = (failure: unknown): boolean =>
+const isTransient = (failure: unknown): boolean =>
   failure instanceof ImageUploadError
     ? (failure.status ?? 0) >= 500
     : !["AbortError", "TimeoutError"].includes((failure as Error).name);

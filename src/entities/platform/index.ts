@@ -1,4 +1,4 @@
-/** The way to the platform's proxies and nodes, and the older client's scripts that know it. */
+/** The client for the platform's proxies and nodes, and the loading of the older client's scripts. */
 export { loadPlatform, type AppInitializer } from "./appInitializer";
 export { legacyAppConfig, LegacyInstanceBridge, type RequestSignature } from "./instance";
 export type { EditUserDataResult } from "./profileEdit";

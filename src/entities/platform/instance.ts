@@ -20,7 +20,7 @@ export interface RequestSignature {
 interface InstanceUser {
   address: { value: string | null };
   keys: (() => KeyPair) | null;
-  /** These two are there only while somebody is signed in. */
+  /** Both are only defined while a user is signed in. */
   getstate?(): 1;
   signature?(target?: string): RequestSignature;
 }
@@ -60,7 +60,7 @@ export const legacyAppConfig = {
   platform: {
     matrixchat: { link: () => null },
     sdk: { syncStorage, addresses: { storage: { addresses: [], addressesobj: [] } } },
-    /** Seconds that the chain is ahead of this device. */
+    /** By how many seconds the chain's clock is ahead of this device. */
     timeDifference: 0,
     ui: {
       captcha: unavailable("captcha"),
@@ -74,7 +74,6 @@ export const legacyAppConfig = {
   user,
 };
 
-/** In whose name the platform acts. */
 export const signedInAddress = (): string | null => user.address.value;
 
 const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");

@@ -1,4 +1,4 @@
 import { pathOf } from "./scriptNames";
 
-/** For pages of the older client only. They come in this order once the chat rests, and nobody waits for them. */
+/** Needed only by pages of the older client. They are loaded in this order once the page is idle. */
 export const LAST_LEGACY_SCRIPTS = ["functions", "media", "widgets", "buildChat", "corvel"].map(pathOf);

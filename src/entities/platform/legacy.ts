@@ -1,6 +1,6 @@
 /**
- * The one typed door to what the older client's scripts publish on the window. They are loaded by the boot sequence,
- * so everything here is absent until then.
+ * Types for the globals that the older client's scripts define. They are undefined until the boot sequence has loaded the
+ * scripts.
  */
 import type { bitcoin as ChainLibrary, KeyPair } from "#entities/platform/chain/index";
 import type { Action, Actions, TransferCard } from "#entities/platform/queue/index";

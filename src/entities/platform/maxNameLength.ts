@@ -1,2 +1,2 @@
-/** What others call themselves and their groups is cut to this as it comes in. */
+/** Longer names of people and groups are cut when they are received. */
 export const MAX_NAME_LENGTH = 128;

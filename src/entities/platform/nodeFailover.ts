@@ -1,18 +1,18 @@
 /**
- * Node calls that go straight to a proxy, without the older client's scripts. All calls of the page share what they
- * learn: which proxy answered last, and which ones failed and are asked last for a while.
+ * Calls nodes through the proxies without the older client's scripts. The proxy that responded last is tried first, and one
+ * that has failed is tried last for a while.
  */
 import { settings, type PlatformProxy } from "#shared/config/settings";
 
 const REQUEST_TIMEOUT_MS = 10_000;
 const CUT_OFF_MS = 30_000;
-/** 0 stands for no answer. */
+/** 0 stands for no response. */
 const RETRYABLE_STATUSES = new Set([0, 429, 502, 503, 504]);
 
 export interface NodeCall {
   method: string;
   parameters?: unknown[];
-  /** Key of the node that shall serve the call. */
+  /** Key of the node to use. */
   node?: string;
   /** Base URLs to use in place of the configured ones. */
   nodes?: string[];
@@ -29,7 +29,7 @@ export function configureNodes(proxies: PlatformProxy[] | undefined): void {
   configuredNodeUrls = toProxyUrls(proxies?.length ? proxies : settings.proxies.slice(0, 1));
 }
 
-/** Healthy nodes first, beginning with the one that answered last; then the cut-off ones, the soonest free first. */
+/** Healthy proxies first, starting with the one that responded last. Then those that have failed, the longest ago first. */
 function orderNodes(nodes: string[], now: number): string[] {
   const start = nodeStartIndex % nodes.length;
   const rotated = [...nodes.slice(start), ...nodes.slice(0, start)];
@@ -45,14 +45,14 @@ function cutOffNode(node: string, now: number): void {
   console.warn(`[node-failover] ${node} cut off for ${CUT_OFF_MS / 1000}s`);
 }
 
-/** The answer with its body, which has to come in time too. */
+/** The timeout includes the body. */
 async function post(url: string, body: string): Promise<{ status: number; text: string }> {
   const headers = { "Content-Type": "application/json" };
   const response = await fetch(url, { method: "POST", headers, body, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
   return { status: response.status, text: await response.text() };
 }
 
-/** The JSON answer of the first node that serves the call. Throws when none does, or when one refuses it for good. */
+/** Returns the JSON response of the first proxy that succeeds. Throws when none does, or when one refuses the call for good. */
 export async function callNodeWithFailover({ method, parameters = [], node, nodes }: NodeCall): Promise<unknown> {
   const urls = nodes ?? (configuredNodeUrls.length ? configuredNodeUrls : toProxyUrls(settings.proxies.slice(0, 1)));
   if (!urls.length) throw new Error("[node-failover] no Halvora nodes configured");
@@ -77,7 +77,7 @@ export async function callNodeWithFailover({ method, parameters = [], node, node
   throw new Error(`[node-failover] all nodes failed for ${path}: ${failures.join("; ")}`);
 }
 
-/** What a proxy's answer carries: its `data`, else its `result`, else the whole. */
+/** The `data` or `result` of a response, or all of it. */
 export function unwrapRpcResult(answer: unknown): unknown {
   if (typeof answer !== "object" || answer === null) return answer;
   const { data, result } = answer as { data?: unknown; result?: unknown };

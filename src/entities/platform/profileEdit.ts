@@ -13,30 +13,30 @@ export type EditUserDataResult =
 
 async function sendFirst(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const loading = actions.addAccount(address).loadUnspents();
-  await withTimeout(loading, COINS_TIMEOUT_MS, "loadUnspents").catch(() => {}); // the queue tells what is missing
-  const action = actions.addAction(address, record); // the same one while it is on its way
+  await withTimeout(loading, COINS_TIMEOUT_MS, "loadUnspents").catch(() => {}); // the queue reports what is missing
+  const action = actions.addAction(address, record); // returns the same action while it is pending
   const sending = action.transaction ? undefined : action.processingWithIteractions(true);
   const failure: unknown = await sending?.then(() => "actions_notSent").catch((error: unknown) => error);
   if (action.transaction || action.completed) return action;
   throw action.rejected ? String(action.rejected) : failure;
 }
 
-/** Sends an account's first profile. Fails with the bare reason, so that callers can read a node's code from it. */
+/** Sends an account's first profile. Rejects with the bare reason, from which callers can read a node's code. */
 export const sendFirstProfile = (...profile: Parameters<typeof sendFirst>): Promise<Action> =>
   withTimeout(sendFirst(...profile), FIRST_PROFILE_TIMEOUT_MS, "registerUserProfile");
 
-/** What the queue has goes out, however long that takes: only a refusal ends it. */
+/** Resolves even if the profile is not sent in time, since the queue goes on. Only a refusal makes it reject. */
 async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);
   const loading = () => withTimeout(account.loadUnspents(), COINS_TIMEOUT_MS, "loadUnspents");
   if (account.actualBalance().total <= 0 && !(await loading())) throw "actions_inputs_not_updated";
-  if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
+  if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would stay in the queue forever
   const action = actions.addAction(address, record);
   const sending = actions.addActionAndSendIfCan(record, null, address);
   await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
     if (!action.isOnItsWay) throw failure;
   });
-  // it counts as saved, and the page may close before a block frees its coins; weeks later, a newer one might not be found
+  // the user sees it as saved, but its inputs may await a block, and the page may close. Not longer, or it could undo a newer edit
   action.until = inFuture(7 * DAY);
   action.save();
   return action;

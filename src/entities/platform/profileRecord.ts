@@ -9,7 +9,7 @@ export interface ProfileTexts {
   image?: string;
 }
 
-/** As it was typed. The record has "&lt;3" for "<3", and the messenger shows texts as text, never as markup. */
+/** The text as the user typed it. Records have "&lt;3" for "<3", which the messenger doesn't need, since it never shows texts as HTML. */
 export const typedText = (cleaned: string): string => cleaned.replaceAll("&lt;", "<").replaceAll("&gt;", ">");
 
 export const textsOf = ({ n, l, a = "", s = "", i }: RawProfile): ProfileTexts => ({
@@ -20,7 +20,7 @@ export const textsOf = ({ n, l, a = "", s = "", i }: RawProfile): ProfileTexts =
   image: i,
 });
 
-/** Every text of a profile, and nothing else of it; empty where it has none. */
+/** Only the texts of a profile. Missing ones are empty. */
 export const allTexts = ({ name = "", about = "", image = "", site = "", language = "" }: ProfileTexts) => ({
   name,
   about,
@@ -39,8 +39,8 @@ function parseAddresses(text: string | undefined): object[] {
 }
 
 /**
- * An account's profile as it goes to the chain. It replaces the `published` one there: the addresses for payments, and who
- * brought the user, are signed once more.
+ * Creates the chain record of a profile. It replaces the `published` one, so payment addresses and the referrer are copied
+ * from there.
  */
 export function profileRecord(texts: ProfileTexts, keys: string[], published: Verified<RawProfile> | null): UserInfo {
   const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);

@@ -9,7 +9,7 @@ const MIN_BACKOFF_MS = 1000;
 const MAX_BACKOFF_MS = 30_000;
 const JITTER_RATIO = 0.5;
 
-/** A WebSocket that comes back by itself, later each time it fails, until it is closed. */
+/** A WebSocket that reconnects after failures, with exponential backoff. */
 export class ReconnectingSocket {
   private socket: WebSocket | null = null;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;

@@ -2,10 +2,10 @@ import type { TextKey } from "#shared/i18n/index";
 import { extractErrorCode } from "./errorCode";
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 
-/** The client's own time-out, and nodes that are busy. */
+/** Timeouts of the client, and errors of busy nodes. */
 export const BUSY_CODES = [2000, 408, 429, -28, -1];
 
-/** What to tell somebody whose action the queue or a node has refused; nothing for a code that says nothing to people. */
+/** The error message for a refused action. Undefined when there is none for the code. */
 export function refusalKey(failure: unknown): TextKey | undefined {
   const text = String(failure);
   if (text === PROXIES_DISAGREE) return "wallet.unconfirmed";

@@ -5,7 +5,7 @@ import { LEGACY_SCRIPTS } from "./scriptNames";
 const missing = [...LEGACY_SCRIPTS];
 let loading: Promise<void> | undefined;
 
-/** Loads the older client's scripts, once per page. After a failure the next call goes on with what is missing. */
+/** Loads the older client's scripts once per page. After a failure, the next call loads those that are missing. */
 export function loadLegacyScripts(): Promise<void> {
   Object.assign(globalThis, { testhalvora: false, HALVORAINSTANCE: legacyAppConfig, app: legacyAppConfig });
   return (loading ??= loadInOrder());
@@ -13,7 +13,7 @@ export function loadLegacyScripts(): Promise<void> {
 
 async function loadInOrder(): Promise<void> {
   try {
-    // all are on their way already: see src/app/beforePaint.ts
+    // they are preloaded, see src/app/beforePaint.ts
     for (; missing.length; missing.shift()) await loadScript(missing[0]);
   } catch (error) {
     loading = undefined;

@@ -1,4 +1,4 @@
-/** Tells the older client's scripts what other tabs change in local storage. Silent until `init` is called. */
+/** Notifies the older client's scripts when another tab changes local storage. Inactive until `init` is called. */
 import { makeid } from "#entities/platform/lib/random";
 
 type Kind = "create" | "change" | "delete";

@@ -1,4 +1,4 @@
-/** For tests: the local network's platform with the older client's real scripts, and two people who have profiles and coins. */
+/** For tests: the local platform with the older client's real scripts, and two accounts with profiles and coins. */
 import { vi } from "vitest";
 import { accountFromKey, type DevnetAccount } from "../../../devnet/accounts";
 import { startPlatform } from "../../../devnet/platform/index";

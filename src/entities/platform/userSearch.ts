@@ -6,7 +6,7 @@ export interface SearchUserRecord {
   image: string;
 }
 
-/** Reads a node's answer to a user search. What is no person is left out: it must not hide the others. */
+/** Reads a node's answer to a user search. Invalid entries are skipped. */
 export function mapSearchUserRecords(answer: unknown): SearchUserRecord[] {
   if (!Array.isArray(answer)) return [];
   return answer

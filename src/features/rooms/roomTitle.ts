@@ -36,7 +36,7 @@ function nameOf(address: string, isAwaited: boolean): string | undefined {
   if (alias) return alias;
   const name = chat.getDisplayName(address);
   // who has no profile has no name that could still come
-  return isAwaited && looksLikeHashName(name) && !useUserStore().hasNone(address) ? undefined : name;
+  return isAwaited && looksLikeHashName(name) && !useUserStore().hasNoProfile(address) ? undefined : name;
 }
 
 function memberNames(room: DisplayRoom): string {

@@ -39,7 +39,7 @@ beforeEach(() => {
 });
 afterEach(() => app.unmount());
 
-const sent = { id: "1", to: BORIS, amount: 200_000_000, hasLeft: true, isCalledOff: false, isRefunding: false };
+const sent = { id: "1", to: BORIS, amount: 200_000_000, wasBroadcast: true, isCalledOff: false, isRefunding: false };
 const amount = page.getByRole("textbox", { name: "Amount" });
 const button = (name: string) => page.getByRole("button", { name });
 

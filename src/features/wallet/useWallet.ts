@@ -35,7 +35,7 @@ export function useWallet(): void {
     { immediate: true },
   );
 
-  async function tell({ id, txId, to, amount, card, settle }: SentTransfer): Promise<void> {
+  async function tell({ id, txId, to, amount, card, acknowledge }: SentTransfer): Promise<void> {
     begun.add(id);
     const { roomId, note } = card;
     try {
@@ -44,7 +44,7 @@ export function useWallet(): void {
       console.error("[wallet] transfer message not stored:", error);
       return void begun.delete(id); // tried again with the next news of the chain
     }
-    settle();
+    acknowledge();
     if (!roomId || roomId !== chat.activeRoomId) toast(t("wallet.sent", { amount: formatUnits(amount) }), "success");
   }
 
@@ -58,9 +58,9 @@ export function useWallet(): void {
     (transfer, _, onCleanup) => {
       if (!transfer) return;
       const words = t("wallet.notSent", { amount: formatUnits(transfer.amount) });
-      const { isCalledOff, settle } = transfer;
-      onCleanup(lastingToast(words, isCalledOff ? "info" : "error", { label: t("wallet.close"), run: settle }));
-      if (isCalledOff) setTimeout(settle, WISHED_MS);
+      const { isCalledOff, acknowledge } = transfer;
+      onCleanup(lastingToast(words, isCalledOff ? "info" : "error", { label: t("wallet.close"), run: acknowledge }));
+      if (isCalledOff) setTimeout(acknowledge, WISHED_MS);
     },
     { immediate: true },
   );

@@ -18,7 +18,7 @@ const platform = vi.hoisted(() => ({
   names: ["Anna", "Anna", "Anna B"],
   name: "",
   getBlockHeight: async () => 0,
-  people: { hasMet: async () => true },
+  people: { isCached: async () => true },
   loadUsersInfo: async () => void (platform.name = platform.names.shift() ?? platform.name),
   getUserData: () => (platform.name ? { name: platform.name } : null),
 }));

@@ -38,7 +38,7 @@ async function reloadProfile(address: string, signal: AbortSignal): Promise<void
   looking.add(address);
   try {
     const platform = await loadPlatform();
-    if (!(await platform.people.hasMet(address))) return; // another account of this device has
+    if (!(await platform.people.isCached(address))) return; // another account of this device has
     const before = JSON.stringify(allTexts(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
     for (const pause of LOOK_AFTER_MS) {
       await sleep(pause);

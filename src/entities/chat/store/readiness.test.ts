@@ -8,7 +8,7 @@ import { createChatState, type ChatState } from "./state";
 
 const newState = () =>
   createChatState(
-    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
     getMatrixClientService(),
   );
 let state: ChatState;

@@ -20,7 +20,7 @@ import { createRoomsState } from "./rooms/state";
 import { Timers } from "#shared/lib/async/timers";
 
 /** What the chat needs of the store "user". */
-export type Profiles = Pick<UserStore, "getUser" | "hasNone" | "enqueueProfiles">;
+export type Profiles = Pick<UserStore, "getUser" | "hasNoProfile" | "enqueueProfiles">;
 
 export const createChatState = (
   profiles: Profiles,

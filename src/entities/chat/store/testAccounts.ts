@@ -88,7 +88,7 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
       const name = names.get(who);
       return name ? { address: who, name, image: "", about: "", site: "", language: "" } : undefined;
     },
-    hasNone: () => false,
+    hasNoProfile: () => false,
     enqueueProfiles: () => {},
   };
   const closing = new AbortController();

@@ -3,7 +3,7 @@ import { computed, ref, shallowReactive, shallowRef } from "vue";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { signedInAddress } from "#entities/platform/instance";
-import type { NodeRecord } from "#entities/platform/nodeFields";
+import { asRecord, readNumber, type NodeRecord } from "#entities/platform/nodeFields";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { createFeed, loadFeedPage, type Feed } from "./feed";
 import { MergedList } from "./mergedList";
@@ -12,15 +12,15 @@ import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";
 import type { Channel } from "./types";
 
-/** Asked for when no node tells the present one, or one that has long passed. */
+/** The height for requests while the current one is unknown or lower. */
 const CHANNELS_RESET_HEIGHT = 4_675_546;
 const PAGE = 20;
-/** After that its author may have deleted a post: who opens the channel again doesn't find it any more. */
-const FRESH_FOR_MS = 60_000;
+/** When the channel is opened again after that, its posts are loaded again, since some may be deleted. */
+const FEED_TTL_MS = 60_000;
 
 const byActivity = (a: Channel, b: Channel): number => (b.lastContent?.time ?? 0) - (a.lastContent?.time ?? 0);
 
-/** The accounts of the social network that the reader follows, the latest active first, and what they write. */
+/** The accounts of the social network that the user follows, the most recently active first, and their posts. */
 export const useChannelStore = defineStore("channel", () => {
   const channels = shallowRef<Channel[]>([]);
   const activeChannelAddress = ref<string | null>(null);
@@ -29,32 +29,33 @@ export const useChannelStore = defineStore("channel", () => {
   const channelError = ref<string | null>(null);
   const isHydrated = ref(false);
   const feeds = shallowReactive(new Map<string, Feed>());
-  /** What the proxies tell since it began anew. */
+  /** Merged from the proxies since the last reset. */
   let list: MergedList | undefined;
-  /** Of these the newest posts are being compared. */
-  let compared: NodeRecord[][] | undefined;
-  /** Replaced when the account changes: what was asked for before is not wanted any more. */
+  /** The entries whose newest posts are being verified. */
+  let verifying: NodeRecord[][] | undefined;
+  /** Replaced when the account changes, so that running requests can tell that their result is outdated. */
   let session = {};
 
-  /** The list is one server's word. Who its people are, the store of people knows better. */
+  /** The list comes from a single server, so names and pictures are taken from the user store where it has them. */
   const people = useUserStore();
-  function asKnown(channel: Channel): Channel {
+  function withKnownProfile(channel: Channel): Channel {
     const { address } = channel;
-    const { name, image } = people.users.get(address) ?? (people.hasNone(address) ? { name: address, image: "" } : {});
+    const { name, image } =
+      people.users.get(address) ?? (people.hasNoProfile(address) ? { name: address, image: "" } : {});
     const isSame = name === undefined || (name === channel.name && image === channel.avatar);
     return isSame ? channel : { ...channel, name, avatar: image! };
   }
-  const shownChannels = computed(() => channels.value.map(asKnown));
+  const shownChannels = computed(() => channels.value.map(withKnownProfile));
 
   const activeFeed = computed(() => feeds.get(activeChannelAddress.value ?? ""));
 
-  async function heightNow(isNew = false): Promise<number> {
+  async function fetchHeight(isRequired = false): Promise<number> {
     const platform = await loadPlatform();
-    const known = isNew ? 0 : platform.updateBlockHeight(0);
+    const known = isRequired ? 0 : platform.updateBlockHeight(0);
     return Math.max(known || (await platform.getBlockHeight()), CHANNELS_RESET_HEIGHT);
   }
 
-  /** What was known before stays until the last page has come, so that no row goes away and comes back. */
+  /** Earlier channels stay until the last page is loaded, so that no row disappears and comes back. */
   function createList(): MergedList {
     const before = channels.value;
     const created: MergedList = new MergedList("address", PAGE, () => {
@@ -62,18 +63,18 @@ export const useChannelStore = defineStore("channel", () => {
       hasMoreChannels.value = created.hasMore;
       isHydrated.value = true;
       const shown = new Map(channels.value.map((channel) => [channel.address, channel.lastContent]));
-      const told = created.entries.flatMap((versions) => {
+      const loaded = created.entries.flatMap((versions) => {
         const [latest] = versions.flatMap((entry) => readChannel(entry) ?? []).toSorted(byActivity);
         if (!latest) return [];
-        const known = { ...latest, lastContent: shown.get(latest.address) ?? null }; // stays until it is compared
+        const known = { ...latest, lastContent: shown.get(latest.address) ?? null }; // until the newest post is verified
         return byActivity(known, latest) < 0 ? known : latest;
       });
-      if (!told.length && before.length) return; // an empty answer is not believed
-      const known = new Set(told.map(({ address }) => address));
+      if (!loaded.length && before.length) return; // an empty list is probably an error
+      const known = new Set(loaded.map(({ address }) => address));
       const rest = created.hasMore ? before.filter(({ address }) => !known.has(address)) : [];
-      channels.value = [...told, ...rest].toSorted(byActivity);
+      channels.value = [...loaded, ...rest].toSorted(byActivity);
       people.enqueueProfiles([...known]);
-      correctNewest(created.entries).catch((error: unknown) =>
+      verifyNewest(created.entries).catch((error: unknown) =>
         console.warn("[channel-store] newest posts not compared:", error),
       );
       storeChannels(channels.value).catch((error: unknown) =>
@@ -83,53 +84,54 @@ export const useChannelStore = defineStore("channel", () => {
     return created;
   }
 
-  /** The next page of the list; with `reset` the first one, with which the list begins anew. Never rejects. */
+  /** Loads the next page of the list, or with `reset` starts again with the first one. Never rejects. */
   async function fetchChannels(reset = false): Promise<void> {
     const address = signedInAddress();
     if (!address || isLoadingChannels.value || !(reset || hasMoreChannels.value)) return;
-    const asked = session;
+    const started = session;
     isLoadingChannels.value = true;
     channelError.value = null;
     try {
       if (reset || !list) list = createList();
-      const [platform, height] = await Promise.all([loadPlatform(), heightNow(reset)]);
-      if (asked !== session) return;
+      const [platform, height] = await Promise.all([loadPlatform(), fetchHeight(reset)]);
+      if (started !== session) return;
       await list.load({
         method: "getsubscribeschannels",
         parameters: (pages) => [address, height, pages, PAGE],
         read(answer) {
-          platform.updateBlockHeight(Number(answer?.height) || 0);
-          return answer?.channels;
+          const { height: reported, channels: page } = asRecord(answer);
+          platform.updateBlockHeight(readNumber(reported));
+          return page;
         },
       });
     } catch (error) {
       console.warn("[channel-store] fetchChannels error:", error);
-      if (asked === session) channelError.value = error instanceof Error ? error.message : String(error);
+      if (started === session) channelError.value = error instanceof Error ? error.message : String(error);
     } finally {
-      if (asked === session) isLoadingChannels.value = false;
+      if (started === session) isLoadingChannels.value = false;
     }
   }
 
-  async function correctNewest(told: NodeRecord[][]): Promise<void> {
-    compared = told;
+  async function verifyNewest(entries: NodeRecord[][]): Promise<void> {
+    verifying = entries;
     const find = async (versions: NodeRecord[]) => [versions[0].address, await findNewestPost(versions)] as const;
-    const newest = new Map(await Promise.all(told.map(find)));
-    if (compared !== told) return;
+    const newest = new Map(await Promise.all(entries.map(find)));
+    if (verifying !== entries) return;
     const correct = (channel: Channel): Channel => {
       const lastContent = newest.get(channel.address);
       return lastContent === undefined ? channel : { ...channel, lastContent };
     };
     channels.value = channels.value.map(correct).toSorted(byActivity);
-    if (activeChannelAddress.value) setActiveChannel(activeChannelAddress.value); // asks for posts that it lacks
+    if (activeChannelAddress.value) setActiveChannel(activeChannelAddress.value); // loads missing posts
   }
 
-  /** Shows what was stored, once, as soon as the account's database is open. Never rejects. */
+  /** Shows the stored channels once the account's database is open. Never rejects. */
   async function hydrateFromDatabase(): Promise<void> {
     if (isHydrated.value) return;
-    const asked = session;
+    const started = session;
     try {
       const stored = await readStoredChannels();
-      if (!stored || asked !== session || isHydrated.value) return;
+      if (!stored || started !== session || isHydrated.value) return;
       if (!channels.value.length) channels.value = stored;
       isHydrated.value = true;
     } catch (error) {
@@ -137,14 +139,14 @@ export const useChannelStore = defineStore("channel", () => {
     }
   }
 
-  /** The next page of a channel's posts; with `reset` the newest ones. Never rejects. */
+  /** Loads the next page of a channel's posts, or with `reset` the newest ones. Never rejects. */
   async function fetchPosts(address: string, reset = false): Promise<void> {
     const feed = feeds.get(address) ?? createFeed();
     feeds.set(address, feed);
-    await loadFeedPage(feed, address, reset, heightNow);
+    await loadFeedPage(feed, address, reset, fetchHeight);
   }
 
-  /** Shows a channel. Its posts are asked for unless the newest one is there, and whoever opens it has just seen the others. */
+  /** Opens a channel. Its posts are loaded unless the newest one is there and they were loaded recently. */
   function setActiveChannel(address: string): void {
     const isOpen = activeChannelAddress.value === address;
     activeChannelAddress.value = address;
@@ -152,15 +154,15 @@ export const useChannelStore = defineStore("channel", () => {
     const newest = channels.value.find((channel) => channel.address === address)?.lastContent;
     const hasNewest = !!feed?.posts.length && (!newest || feed.posts.some(({ txid }) => txid === newest.txid));
     if (!hasNewest) return void fetchPosts(address, true);
-    if (isOpen || Math.abs(Date.now() - feed.askedAt) < FRESH_FOR_MS) return;
-    void fetchPosts(address, true).then(() => (feed.postsError = null)); // nothing is missing without an answer
+    if (isOpen || Math.abs(Date.now() - feed.requestedAt) < FEED_TTL_MS) return;
+    void fetchPosts(address, true).then(() => (feed.postsError = null)); // the known posts will do
   }
 
   const clearActiveChannel = (): void => void (activeChannelAddress.value = null);
 
   function cleanup(): void {
     session = {};
-    list = compared = undefined;
+    list = verifying = undefined;
     channels.value = [];
     for (const feed of feeds.values()) feed.list = null;
     feeds.clear();

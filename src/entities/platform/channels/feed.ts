@@ -10,28 +10,28 @@ const PAGE = 10;
 export const createFeed = () =>
   shallowReactive({
     posts: [] as FeedPost[],
-    /** What the proxies tell since the newest posts were last asked for. */
+    /** Merged from the proxies since the newest posts were last requested. */
     list: null as MergedList | null,
-    /** When that was. */
-    askedAt: 0,
+    /** When that was, in ms. */
+    requestedAt: 0,
     isLoading: false,
     hasMorePosts: true,
     postsError: null as string | null,
-    /** It was the first page that failed: the newest posts may be missing. */
+    /** The first page has failed, so the newest posts may be missing. */
     lacksNewest: false,
   });
 export type Feed = ReturnType<typeof createFeed>;
 
-/** The list, and behind it the known posts that follow. Where posts between are missing, none do. */
-function joinKnown(told: FeedPost[], known: FeedPost[]): FeedPost[] {
-  const ids = new Set(told.map(({ txid }) => txid));
-  const overlap = known.findIndex(({ txid }) => txid === told.at(-1)?.txid);
-  return overlap < 0 ? told : [...told, ...known.slice(overlap).filter(({ txid }) => !ids.has(txid))];
+/** The list, followed by the known posts after it. Without these if there may be a gap in between. */
+function appendKnown(loaded: FeedPost[], known: FeedPost[]): FeedPost[] {
+  const ids = new Set(loaded.map(({ txid }) => txid));
+  const overlap = known.findIndex(({ txid }) => txid === loaded.at(-1)?.txid);
+  return overlap < 0 ? loaded : [...loaded, ...known.slice(overlap).filter(({ txid }) => !ids.has(txid))];
 }
 
 /**
- * Loads the next page; with `reset` the first one, while the known posts stay until it has come. Nobody wants it any more once the
- * feed has another list, or none. Never rejects.
+ * Loads the next page, or with `reset` the first one, while the known posts stay in place. The result is dropped if the feed has
+ * another list by then, or none. Never rejects.
  */
 export async function loadFeedPage(
   feed: Feed,
@@ -42,8 +42,8 @@ export async function loadFeedPage(
   if (!reset && (feed.isLoading || !feed.hasMorePosts)) return;
   feed.isLoading = true;
   feed.postsError = null;
-  if (reset) feed.askedAt = Date.now();
-  // the first screen needs no posts
+  if (reset) feed.requestedAt = Date.now();
+  // not part of the first screen's code
   const loadingPosts = import("#entities/platform/posts/index");
   const known = feed.posts;
   const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
@@ -59,19 +59,19 @@ export async function loadFeedPage(
         for (const entry of entries) {
           if (shown.has(String(entry.txid))) continue;
           cachePost(entry);
-          void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
+          void loadMyPostScore(String(entry.txid)); // in one batch, before each card requests its own
         }
         feed.hasMorePosts = created.hasMore;
-        // a proxy that is behind lacks posts which the next one tells
-        if (known.length && entries.every(isKnown) && (created.isAwaited || !entries.length)) return;
-        const told = entries.map(readFeedPost);
-        feed.posts = created.hasMore ? joinKnown(told, known) : told;
+        // a lagging proxy may lack posts that the next one returns
+        if (known.length && entries.every(isKnown) && (created.isAwaitingOthers || !entries.length)) return;
+        const loaded = entries.map(readFeedPost);
+        feed.posts = created.hasMore ? appendKnown(loaded, known) : loaded;
       };
       show();
       const check = async ({ txid }: NodeRecord) =>
         void signed.set(txid, await isSignedByAuthor({ txid: String(txid), address }));
-      const unchecked = created.doubtful.filter(({ txid }) => !signed.has(txid));
-      if (unchecked.length) void Promise.all(unchecked.map(check)).then(show); // one proxy could make some up
+      const unchecked = created.unconfirmed.filter(({ txid }) => !signed.has(txid));
+      if (unchecked.length) void Promise.all(unchecked.map(check)).then(show); // a single proxy could make them up
     });
     return created;
   };

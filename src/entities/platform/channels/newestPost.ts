@@ -2,7 +2,7 @@ import { asRecord, readText, type NodeRecord } from "#entities/platform/nodeFiel
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
-/** The newest of the posts that proxies name as a channel's last, if it is its author's, and with their words. */
+/** The newest post of a channel. Proxies may name different ones, so each is verified first. */
 export async function findNewestPost(versions: NodeRecord[]): Promise<FeedPost | null> {
   const { cachePost, verifyPost, getCachedPost } = await import("#entities/platform/posts/index");
   const named = new Map(versions.map(({ lastContent }) => [readText(asRecord(lastContent).txid), lastContent]));

@@ -1,8 +1,8 @@
-/** Reads channels and the entries of their feeds where they come in. */
+/** Reads channels and the entries of their feeds from the answers of nodes. */
 import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "#entities/platform/nodeFields";
 import type { Channel, FeedPost } from "./types";
 
-/** The long name of a field goes before the short one. */
+/** Fields have long or short names. */
 export function readFeedPost(entry: NodeRecord): FeedPost {
   const images = entry.images ?? entry.i;
   const tags = entry.tags ?? entry.t;
@@ -25,7 +25,7 @@ export function readFeedPost(entry: NodeRecord): FeedPost {
   };
 }
 
-/** Nothing for one without an address or a name. */
+/** Null without an address or a name. */
 export function readChannel(entry: NodeRecord): Channel | null {
   const { address, lastContent } = entry;
   const name = readText(entry.name);

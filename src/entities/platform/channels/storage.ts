@@ -1,9 +1,9 @@
-/** Where the followed channels lie between two starts. Whoever opens the account's database hands it in. */
+/** Stores the followed channels between two starts. The module that opens the account's database sets the storage. */
 import { onAccountChange } from "#entities/platform/accountChange";
 import type { Channel } from "./types";
 
 export interface StoredChannel extends Channel {
-  /** Its place in the list, from 0. */
+  /** Its index in the list. */
   syncOrder: number;
   /** When it was written, in ms. */
   updatedAt: number;

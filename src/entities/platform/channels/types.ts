@@ -1,7 +1,7 @@
 /** An entry of a channel's feed. */
 export interface FeedPost {
   txid: string;
-  /** "share" for most; others are kinds of the social network. */
+  /** Usually "share"; the social network has more kinds. */
   type: string;
   caption: string;
   message: string;
@@ -17,7 +17,7 @@ export interface FeedPost {
   settings?: Record<string, unknown>;
 }
 
-/** An account of the social network that the reader follows. */
+/** An account of the social network that the user follows. */
 export interface Channel {
   address: string;
   name: string;

@@ -1,4 +1,4 @@
-/** Posts of the social network with their comments and ratings. All that is kept belongs to the signed-in account. */
+/** Posts of the social network with their comments and ratings. The caches are those of the signed-in account. */
 export { loadPostComments, pendingComments, submitComment } from "./comments";
 export { loadMyPostScore, pendingRating, submitUpvote } from "./ownRatings";
 export { cachePost, getCachedPost, loadPost } from "./postCache";

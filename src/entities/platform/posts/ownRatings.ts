@@ -1,4 +1,4 @@
-/** What the reader has rated, and rating itself. */
+/** The user's own ratings of posts: loading and sending them. */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { signedInAddress } from "#entities/platform/instance";
@@ -10,50 +10,50 @@ import type { KnownRating } from "#entities/platform/sdk/index";
 
 const BATCH_MS = 50;
 
-/** Posts whose rating the nodes have told: the queue notices later that it has arrived. */
-const arrived = new Set<string>();
+/** Posts whose rating the nodes have returned. The queue completes its action only later. */
+const published = new Set<string>();
 const answers = new Map<string, Promise<KnownRating | undefined>>();
 
-const askForRating = batched(BATCH_MS, async (txids) => {
+const fetchRating = batched(BATCH_MS, async (txids) => {
   const ratings = await (await loadPlatform()).hsdk.myScore.load(txids);
   return (txid: string): KnownRating | undefined => ratings[txid];
 });
 onAccountChange(() => {
-  arrived.clear();
+  published.clear();
   answers.clear();
 });
 
-/** The reader's rating on its way to the chain: the nodes don't count it yet. */
+/** A rating that is still in the action queue: the nodes don't count it yet. */
 export function pendingRating(txid: string): number | null {
-  if (arrived.has(txid)) return null;
+  if (published.has(txid)) return null;
   const queued = queuedActions("upvoteShare").find((action) => ratingOf(action).share.v === txid);
   return queued ? Number(ratingOf(queued).value.v) : null;
 }
 
 /**
- * What the nodes have of the reader's rating; nothing when there is none or nobody could tell. Each post is asked for until that is
- * sure, and then only if the caller wants to know anew.
+ * The user's rating of a post, as the nodes have it. Null when there is none or no node responds. An answer is cached; `update`
+ * requests it again.
  */
 export async function loadMyPostScore(txid: string, update = false): Promise<KnownRating | null> {
   const address = signedInAddress();
   if (!address || !txid) return null;
-  const asked = (!update && answers.get(txid)) || askForRating(txid);
-  answers.set(txid, asked);
+  const request = (!update && answers.get(txid)) || fetchRating(txid);
+  answers.set(txid, request);
   try {
-    const rating = await asked;
+    const rating = await request;
     if (!rating || address !== signedInAddress()) return null;
-    arrived.add(txid);
+    published.add(txid);
     return rating;
   } catch (error) {
     console.warn("[appInit] loadMyPostScore batch error:", error);
-    if (answers.get(txid) === asked) answers.delete(txid);
+    if (answers.get(txid) === request) answers.delete(txid);
     return null;
   }
 }
 
 /**
- * True when the rating is queued: while the account's coins are being confirmed, that may take minutes. `onPostAction`
- * tells what becomes of it.
+ * True once the rating is queued. While the account's coins await confirmations, sending may take minutes: `onPostAction`
+ * reports how it ends.
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
   submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {

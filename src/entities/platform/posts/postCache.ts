@@ -1,4 +1,4 @@
-/** Posts that the page has seen, and the way to those that it has not. */
+/** Loads posts, and caches them for the page. */
 import { shallowReactive } from "vue";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -13,14 +13,13 @@ export const POSTS_BY_ID = "getrawtransactionwithmessagebyid";
 
 const createCache = () => shallowReactive(new Map<string, Post>());
 let posts = createCache();
-onAccountChange(() => (posts = createCache())); // they hold what the reader has rated
+onAccountChange(() => (posts = createCache())); // posts contain the user's ratings
 
 export const getCachedPost = (txid: string): Post | null => posts.get(txid) ?? null;
 
-/** Those of the account that is signed in now. */
 export const cachedPosts = () => posts;
 
-/** Keeps an entry of a feed, unless the post is known. */
+/** Caches a post from the entry of a feed, unless it is cached already. */
 export function cachePost(entry: unknown): void {
   const record = asRecord(entry);
   const { txid } = record;
@@ -29,7 +28,7 @@ export function cachePost(entry: unknown): void {
   if (post) posts.set(txid, post);
 }
 
-/** The posts in a node's answer, by id; null for those that were deleted. */
+/** The posts in a node's answer, by id. Null for deleted ones. */
 export function readAnswer(answer: unknown, txids: string[]): Map<string, Post | null> {
   const records = [answer].flat().map(asRecord);
   const found = new Map<string, Post | null>();
@@ -40,14 +39,14 @@ export function readAnswer(answer: unknown, txids: string[]): Map<string, Post |
   return found;
 }
 
-const askForPost = batched(BATCH_MS, async (txids) => {
+const fetchPost = batched(BATCH_MS, async (txids) => {
   const known = posts;
   const api = await (await loadPlatform()).readyApi();
   const found = readAnswer(await api.rpc(POSTS_BY_ID, [txids]), txids);
   return async (txid: string): Promise<Post | null> => {
     let post = found.get(txid);
     if (!post) {
-      const answers = await askAll(api, POSTS_BY_ID, [[txid]]); // it may be behind, or hide the post
+      const answers = await askAll(api, POSTS_BY_ID, [[txid]]); // the first proxy may lag or hide the post
       [post] = answers.flatMap((answer) => readAnswer(answer, [txid]).get(txid) ?? []);
     }
     if (post) known.set(txid, post);
@@ -55,5 +54,5 @@ const askForPost = batched(BATCH_MS, async (txids) => {
   };
 });
 
-/** Nothing when there is no such post, or when it was deleted. Throws when no node could tell. */
-export const loadPost = async (txid: string): Promise<Post | null> => posts.get(txid) ?? askForPost(txid);
+/** Null when the post does not exist or was deleted. Throws when no node responds. */
+export const loadPost = async (txid: string): Promise<Post | null> => posts.get(txid) ?? fetchPost(txid);

@@ -1,4 +1,4 @@
-/** The reader's ratings and comments on their way to the chain: what the action queue has of them. */
+/** The user's ratings and comments in the action queue, and events about their progress. */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
 import { signedInAddress } from "#entities/platform/instance";
@@ -11,25 +11,25 @@ export interface PostActionEvent {
   /** The post. */
   txid: string;
   status: "sent" | "completed" | "rejected";
-  /** Why it was rejected: a text of the queue, or a node's number. */
+  /** Why it was rejected: a code of the queue or of a node. */
   code?: string | number;
   /** The text of a comment. */
   message?: string;
-  /** A rating's stars. */
+  /** The stars of a rating. */
   value?: number;
 }
 
 const listeners = new Set<(event: PostActionEvent) => void>();
-/** What was last told of each action. */
-let told = new WeakMap<Action, PostActionEvent["status"]>();
-let isFollowing = false;
+/** The last event of each action. */
+let reported = new WeakMap<Action, PostActionEvent["status"]>();
+let isListening = false;
 
-onAccountChange(() => (told = new WeakMap()));
+onAccountChange(() => (reported = new WeakMap()));
 
 export const commentOf = (action: Action): Comment => action.object as unknown as Comment;
 export const ratingOf = (action: Action): UpvoteShare => action.object as unknown as UpvoteShare;
 
-/** Of the signed-in account, also those that wait for coins; none before the queue is there. */
+/** Pending ones of the signed-in account. Empty while the platform client is not loaded. */
 export function queuedActions(kind: PostActionKind): Action[] {
   const address = signedInAddress();
   const account = address ? loadedPlatform()?.actions.getAccounts()[address] : undefined;
@@ -40,30 +40,31 @@ export function emitPostAction(event: PostActionEvent): void {
   for (const listener of listeners) listener(event);
 }
 
-/** A refusal is none while the queue tries again, or may still see it arrive. */
-function follow({ action, address }: { action: Action; address: string }): void {
+/** Reports a rejection only when it is final: the queue may try again, or the transaction may still be mined. */
+function reportProgress({ action, address }: { action: Action; address: string }): void {
   const kind = action.object.type;
   if ((kind !== "upvoteShare" && kind !== "comment") || address !== signedInAddress()) return;
   setTimeout(() => {
-    const isRefused = !!action.rejected && !action.isOnItsWay; // known only after the queue has dealt with it
+    const isRefused = !!action.rejected && !action.isOnItsWay; // final only after the queue has dealt with it
     const status = action.completed ? "completed" : isRefused ? "rejected" : "sent";
-    if (told.get(action) === status || address !== signedInAddress()) return;
-    told.set(action, status);
+    if (reported.get(action) === status || address !== signedInAddress()) return;
+    reported.set(action, status);
     const { postid, message } = commentOf(action);
     const { share, value } = ratingOf(action);
-    const about = kind === "comment" ? { txid: postid, message: message.v } : { txid: share.v, value: Number(value.v) };
-    emitPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...about });
+    const details =
+      kind === "comment" ? { txid: postid, message: message.v } : { txid: share.v, value: Number(value.v) };
+    emitPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...details });
   });
 }
 
-/** Tells what becomes of the reader's ratings and comments. Returns how to stop. */
+/** Calls the listener when one of the user's ratings or comments is sent, completed or rejected. Returns a function that removes it. */
 export function onPostAction(listener: (event: PostActionEvent) => void): () => void {
   listeners.add(listener);
-  if (!isFollowing) {
-    isFollowing = true;
+  if (!isListening) {
+    isListening = true;
     void loadPlatform().then(({ actions }) => {
-      actions.on("action", follow);
-      actions.on("actionFiltered", follow); // changes that another tab has made
+      actions.on("action", reportProgress);
+      actions.on("actionFiltered", reportProgress); // for changes of other tabs
     });
   }
   return () => void listeners.delete(listener);

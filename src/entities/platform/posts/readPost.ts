@@ -1,10 +1,10 @@
-/** Reads posts where they come in: from the answer for a single post, and from the entries of a feed. */
+/** Reads posts from the answers of nodes: single ones, and the entries of a feed. */
 import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "#entities/platform/nodeFields";
 import type { Post } from "./types";
 
 const TRANSACTION_ID = /^[\da-f]{64}$/;
 
-/** The short name of a field goes before the long one. */
+/** Fields have short or long names. */
 const readContent = (payload: NodeRecord) => ({
   caption: readText(payload.c ?? payload.caption),
   message: readText(payload.m ?? payload.message),
@@ -14,7 +14,7 @@ const readContent = (payload: NodeRecord) => ({
   settings: asRecord(payload.s ?? payload.settings),
 });
 
-/** The post's own fields may stand one level deeper. */
+/** The post's fields may be nested one level deeper. */
 const payloadOf = (record: NodeRecord): NodeRecord =>
   [record.msg, record.p].map(asRecord).find((inner) => Object.keys(inner).length) ?? record;
 
@@ -26,7 +26,7 @@ const idIn = (reference: unknown): string => {
   return String(typeof reference === "string" ? reference : (v ?? txid)).toLowerCase();
 };
 
-/** Nothing for a post that its author has deleted. */
+/** Null for a deleted post. */
 export function readPost(record: NodeRecord, txid: string, payload = payloadOf(record)): Post | null {
   if (record.deleted || payload.deleted) return null;
   const { repost, relayedBy, share } = record;

@@ -1,4 +1,4 @@
-/** Hands a rating or comment to the action queue. */
+/** Puts a rating or comment into the action queue. */
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 import { signedInAddress } from "#entities/platform/instance";
 import type { Actions } from "#entities/platform/legacy";
@@ -6,7 +6,7 @@ import { getCachedPost } from "./postCache";
 import { emitPostAction, type PostActionEvent } from "./queuedActions";
 import { requireUnchanged } from "./verifyPost";
 
-/** Without coins an action would wait in the queue for hours, and then be dropped. */
+/** Without coins the action would stay in the queue for hours, and then fail. */
 async function requireCoins(actions: Actions, address: string): Promise<void> {
   const account = actions.addAccount(address);
   if (account.actualBalance().total > 0) return;
@@ -14,7 +14,7 @@ async function requireCoins(actions: Actions, address: string): Promise<void> {
   if (account.actualBalance().total <= 0) throw "actions_noinputs";
 }
 
-/** `prepare` gives how the action is queued, unless the account has changed meanwhile. False when anything fails. */
+/** `prepare` returns a function that queues the action. It is not called if the account has changed in the meantime. False on failure. */
 export async function submit(
   about: Pick<PostActionEvent, "kind" | "txid" | "message">,
   prepare: (platform: AppInitializer, address: string) => Promise<(actions: Actions) => unknown>,
@@ -31,7 +31,7 @@ export async function submit(
     const queue = await prepare(platform, address);
     await requireCoins(actions, address);
     if (address !== signedInAddress()) return false;
-    isQueued = true; // from here on the queue tells what becomes of it
+    isQueued = true; // from here on the events of the queue report a failure
     await queue(actions);
     return true;
   } catch (failure) {

@@ -1,5 +1,3 @@
-/** What a post of the social network and its comments look like, once read from a node's answer. */
-
 export interface Post {
   /** The post's transaction. */
   txid: string;
@@ -17,16 +15,16 @@ export interface Post {
   /** Sum and number of ratings from 1 to 5. */
   scoreSum: number;
   scoreCnt: number;
-  /** The id of the reposted post. Its words are loaded by that: nobody has signed a copy. */
+  /** The id of the reposted post, which is loaded separately. */
   repost?: string;
-  /** Reposts something that could not be read. */
+  /** It is a repost, but the id of the other post could not be read. */
   repostUnresolved?: true;
 }
 
 export interface PostComment {
   id: string;
   postid: string;
-  /** The comment under which it stands, and the one that it replies to; empty when there is none. */
+  /** The top-level comment that it belongs to, and the comment that it replies to. Empty when there is none. */
   parentid: string;
   answerid: string;
   address: string;
@@ -35,6 +33,6 @@ export interface PostComment {
   time: number;
   scoreUp: number;
   scoreDown: number;
-  /** How the reader has rated it. */
+  /** The user's own rating. */
   myScore?: number;
 }

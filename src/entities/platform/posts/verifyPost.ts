@@ -1,7 +1,7 @@
 /**
- * A post shows at once; meanwhile all proxies are asked for those on the screen. The words count that two tell, else
- * those that the author has signed with the post, else those of the only one that answers. No proxy tells which
- * transaction an edit was signed with, so one alone can still undo or hide an edit.
+ * Verifies posts after they are shown, since a single proxy could have forged them. The version counts that two proxies
+ * return, else one that the author has signed, else that of the only responding proxy. No proxy names the transaction of an
+ * edit, so a single one can still hide or undo an edit.
  */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -12,19 +12,19 @@ import { batched } from "#entities/platform/lib/batch";
 import { cachedPosts, POSTS_BY_ID, readAnswer } from "./postCache";
 import type { Post } from "./types";
 
-/** The cards of a screen come one after the other. */
+/** Collects the posts of one screen. */
 const BATCH_MS = 300;
-/** After that its author may have edited it: who comes back to it sees the new words. */
-const TRUE_FOR_MS = 60_000;
+/** After that a post is verified again when it is shown, since it may have been edited. */
+const VERIFIED_TTL_MS = 60_000;
 
-/** Null where the post is not what a proxy has shown, and nothing tells what it is. */
+/** The verified version if it differs from the shown one. Null when the shown one is forged and no other can be trusted. */
 type Correction = Post | null | undefined;
 
-let compared = new Map<string, Promise<Correction>>();
-onAccountChange(() => (compared = new Map()));
+let verifications = new Map<string, Promise<Correction>>();
+onAccountChange(() => (verifications = new Map()));
 
-/** As the author's client has run them together. */
-const wordsOf = ({ url, caption, message, tags, images, repost }: Post): string =>
+/** The text that the author has signed: all fields without separators. */
+const signedTextOf = ({ url, caption, message, tags, images, repost }: Post): string =>
   [url, caption, message, tags.join(), images.join(), repost].join("");
 
 const print = ({ address, url, caption, message, tags, images, repost }: Post): string =>
@@ -32,39 +32,39 @@ const print = ({ address, url, caption, message, tags, images, repost }: Post): 
 
 const isLink = (text: string) => /^(\w+:\/\/\S+)?$/.test(text);
 
-/** The signature doesn't tell where a field ends: see `findFullest`. */
+/** The signature doesn't cover where a field ends: see `findFullest`. */
 async function isSigned(post: Post): Promise<boolean> {
   if (![post.url, ...post.images].every(isLink)) return false;
   const { verifiedTransactions } = (await loadPlatform()).actions;
-  return verifiedTransactions.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
+  return verifiedTransactions.isWrittenBy(post.txid, post.address, signedTextOf(post)).catch(() => false);
 }
 
-/** Of versions that are all signed, the one that shows most: words can hide in links and tags, and links and tags can't hide in words. */
+/** Of several signed versions, the one with the longest visible text: a forger can move text into links and tags, where it is hidden. */
 async function findFullest(versions: Post[]): Promise<Post | undefined> {
   const areSigned = await Promise.all(versions.map(isSigned));
   const sizeOf = ({ caption, message }: Post) => caption.length + message.length;
   return versions.filter((_, i) => areSigned[i]).toSorted((a, b) => sizeOf(b) - sizeOf(a))[0];
 }
 
-/** Its words may be others since. */
+/** Says nothing about its text, which may have been edited since. */
 export async function isSignedByAuthor({ txid, address }: Pick<Post, "txid" | "address">): Promise<boolean> {
   const { verifiedTransactions } = (await loadPlatform()).actions;
   return verifiedTransactions.isSignedBy(txid, address).catch(() => false);
 }
 
-/** What to show in place of a post; undefined while that is as good as any. */
-async function correct(shown: Post, answers: Awaited<ReturnType<typeof askForAll>>): Promise<Correction> {
+/** Undefined when the shown version is the verified one. */
+async function findCorrection(shown: Post, answers: Awaited<ReturnType<typeof fetchFromAll>>): Promise<Correction> {
   if (!answers.length) return undefined;
   const versions = answers.map((answer) => answer.get(shown.txid) ?? null);
-  const told = versions.filter((post) => post !== null);
+  const existing = versions.filter((post) => post !== null);
   const [only] = versions.length < 2 ? versions : [];
-  const found = quorumOf(told, print) ?? (await findFullest([shown, ...told])) ?? only;
+  const found = quorumOf(existing, print) ?? (await findFullest([shown, ...existing])) ?? only;
   if (!found || (found === only && !(await isSignedByAuthor(only)))) return null;
   return print(found) === print(shown) ? undefined : found;
 }
 
-/** Where proxies differ, the time is that of the transaction. */
-async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askForAll>>): Promise<Post> {
+/** When the proxies disagree on the time, that of the transaction counts. */
+async function withVerifiedTime(post: Post, answers: Awaited<ReturnType<typeof fetchFromAll>>): Promise<Post> {
   const times = answers.flatMap((answer) => answer.get(post.txid)?.time ?? []);
   if (times.every((time) => time === post.time)) return post;
   const { verifiedTransactions } = (await loadPlatform()).actions;
@@ -72,54 +72,54 @@ async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askFo
   return made ? { ...post, time: made.nTime } : post;
 }
 
-async function askForAll(api: Api, txids: string[]) {
+async function fetchFromAll(api: Api, txids: string[]) {
   const answers = await askAll(api, POSTS_BY_ID, [txids], signedInAddress());
   return answers.map((answer) => readAnswer(answer, txids));
 }
 
-const ask = batched(BATCH_MS, async (txids) => {
+const fetchCorrection = batched(BATCH_MS, async (txids) => {
   const posts = cachedPosts();
   const api = await (await loadPlatform()).readyApi();
   if (api.get.proxies().length < 2) return async () => undefined;
-  const answers = await askForAll(api, txids);
+  const answers = await fetchFromAll(api, txids);
   return async (txid: string): Promise<Correction> => {
-    if (answers.length < 2) compared.delete(txid); // another may be heard later
+    if (answers.length < 2) verifications.delete(txid); // another proxy may respond later
     const shown = posts.get(txid);
-    const found = shown && (await correct(shown, answers));
+    const found = shown && (await findCorrection(shown, answers));
     if (found === null) posts.delete(txid);
     if (!shown || found === null) return found;
-    const post = await withTrueTime(found ?? shown, answers);
+    const post = await withVerifiedTime(found ?? shown, answers);
     posts.set(txid, post);
     return post === shown ? undefined : post;
   };
 });
 
-async function compare(txid: string): Promise<Correction> {
-  setTimeout(() => compared.delete(txid), TRUE_FOR_MS);
+async function startVerifying(txid: string): Promise<Correction> {
+  setTimeout(() => verifications.delete(txid), VERIFIED_TTL_MS);
   try {
-    return await ask(txid);
+    return await fetchCorrection(txid);
   } catch (error) {
-    console.warn("[posts] words not compared:", error);
+    console.warn("[posts] post not verified:", error);
     return undefined;
   }
 }
 
-/** The post with its author's words where a proxy has shown others, null where nobody can tell them; else undefined. Never rejects. */
+/** Resolves to the correct version if a forged one is shown, to null if none can be trusted, else to undefined. Never rejects. */
 export function verifyPost(txid: string): Promise<Correction> {
-  const comparing = compared.get(txid) ?? compare(txid);
-  compared.set(txid, comparing);
-  void comparing.then((found) => found === null && compared.delete(txid)); // whoever tries again wants to know anew
-  return comparing;
+  const verifying = verifications.get(txid) ?? startVerifying(txid);
+  verifications.set(txid, verifying);
+  void verifying.then((found) => found === null && verifications.delete(txid)); // so that a retry requests it again
+  return verifying;
 }
 
-/** What somebody signs about a post is about the words that they have seen. If those have changed, the new ones show. */
+/** Before the user signs a comment or rating: throws when the post is not what they have seen, and shows the current version. */
 export async function requireUnchanged(seen: Post): Promise<void> {
   const posts = cachedPosts();
-  const answers = await askForAll(await (await loadPlatform()).readyApi(), [seen.txid]);
-  const found = await correct(seen, answers);
+  const answers = await fetchFromAll(await (await loadPlatform()).readyApi(), [seen.txid]);
+  const found = await findCorrection(seen, answers);
   if (found === null) throw PROXIES_DISAGREE;
   if (!found) return;
-  posts.set(seen.txid, await withTrueTime(found, answers));
-  compared.delete(seen.txid); // the next card would show what was true before
+  posts.set(seen.txid, await withVerifiedTime(found, answers));
+  verifications.delete(seen.txid); // its result is outdated
   throw "post_changed";
 }

@@ -3,7 +3,7 @@ import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 import { useConnectivity } from "#shared/lib/page/connectivity";
 import { useUserStore } from "./userStore";
 
-/** For what shows people by name: asks for profiles that are not here yet, and again once the network is back. */
+/** Loads the missing profiles of the people that a component shows, and tries again once the network is back. */
 export function askForProfiles(shown: () => (string | undefined)[]): void {
   const people = useUserStore();
   const { isOnline } = useConnectivity();

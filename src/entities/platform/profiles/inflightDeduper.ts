@@ -1,4 +1,4 @@
-/** Lets everybody who asks for the same key while it is being loaded share that one load. */
+/** Callers that load the same key at the same time share one request. */
 export class InflightDeduper {
   private readonly running = new Map<string, Promise<unknown>>();
 
@@ -14,7 +14,7 @@ export class InflightDeduper {
     await (this.running.get(key) ?? this.remember([key], load()));
   }
 
-  /** Loads the keys that nobody is loading yet in one call, waits for all, and tells which it loaded. */
+  /** Loads all keys that are not being loaded yet with one call, and waits for the others too. Returns the keys of that call. */
   async dedupeBatch(keys: string[], load: (keys: string[]) => Promise<unknown>): Promise<string[]> {
     const missing = keys.filter((key) => !this.has(key));
     const others = keys.map((key) => this.running.get(key));

@@ -10,9 +10,9 @@ function whenIdle(work: () => void): void {
   else setTimeout(work, IDLE_FALLBACK_MS);
 }
 
-/** Collects the addresses that lists ask for while they scroll, and loads them in chunks when the page is idle. */
+/** Collects the addresses that lists request while scrolling, and loads them in chunks when the page is idle. */
 export class ProfileBatchLoader {
-  /** While set, the loads make no announcements of their own: `onDone` makes one for all of them. */
+  /** While set, single loads don't notify the views. `onDone` does it once for all of them. */
   isFlushing = false;
 
   private readonly pending = new Set<string>();

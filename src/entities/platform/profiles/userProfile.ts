@@ -1,6 +1,6 @@
 import { PROFILES_KEY, takeWithinQuota } from "#shared/lib/storage/storageQuota";
 
-/** A person as the chain describes them. Texts are empty when unknown. */
+/** The profile of a person. Texts are empty when unknown. */
 export interface UserProfile {
   address: string;
   name: string;
@@ -9,9 +9,9 @@ export interface UserProfile {
   site: string;
   language: string;
   reputation?: number;
-  /** When the chain last gave it. */
+  /** When it was last loaded, in ms. */
   cachedAt?: number;
-  /** One server's word. It counts until another one has been heard. */
+  /** So far only one server has returned it. */
   unconfirmed?: boolean;
 }
 
@@ -19,13 +19,13 @@ export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
 
 export const isEmptyProfile = (profile?: { name?: string } | null): boolean => !profile?.name?.trim();
 
-/** Also where the device's clock was ahead when it came. */
+/** Also when the device's clock was ahead when it was loaded. */
 export const isStaleProfile = ({ cachedAt = 0 }: UserProfile): boolean =>
   Math.abs(Date.now() - cachedAt) > PROFILE_TTL_MS;
 
 type LoadedProfile = Partial<Omit<UserProfile, "cachedAt">>;
 
-/** The known profile with every text that the loaded one has. */
+/** The known profile, with all texts replaced that the loaded one has. */
 export function mergeProfile(address: string, known: UserProfile | undefined, loaded: LoadedProfile): UserProfile {
   const newer = (field: "name" | "image" | "about" | "site" | "language") =>
     loaded[field]?.trim() ? loaded[field] : (known?.[field] ?? "");
@@ -52,7 +52,7 @@ export function readStoredProfiles(): Map<string, UserProfile> {
   }
 }
 
-/** Those that came last, as many as have room. */
+/** Stores the most recent profiles, as many as the quota allows. */
 export function storeProfiles(profiles: Map<string, UserProfile>): void {
   const newest = [...profiles].sort(([, a], [, b]) => (b.cachedAt ?? 0) - (a.cachedAt ?? 0));
   const entries = newest.map(([address, profile]) => `${JSON.stringify(address)}:${JSON.stringify(profile)}`);
@@ -60,7 +60,7 @@ export function storeProfiles(profiles: Map<string, UserProfile>): void {
   try {
     localStorage.setItem(PROFILES_KEY, `{${stored.join(",")}}`);
   } catch {
-    // a full storage only means that names are loaded again
+    // storage is full: names are loaded again after a reload
   }
 }
 

@@ -99,7 +99,7 @@ it("asks once for a profile that several views want", async () => {
   await Promise.all([users.loadUserIfMissing("P1"), users.loadUserIfMissing("P1"), users.loadUsersBatch(["P1", "P2"])]);
   expect(requests).toEqual([["P1"], ["P2"]]);
   expect(users.getUser("P2")).toBeUndefined();
-  expect(["P1", "P2", "P3"].map(users.hasNone)).toEqual([false, true, false]);
+  expect(["P1", "P2", "P3"].map(users.hasNoProfile)).toEqual([false, true, false]);
 });
 
 it("shows an old profile at once, renews it later, and keeps what the chain leaves blank", async () => {

@@ -20,63 +20,63 @@ import {
 const REVALIDATION_CHUNK = 10;
 const REVALIDATION_LIMIT = 50;
 /**
- * Who has no profile is not asked for again with every message, but who has just registered has one with the next block, and a
- * node that starts anew knows nobody for a moment: each is asked for once more by itself.
+ * An address without a profile is not looked up again with every message. There is one automatic retry after this time: a new
+ * account has a profile with the next block, and a node that has just started knows none for a moment.
  */
-const ABSENT_FOR_MS = 60_000;
-/** The nodes may fail for a moment, and whoever shows a name asks but once. */
-const ASK_AGAIN_MS = 10_000;
+const ABSENT_RETRY_MS = 60_000;
+/** Views request a name only once, so a failed request is repeated after this time. */
+const FAILURE_RETRY_MS = 10_000;
 
-/** Profiles by address. The map changes in place; whoever shows it is told, once for many changes. */
+/** Profiles by address. The map changes in place, and the views are notified once for many changes. */
 export const useUserStore = defineStore("user", () => {
   const users = shallowRef(readStoredProfiles());
   const timers = new Timers();
   let inflight = new InflightDeduper();
-  const loader = new ProfileBatchLoader(loadUsersBatch, announce);
-  /** The views do not know yet. */
+  const loader = new ProfileBatchLoader(loadUsersBatch, notifyViews);
+  /** There are changes that the views have not been notified of. */
   let isChanged = false;
   const toRevalidate = new Set<string>();
-  const toAskAgain = new Set<string>();
-  /** Address to the time when the chain had no profile of it, since the page began: the device's clock may be put right. */
+  const toRetry = new Set<string>();
+  /** Addresses without a profile, and when that was found out. In the page's own time, since the device's clock may be corrected. */
   const absentSince = new Map<string, number>();
 
-  /** The chain was asked, and nobody has published a profile there. */
-  const hasNone = (address: string) => !users.value.has(address) && absentSince.has(address);
+  /** Whether a lookup has found no profile for the address. */
+  const hasNoProfile = (address: string) => !users.value.has(address) && absentSince.has(address);
 
   const isMissing = (address: string) =>
     !!address &&
     !users.value.has(address) &&
-    performance.now() - (absentSince.get(address) ?? -Infinity) > ABSENT_FOR_MS;
+    performance.now() - (absentSince.get(address) ?? -Infinity) > ABSENT_RETRY_MS;
 
   const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
 
-  /** Lists ask again after each announcement: without a change there is none, or who has no profile would keep them busy for ever. */
-  function announce(): void {
+  /** Only when there are changes: lists request missing profiles after each notification, so this could go on forever. */
+  function notifyViews(): void {
     if (isChanged) triggerRef(users);
     isChanged = false;
   }
 
-  function changedByLoad(): void {
+  function onLoaded(): void {
     isChanged = true;
-    if (!loader.isFlushing && !timers.isRunning("announce")) timers.start("announce", 100, announce);
+    if (!loader.isFlushing && !timers.isRunning("notifyViews")) timers.start("notifyViews", 100, notifyViews);
     writeSoon();
   }
 
-  /** Keeps, replaces or, for an empty profile, removes; tells whether anything changed. */
+  /** Adds or replaces a profile. An empty one is removed. Returns whether anything changed. */
   function put(address: string, profile: UserProfile): boolean {
     if (isEmptyProfile(profile)) return users.value.delete(address);
-    // who edits a profile knows nothing of the reputation
+    // an edited profile comes without the reputation
     const reputation = profile.reputation ?? users.value.get(address)?.reputation;
     users.value.set(address, { ...profile, name: profile.name.slice(0, MAX_NAME_LENGTH), reputation });
     return true;
   }
 
   async function load(addresses: string[], options?: { update: boolean }): Promise<void> {
-    const askedFor = users.value;
+    const loadedFor = users.value;
     const service = await loadPlatform();
     await service.initApi();
     await service.loadUsersInfo(addresses, options);
-    if (users.value !== askedFor) return; // signed out meanwhile
+    if (users.value !== loadedFor) return; // signed out meanwhile
     const newlyAbsent: string[] = [];
     const changes = addresses.map((address) => {
       const loaded = service.getUserData(address);
@@ -85,26 +85,26 @@ export const useUserStore = defineStore("user", () => {
       if (isNewlyAbsent) newlyAbsent.push(address);
       const known = users.value.get(address);
       if (loaded) return put(address, mergeProfile(address, known, loaded)) || isNewlyAbsent;
-      return (known?.unconfirmed && users.value.delete(address)) || isNewlyAbsent; // the proxies differ about the name by now
+      return (known?.unconfirmed && users.value.delete(address)) || isNewlyAbsent; // the proxies disagree on the name now
     });
-    if (changes.includes(true)) changedByLoad();
+    if (changes.includes(true)) onLoaded();
     if (!newlyAbsent.length) return;
-    const askOnceMore = () => void loadUsersBatch(newlyAbsent); // the loader is for names that somebody waits for
-    timers.start(`absent ${newlyAbsent[0]}`, ABSENT_FOR_MS + 1000, askOnceMore);
+    const retryOnce = () => void loadUsersBatch(newlyAbsent); // not through the loader, which is for visible names
+    timers.start(`absent ${newlyAbsent[0]}`, ABSENT_RETRY_MS + 1000, retryOnce);
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {
-    const askedFor = users.value;
+    const loadedFor = users.value;
     for (let start = 0; start < addresses.length; start += REVALIDATION_CHUNK) {
       if (start) await sleep(pauseMs);
-      if (users.value !== askedFor) return; // signed out meanwhile
+      if (users.value !== loadedFor) return; // signed out meanwhile
       await load(addresses.slice(start, start + REVALIDATION_CHUNK), { update: true }).catch((error: unknown) =>
         console.warn(`[UserStore] ${label} failed:`, error),
       );
     }
   }
 
-  /** Old profiles are shown as they are and asked for again behind the scenes. */
+  /** Reloads old profiles in the background, while they are shown as they are. */
   function revalidate(addresses: string[]): void {
     for (const address of addresses) if (toRevalidate.size < REVALIDATION_LIMIT) toRevalidate.add(address);
     if (!toRevalidate.size || timers.isRunning("revalidate")) return;
@@ -130,30 +130,30 @@ export const useUserStore = defineStore("user", () => {
 
   function setUsers(profiles: UserProfile[]): void {
     const changes = profiles.map((profile) => put(profile.address, profile));
-    if (changes.includes(true)) changedByLoad();
+    if (changes.includes(true)) onLoaded();
   }
 
   const enqueueProfiles = (addresses: string[]): void => loader.load(addresses);
 
-  /** Resolves when the missing ones of these profiles are loaded, or could not be. */
+  /** Resolves when the missing profiles are loaded, or have failed to load. */
   async function loadUsersBatch(addresses: string[]): Promise<void> {
     const known = addresses.map(getUser).filter((profile) => profile !== undefined);
     revalidate(known.filter(isStaleProfile).map((profile) => profile.address));
     const missing = [...new Set(addresses)].filter(isMissing);
-    const askedFor = users.value;
+    const loadedFor = users.value;
     await inflight.dedupeBatch(missing, (keys) =>
       load(keys).catch((error: unknown) => {
         console.warn("[UserStore] loadUsersBatch failed:", error);
-        if (users.value === askedFor) askAgain(keys);
+        if (users.value === loadedFor) retryLater(keys);
       }),
     );
   }
 
-  function askAgain(addresses: string[]): void {
-    for (const address of addresses) toAskAgain.add(address);
-    timers.start("ask again", ASK_AGAIN_MS, () => {
-      loader.load([...toAskAgain]);
-      toAskAgain.clear();
+  function retryLater(addresses: string[]): void {
+    for (const address of addresses) toRetry.add(address);
+    timers.start("ask again", FAILURE_RETRY_MS, () => {
+      loader.load([...toRetry]);
+      toRetry.clear();
     });
   }
 
@@ -167,9 +167,9 @@ export const useUserStore = defineStore("user", () => {
     timers.clearAll();
     loader.clear();
     toRevalidate.clear();
-    toAskAgain.clear();
+    toRetry.clear();
     absentSince.clear();
-    inflight = new InflightDeduper(); // what still comes is not for the next account
+    inflight = new InflightDeduper(); // running requests are not for the next account
     users.value = new Map();
     forgetStoredProfiles();
   }
@@ -178,7 +178,17 @@ export const useUserStore = defineStore("user", () => {
   timers.repeat("sweep", PROFILE_TTL_MS, refreshStaleUsers);
   onScopeDispose(() => timers.clearAll());
 
-  return { users, getUser, hasNone, setUser, setUsers, enqueueProfiles, loadUsersBatch, loadUserIfMissing, cleanup };
+  return {
+    users,
+    getUser,
+    hasNoProfile,
+    setUser,
+    setUsers,
+    enqueueProfiles,
+    loadUsersBatch,
+    loadUserIfMissing,
+    cleanup,
+  };
 });
 
 export type UserStore = ReturnType<typeof useUserStore>;

@@ -1,10 +1,10 @@
-/** A cache in the browser's object database whose records expire. Each store holds records by their `id`. */
+/** A cache in IndexedDB whose records expire. */
 import { rand } from "#entities/platform/lib/random";
 import { apptimeCorrection, unixTime, useapptimeCorrection } from "./shell";
 
 interface ExpiringCacheRecord {
   id: IDBValidKey;
-  message: any; // whatever the caller keeps
+  message: any; // the cached value
   /** Unix seconds. */
   cachedTo: number;
   date: number;
@@ -19,7 +19,7 @@ const resultOf = <T>(request: IDBRequest<T>): Promise<T> =>
     request.onerror = () => reject(request.error);
   });
 
-/** Records that expired before are worth nothing any more, not even to somebody who is offline. */
+/** Records that expired before this are deleted. Later ones are kept for `withExpired`. */
 const expiryLimit = () => unixTime() - (useapptimeCorrection() ? apptimeCorrection : 0);
 
 export class ResoursesDB {
@@ -28,7 +28,7 @@ export class ResoursesDB {
   readonly #stores: string[];
   #database?: Promise<IDBDatabase>;
 
-  /** Without a version, what is there is used as another client has left it. */
+  /** Without a version, an existing database is used as it is. */
   constructor(name: string, version: number | undefined, stores: string[]) {
     this.#name = name;
     this.#version = version;
@@ -72,7 +72,7 @@ export class ResoursesDB {
     return (await this.getdb()).transaction(name, mode).objectStore(name);
   }
 
-  /** Keeps the value for `lifetime` seconds. */
+  /** Stores the value for `lifetime` seconds. */
   async set(store: string, lifetime: number, id: IDBValidKey, message: unknown): Promise<true> {
     const date = unixTime();
     const record: ExpiringCacheRecord = { id, message, cachedTo: date + lifetime, date };
@@ -80,7 +80,7 @@ export class ResoursesDB {
     return true;
   }
 
-  /** Fails for a record that is missing or expired; with the flag, an expired one that is still there is given. */
+  /** Rejects if the record is missing or expired. With the flag, expired records are returned while they exist. */
   async get(store: string, id: IDBValidKey, withExpired = false): Promise<{ data: any; date: number }> {
     const record: ExpiringCacheRecord | undefined = await resultOf((await this.#store(store, "readonly")).get(id));
     if (!record) throw "Data does not exist";
@@ -107,7 +107,7 @@ export class ResoursesDB {
     return true;
   }
 
-  /** Deletes what has expired. */
+  /** Deletes expired records. */
   async #purge(store: string): Promise<void> {
     if (!this.#database) return;
     try {

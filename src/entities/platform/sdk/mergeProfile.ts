@@ -1,4 +1,4 @@
-/** What this device believes about a person, after all that it has known and been told. */
+/** Merges the profiles that the proxies return for a person with the one that this device has stored. */
 import { quorumOf, trustedAnswer } from "#entities/platform/node/quorum";
 import { isOfKind, type VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
 import { UserInfo } from "#entities/platform/records/userInfo";
@@ -6,9 +6,9 @@ import { UserInfo } from "#entities/platform/records/userInfo";
 /** A profile with the short names of its chain record. */
 export interface RawProfile {
   address: string;
-  /** The number of the person's registration. */
+  /** The number of the registration. */
   id?: number;
-  /** Like the other texts, empty while the proxies differ about it. */
+  /** The name. Like the other texts, it is empty while the proxies disagree on it. */
   n: string;
   l?: string;
   a?: string;
@@ -16,26 +16,26 @@ export interface RawProfile {
   i?: string;
   b?: string;
   r?: string;
-  /** Public keys, joined by commas. Undefined while the proxies differ about them. */
+  /** Public keys, joined by commas. Undefined while the proxies disagree on them. */
   k?: string;
-  /** The transaction that it was published with. */
+  /** The id of the transaction that published it. */
   hash?: string;
   regdate?: number;
-  /** The account is no more. */
+  /** The account was deleted. */
   deleted?: unknown;
-  /** What others' ratings of the person's posts and comments amount to. */
+  /** Results from the ratings of the person's posts and comments. */
   reputation?: number;
-  /** What the platform has made of the person, such as "moderator". */
+  /** Roles on the platform, such as "moderator". */
   badges?: string[];
-  /** No two proxies have told the person's name and keys yet. */
+  /** No two proxies have agreed on the name and keys yet. */
   unconfirmed?: boolean;
-  /** The keys hold all the same: the person has signed them, or they were in use before. */
+  /** The keys can be trusted all the same: the person has signed them, or they were in use before. */
   isSigned?: boolean;
 }
 
 export const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
-/** A signature doesn't tell where one of them ends. */
-const FORMS = {
+/** The person signs all texts without separators. These patterns keep a forger from moving text from one field to another. */
+const FIELD_PATTERNS = {
   l: /^\w{0,5}$/,
   i: /^\S*$/,
   b: /^(\[.*\])?$/s,
@@ -46,20 +46,22 @@ const FORMS = {
 export const print = (profile?: RawProfile | null) =>
   profile && JSON.stringify(["id", ...TEXTS, "k"].map((field) => profile[field as keyof RawProfile] ?? ""));
 
-/** What a person signs to publish that. */
-export function signedWords(profile: RawProfile): string {
+/** The text that a person signs to publish the profile. */
+export function signedTextOf(profile: RawProfile): string {
   const record = new UserInfo();
   record.import(profile);
   return record.serialize();
 }
 
-/** When the person signed it, in Unix seconds; 0 where that can't be shown. */
+/** When the person signed it, in Unix seconds. 0 without a valid signature. */
 async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Promise<number> {
   const { address, hash } = profile;
-  const isWellFormed = Object.entries(FORMS).every(([field, form]) => form.test(profile[field as "k"] ?? ""));
+  const isWellFormed = Object.entries(FIELD_PATTERNS).every(([field, pattern]) =>
+    pattern.test(profile[field as "k"] ?? ""),
+  );
   if (!hash || !isWellFormed) return 0;
   try {
-    const isTrue = await proven.isWrittenBy(hash, address, signedWords(profile));
+    const isTrue = await proven.isWrittenBy(hash, address, signedTextOf(profile));
     const made = await proven.transaction(hash);
     return isTrue && isOfKind(made, "userInfo") ? made.nTime : 0;
   } catch {
@@ -67,7 +69,7 @@ async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Prom
   }
 }
 
-/** Of several versions of a profile, the newest that the person has signed, if they agree where its texts end. */
+/** The newest version that the person has signed. Undefined if two versions fit the same signature but divide the text differently. */
 export async function newestSigned(
   proven: VerifiedTransactions,
   versions: RawProfile[],
@@ -75,53 +77,53 @@ export async function newestSigned(
   const times = await Promise.all(versions.map((one) => signedAt(proven, one)));
   const newest = Math.max(...times);
   const [first, ...others] = versions.filter((_one, i) => newest && times[i] === newest);
-  const isCutElsewhere = (one: RawProfile) =>
+  const isDividedDifferently = (one: RawProfile) =>
     one.hash === first.hash && print({ ...one, id: first.id }) !== print(first);
-  return others.some(isCutElsewhere) ? undefined : first;
+  return others.some(isDividedDifferently) ? undefined : first;
 }
 
-interface Circumstances {
+interface MergeOptions {
   /** The newest version that the person has signed. */
   signed?: RawProfile;
   isOwn: boolean;
-  /** There are other proxies, though they may be silent. */
+  /** More than one proxy is configured. */
   hasOthers: boolean;
 }
 
 /**
- * What somebody has signed holds, apart from the name: whether that is free only the chain can tell. `said` has null
- * where a proxy knows of no profile.
+ * `answers` has the profile that each proxy returned, or null. What the person has signed counts more, except for the name:
+ * the chain may have refused it because somebody else has it.
  */
 export function mergeProfile(
   known: RawProfile | undefined,
-  said: (RawProfile | null)[],
-  { signed, isOwn, hasOthers }: Circumstances,
+  answers: (RawProfile | null)[],
+  { signed, isOwn, hasOthers }: MergeOptions,
 ): RawProfile | undefined {
-  const sure = known?.unconfirmed && !known.isSigned ? undefined : known;
-  const named = said.filter((one) => one !== null);
-  const [first = signed] = named;
-  if (!first) return said.length > 1 ? sure : known;
+  const trusted = known?.unconfirmed && !known.isSigned ? undefined : known;
+  const profiles = answers.filter((one) => one !== null);
+  const [first = signed] = profiles;
+  if (!first) return answers.length > 1 ? trusted : known;
 
-  const tell = (field: keyof RawProfile, before?: RawProfile) => {
-    const words = named.flatMap((one) => one[field] ?? []); // one may leave out the number
-    return trustedAnswer(words, before?.[field]);
+  const agreedValue = (field: keyof RawProfile, before?: RawProfile) => {
+    const values = profiles.flatMap((one) => one[field] ?? []); // a proxy may leave out the number
+    return trustedAnswer(values, before?.[field]);
   };
-  const isNamed = hasOthers && !!known?.n; // the only proxy there is changes all but keys and number
-  const texts = TEXTS.map((field) => [field, tell(field, isNamed ? sure : undefined) ?? ""]);
-  const keys = said.map((one) => one?.k);
-  const k = signed?.k ?? trustedAnswer(keys, sure?.k || undefined); // they never change
-  const isGone = said.map((one) => !!one?.deleted);
-  const deleted = trustedAnswer(isGone, hasOthers && sure ? !!sure.deleted : undefined);
-  const words: RawProfile = { ...first, ...Object.fromEntries(texts), k, deleted };
-  for (const field of TEXTS) if (signed && (isOwn || field !== "n")) words[field] = signed[field]!;
+  const isNamed = hasOthers && !!known?.n; // a single proxy may change everything but the keys and the number
+  const texts = TEXTS.map((field) => [field, agreedValue(field, isNamed ? trusted : undefined) ?? ""]);
+  const keys = answers.map((one) => one?.k);
+  const k = signed?.k ?? trustedAnswer(keys, trusted?.k || undefined); // they never change
+  const areDeleted = answers.map((one) => !!one?.deleted);
+  const deleted = trustedAnswer(areDeleted, hasOthers && trusted ? !!trusted.deleted : undefined);
+  const merged: RawProfile = { ...first, ...Object.fromEntries(texts), k, deleted };
+  for (const field of TEXTS) if (signed && (isOwn || field !== "n")) merged[field] = signed[field]!;
 
   const isKnown = known && !known.unconfirmed && known.k === k;
-  const isTold = !hasOthers || !!quorumOf(said, (one) => one && one.n + one.k);
+  const isAgreed = !hasOthers || !!quorumOf(answers, (one) => one && one.n + one.k);
   return {
-    ...words,
-    id: (tell("id", sure) as number | undefined) ?? first.id,
+    ...merged,
+    id: (agreedValue("id", trusted) as number | undefined) ?? first.id,
     hash: signed?.hash ?? first.hash,
-    unconfirmed: !isKnown && !isTold && !(isOwn && signed),
+    unconfirmed: !isKnown && !isAgreed && !(isOwn && signed),
     isSigned: !!signed || (known?.isSigned && known.k === k),
   };
 }

@@ -1,29 +1,29 @@
 /**
- * Profiles as an account of this device knows them, in memory and beyond a reload. A copy counts as fresh for some minutes; an
- * older one still serves while no node can be asked, and tells what has changed.
+ * Caches profiles for one account, in memory and in IndexedDB. An entry is fresh for some minutes. After that it is still used
+ * when no node responds, and to notice changes.
  */
 import { page } from "#entities/platform/queue/page";
 import type { RawProfile } from "./mergeProfile";
 import { ResoursesDB } from "./indexedCache";
 import { unixTime } from "./shell";
 
-interface Copy {
+interface Entry {
   profile: RawProfile;
   /** Unix seconds. */
   loaded: number;
 }
 
 const STORE = "userInfoFull";
-const KEPT_FOR = 365 * 24 * 3600;
-const FRESH_FOR = 10 * 60;
+const LIFETIME_SECONDS = 365 * 24 * 3600;
+const FRESH_SECONDS = 10 * 60;
 
-/** What earlier versions have noted. Those before them stored keys that were in use without a name. */
-interface OldNotes {
+/** Stored by earlier versions. Even older ones stored the keys of a person without the name. */
+interface OldFields {
   isProven?: boolean;
   claims?: unknown;
 }
 
-function readStored({ isProven, claims, ...profile }: RawProfile & OldNotes): RawProfile {
+function readStored({ isProven, claims, ...profile }: RawProfile & OldFields): RawProfile {
   const { n, id, k, unconfirmed, isSigned } = profile;
   const isNameless = !n?.trim();
   const wereInUse = isNameless && !!k && !claims && (!unconfirmed || id === undefined);
@@ -32,65 +32,65 @@ function readStored({ isProven, claims, ...profile }: RawProfile & OldNotes): Ra
 }
 
 export class ProfileCache {
-  readonly #copies = new Map<string, Copy>();
+  readonly #entries = new Map<string, Entry>();
   readonly #stored?: ResoursesDB;
-  #isKept = true;
+  #isActive = true;
 
-  /** A guest's are not stored. */
+  /** Without an account, nothing is stored. */
   constructor(readonly owner: string) {
     if (owner && globalThis.indexedDB)
       this.#stored = new ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", undefined, [STORE]);
   }
 
-  get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;
+  get = (address: string): RawProfile | undefined => this.#entries.get(address)?.profile;
 
-  /** Fetches what an earlier page has stored. */
+  /** Reads stored entries into memory. */
   async recall(addresses: string[]): Promise<void> {
-    await Promise.all(addresses.map((address) => this.#copies.has(address) || this.#recallOne(address)));
+    await Promise.all(addresses.map((address) => this.#entries.has(address) || this.#recallOne(address)));
   }
 
   async #recallOne(address: string): Promise<void> {
     const stored = this.#stored;
-    // an absent copy is a failure of the cache; earlier versions had one for all accounts
+    // the cache rejects when an entry is missing; earlier versions had common entries for all accounts
     const found = await stored
       ?.get(STORE, [this.owner, address])
       .catch(() => stored.get(STORE, address))
       .catch(() => undefined);
-    if (found && !this.#copies.has(address))
-      this.#copies.set(address, { profile: readStored(found.data), loaded: found.date });
+    if (found && !this.#entries.has(address))
+      this.#entries.set(address, { profile: readStored(found.data), loaded: found.date });
   }
 
-  /** Forgets what is stored. */
+  /** Deletes the stored entries. */
   async clear(): Promise<void> {
     await this.#stored?.clear(STORE, IDBKeyRange.bound([this.owner], [this.owner, []]));
-    await this.#stored?.clear(STORE, IDBKeyRange.upperBound([], true)); // the copies for all accounts
+    await this.#stored?.clear(STORE, IDBKeyRange.upperBound([], true)); // the common entries of earlier versions
   }
 
-  /** Another account is active: what is still on its way for this one must not be stored after it was forgotten. */
+  /** Called when another account is active: later answers for this one must not be stored any more. */
   end(): void {
-    this.#isKept = false;
+    this.#isActive = false;
   }
 
-  /** What the proxies differ about is asked for anew each time. */
+  /** An entry on which the proxies disagree is never fresh. */
   isFresh(address: string): boolean {
-    const { profile, loaded = 0 } = this.#copies.get(address) ?? {};
-    // who has just registered lacks the number that chats need
+    const { profile, loaded = 0 } = this.#entries.get(address) ?? {};
+    // a new account lacks the number, which chats need
     const isComplete = !!profile?.n && profile.k !== undefined && (address !== this.owner || profile.id !== undefined);
-    return isComplete && loaded > unixTime() - FRESH_FOR;
+    return isComplete && loaded > unixTime() - FRESH_SECONDS;
   }
 
-  /** For who knows of a change. Of everybody when no address is given. */
+  /** Makes the next load request the profile again; without an address, all profiles. */
   expire(address?: string): void {
-    for (const [owner, copy] of this.#copies) if (!address || owner === address) copy.loaded = 0;
+    for (const [owner, entry] of this.#entries) if (!address || owner === address) entry.loaded = 0;
   }
 
-  /** Without a profile, there is nobody. */
+  /** Without a profile, the entry is removed from memory. */
   async save(address: string, profile: RawProfile | undefined): Promise<void> {
-    if (!profile) return void this.#copies.delete(address);
-    this.#copies.set(address, { profile, loaded: unixTime() });
-    if (!this.#isKept) return;
+    if (!profile) return void this.#entries.delete(address);
+    this.#entries.set(address, { profile, loaded: unixTime() });
+    if (!this.#isActive) return;
     await this.#stored
-      ?.set(STORE, KEPT_FOR, [this.owner, address], profile)
-      .catch((error: unknown) => console.warn("[hsdk] profile not kept:", error));
+      ?.set(STORE, LIFETIME_SECONDS, [this.owner, address], profile)
+      .catch((error: unknown) => console.warn("[hsdk] profile not stored:", error));
   }
 }

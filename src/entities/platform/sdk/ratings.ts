@@ -9,13 +9,13 @@ interface OwnRating extends KnownRating {
   posttxid?: string;
   commentid?: string;
 }
-const readList = (answer: unknown): OwnRating[] => {
+const readRatings = (answer: unknown): OwnRating[] => {
   if (!Array.isArray(answer)) throw new Error("[hsdk] no list of ratings");
   return answer;
 };
 const idOf = ({ posttxid, commentid }: OwnRating) => posttxid ?? commentid!;
 
-/** By the id of the post or comment; what the user has not rated is missing. */
+/** By the id of the post or comment. Without those that the user has not rated. */
 export async function ownRatings(
   api: Proxies,
   address: string | null,
@@ -24,7 +24,7 @@ export async function ownRatings(
 ): Promise<Record<string, KnownRating>> {
   if (!address) return {};
   const parameters = [address, postIds, commentIds];
-  const first = await askAny(api, "getownscores", parameters, readList);
+  const first = await askAny(api, "getownscores", parameters, readRatings);
   const isEnough = !first.length || api.get.proxies().length < 2;
   const lists = isEnough ? [first] : await askAll(api, "getownscores", parameters);
   const valueIn = (list: unknown, id: string) =>

@@ -1,4 +1,4 @@
-/** Amounts of coins: reckoned in whole units of 10^-8 coin, typed and shown as decimals. */
+/** Amounts of coins: calculated in whole units of 10^-8 coin, entered and shown as decimals. */
 import { withDecimalSign } from "#shared/lib/text/format";
 import { toUnits, UNITS_PER_COIN } from "#entities/platform/queue/coins";
 
@@ -6,7 +6,7 @@ export { toUnits, UNITS_PER_COIN };
 
 const DECIMALS = 8;
 
-/** A typed amount, with a point or a comma. Null for anything else than a plain number above zero. */
+/** Reads an amount with a point or a comma. Null for anything but a plain number above zero. */
 export function parseAmount(text: string): number | null {
   const match = /^(\d*)(?:[.,](\d{0,8}))?$/.exec(text.trim());
   if (!match) return null;
@@ -20,10 +20,10 @@ function toDecimals(units: number): string {
   return `${digits.slice(0, -DECIMALS)}.${digits.slice(-DECIMALS)}`.replace(/\.?0+$/, "");
 }
 
-/** All digits that count, none more. */
+/** Without trailing zeros. */
 export const formatUnits = (units: number): string => withDecimalSign(toDecimals(units));
 
-/** A balance for the eye, in coins. It never shows more than there is. */
+/** Rounds a balance (in coins) for display, always down. */
 export function formatNuvot(coins: number | null | undefined): string {
   const units = toUnits(coins ?? 0);
   if (units <= 0) return "0";

@@ -11,29 +11,29 @@ import type { Actions, TransferCard } from "#entities/platform/legacy";
 import { toUnits } from "./amounts";
 import * as transfers from "./transfers";
 
-/** Nodes list new coins a little after they have told of them. */
+/** Nodes list new outputs only some time after they have sent the notification. */
 const REFRESH_DELAY_MS = 8000;
 
-/** The signed-in account's coins. The queue of chain actions knows them, with all that it has on its way. */
+/** The signed-in account's balance and transfers, as the action queue has them. */
 export const useWalletStore = defineStore("wallet", () => {
   const address = ref(legacyAppConfig.user.address.value);
   const timers = new Timers();
   const queue = shallowRef<Actions | null>(null);
-  /** Coins, with the change that is on its way; null until a node has told. */
+  /** In coins, with the change that is not mined yet. Null until a node has responded. */
   const balance = ref<number | null>(null);
-  /** What a transfer can try to spend: also coins that only one node lists. */
+  /** What a transfer may try to spend, including outputs that only one node lists. */
   const units = ref<number | null>(null);
   const status = ref<"idle" | "loading" | "ready" | "error">("idle");
   const error = ref<string | null>(null);
-  /** Until it is known whether this one went out, there must be no other. */
+  /** It may or may not be mined. There must be no other transfer until that is known. */
   const openTransfer = shallowRef<transfers.OpenTransfer | null>(null);
-  /** Turned out later not to have gone out; until its sender knows that. */
+  /** It failed after the sender had left the dialog. Reset once the sender has been informed. */
   const failedTransfer = shallowRef<transfers.FailedTransfer | null>(null);
-  /** Went out, while the receivers don't know of them yet. */
+  /** Sent, while the receivers have not been informed yet. */
   const unannouncedTransfers = shallowRef<transfers.SentTransfer[]>([]);
 
   const isAvailable = computed(() => Boolean(address.value && queue.value));
-  /** Whether coins can go to an address: that of somebody else, on the same network. */
+  /** Whether coins can be sent to the address: it has to be another one on the same network. */
   const canPay = (to: string) =>
     isAvailable.value && CHAIN_ADDRESS_PATTERN.test(to) && to !== address.value && to[0] === address.value![0];
 
@@ -47,8 +47,8 @@ export const useWalletStore = defineStore("wallet", () => {
       units.value = toUnits(account.actualBalance().total);
     }
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
-    const unsent = transfers.failedTransfer(queue.value!, account.address);
-    if (unsent?.id !== failedTransfer.value?.id) failedTransfer.value = unsent;
+    const failed = transfers.failedTransfer(queue.value!, account.address);
+    if (failed?.id !== failedTransfer.value?.id) failedTransfer.value = failed;
     unannouncedTransfers.value = transfers.unannouncedTransfers(queue.value!, account.address);
   }
 
@@ -63,14 +63,14 @@ export const useWalletStore = defineStore("wallet", () => {
     return queue.value;
   }
 
-  /** The queue, if the account is still the same after the wait for it. */
+  /** Throws when another account has become active in the meantime. */
   async function queueOf(account: string): Promise<Actions> {
     const opened = await openQueue();
     if (account !== address.value) throw new Error("another account is active now");
     return opened;
   }
 
-  /** Asks a node. A failure leaves the last balance. */
+  /** Loads the balance. If that fails, the last one stays. */
   async function refresh(): Promise<void> {
     const account = address.value;
     if (!account) return;
@@ -89,21 +89,21 @@ export const useWalletStore = defineStore("wallet", () => {
     }
   }
 
-  /** After news of the chain, of which several may come at once. The balance stays in sight meanwhile. */
+  /** After a notification of the chain. Several at once cause one request. */
   function refreshSoon(): void {
-    if (!timers.isRunning("refresh")) timers.start("refresh", REFRESH_DELAY_MS, refreshIfSeen);
+    if (!timers.isRunning("refresh")) timers.start("refresh", REFRESH_DELAY_MS, refreshIfVisible);
   }
 
   const visibility = useDocumentVisibility();
-  /** While the page is hidden the coins are not asked for: there are blocks every minute, and some people pay for each megabyte. */
-  function refreshIfSeen(): void {
+  /** Not while the page is hidden: there is a block every minute, and mobile data may be expensive. */
+  function refreshIfVisible(): void {
     const account = address.value;
     if (!account || visibility.value === "hidden") return;
     queueOf(account)
       .then((opened) => opened.addAccount(account).loadUnspents())
       .catch((failure: unknown) => console.warn("[wallet] balance not refreshed:", failure));
   }
-  watch(visibility, refreshIfSeen); // a device that has slept has heard of no news
+  watch(visibility, refreshIfVisible); // a device that slept has missed the notifications
 
   function reset(): void {
     timers.clearAll();
@@ -125,12 +125,12 @@ export const useWalletStore = defineStore("wallet", () => {
     return transfers.planTransfer(await queueOf(from), { from, to }, units, feeMode);
   }
 
-  /** True when the coins are on their way, false when that isn't known yet. Throws the reason why they are not. */
+  /** Returns true once a node has the transfer, and false while that is unknown. Throws the reason when it fails. */
   async function sendTransfer(offer: transfers.TransferOffer, card: TransferCard): Promise<boolean> {
     return transfers.sendTransfer(await queueOf(offer.from), offer, card);
   }
 
-  /** Its coins come back, unless it arrives before. */
+  /** Its refund is sent at once, but the transfer may still be mined first. */
   async function cancelTransfer({ id }: transfers.Transfer): Promise<void> {
     await queue.value?.cancelAction(address.value!, id);
   }

@@ -205,7 +205,7 @@ describe("paid once", () => {
     expect([payments(), openTransfer(second, from)]).toEqual([expected, null]);
     expect(unannouncedTransfers(second, from)).toHaveLength(expected);
     const lost = failedTransfer(second, from);
-    lost?.settle();
+    lost?.acknowledge();
     const told = [lost, failedTransfer(second, from)];
     expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
   });
@@ -442,7 +442,7 @@ describe("while one of two nodes is silent", () => {
     expect([openTransfer(queue, from), failedTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
     expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
     expect(arrive).toThrow("missing or spent");
-    failedTransfer(queue, from)!.settle();
+    failedTransfer(queue, from)!.acknowledge();
     chain.mine();
     second.answer = (_method, call) => call();
     await minutes(60);
@@ -498,7 +498,7 @@ test("a receiver who was told in one tab is told in no other", async () => {
   chain.mine();
   await minutes(3);
   other.readOtherTabs();
-  unannouncedTransfers(queue, from)[0].settle();
+  unannouncedTransfers(queue, from)[0].acknowledge();
   other.readOtherTabs();
   other.save();
   expect([unannouncedTransfers(other, from), unannouncedTransfers(openPage(), from)]).toEqual([[], []]);

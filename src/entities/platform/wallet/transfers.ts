@@ -1,17 +1,17 @@
-/** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
+/** Transfers of coins to other people. The action queue sends them, since nothing else may spend the account's outputs. */
 import { withTimeout } from "#shared/lib/async/timeout";
 import { legacy, type Action, type Actions, type TransferCard } from "#entities/platform/legacy";
 import { tryExclusive } from "#entities/platform/queue/tabLocks";
 import { toUnits, UNITS_PER_COIN } from "./amounts";
 
-/** Who pays the network's fee: the sender on top of the amount, or the receiver out of it. */
+/** Whether the fee is added to the amount, or taken out of it. */
 export type FeeMode = "exclude" | "include";
 
-/** What a transfer will cost, in units. It is sent for exactly that or not at all. */
+/** What a transfer will cost, in units. It is sent at exactly that cost or not at all. */
 export interface TransferOffer {
   from: string;
   to: string;
-  /** What arrives. */
+  /** What the receiver gets. */
   delivered: number;
   fee: number;
 }
@@ -21,31 +21,31 @@ export interface Transfer {
   to: string;
   /** Units, without the fee. */
   amount: number;
-  /** By its sender. */
+  /** The sender has cancelled it. */
   isCalledOff: boolean;
 }
 
 export interface OpenTransfer extends Transfer {
-  /** A node may have it. */
-  hasLeft: boolean;
-  /** Refused or called off: its coins are being sent back. */
+  /** It is signed, so a node may have it. */
+  wasBroadcast: boolean;
+  /** It was refused or cancelled, and its refund is on its way. */
   isRefunding: boolean;
 }
 
 export interface FailedTransfer extends Transfer {
-  /** The sender knows of it. */
-  settle(): void;
+  /** Called once the sender has been informed. */
+  acknowledge(): void;
 }
 
 export interface SentTransfer extends Transfer {
   txId: string;
   card: TransferCard;
-  /** The receiver knows of it. */
-  settle(): void;
+  /** Called once the receiver has been informed. */
+  acknowledge(): void;
 }
 
-/** With silent nodes it takes minutes to find out what there is to spend. */
-const SIGN_WITHIN_MS = 20_000;
+/** When nodes don't respond, it may take minutes to find out what can be spent. */
+const SIGN_TIMEOUT_MS = 20_000;
 
 function transferRecord({ from, to }: Pick<TransferOffer, "from" | "to">, units: number, feeMode: FeeMode) {
   const record = new legacy.Transaction!();
@@ -61,32 +61,32 @@ export async function planTransfer(
   units: number,
   feeMode: FeeMode,
 ): Promise<TransferOffer> {
-  legacy.bitcoin!.address.toOutputScript(people.to); // throws for an address with a slip
+  legacy.bitcoin!.address.toOutputScript(people.to); // throws for an invalid address
   const record = transferRecord(people, units, feeMode);
   const { outputs, fee } = await queue.addAccount(people.from).prepareAction(record).planPayment();
   return { ...people, delivered: toUnits(outputs[0].amount), fee: toUnits(fee) };
 }
 
 /**
- * True when the coins are on their way; false when nobody can tell yet. Throws the reason when they are not. Of two tabs
- * that begin at the same moment one is refused: what the other has begun would reach it too late.
+ * Returns true once a node has the transfer, and false while that is unknown. Throws the reason when it fails. When two tabs
+ * start a transfer at the same moment, one is refused.
  */
 export const sendTransfer = (queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> =>
-  tryExclusive(`transfer from ${offer.from}`, "actions_stillOpen", () => sendAlone(queue, offer, card));
+  tryExclusive(`transfer from ${offer.from}`, "actions_stillOpen", () => sendExclusive(queue, offer, card));
 
-async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
+async function sendExclusive(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
   queue.readOtherTabs();
   if (openTransfer(queue, offer.from)) throw "actions_stillOpen";
   const record = transferRecord(offer, offer.delivered, "exclude");
   const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
-  const sending = action.processingWithIteractions(true).catch(() => {}); // the action tells
-  await withTimeout(sending, SIGN_WITHIN_MS, "signing").catch(() => {
+  const sending = action.processingWithIteractions(true).catch(() => {}); // the action keeps the reason
+  await withTimeout(sending, SIGN_TIMEOUT_MS, "signing").catch(() => {
     if (action.txid) return sending;
-    action.reject("actions_rejectedByTime"); // it is not signed any more
+    action.reject("actions_rejectedByTime"); // so that it is not signed later
     action.announce();
   });
   const { rejected, transaction, stage } = action;
-  if (rejected && stage !== "refunding" && !LOST.includes(rejected)) throw rejected;
+  if (rejected && stage !== "refunding" && !FAILED_LATE.includes(rejected)) throw rejected;
   return Boolean(transaction && !rejected);
 }
 
@@ -99,37 +99,38 @@ function describe(action: Action): Transfer {
   return { id: action.id, to, amount: toUnits(amount), isCalledOff };
 }
 
-/** The transfer of which it is not known whether it went out. Until that is known there must be no other. */
+/** The transfer that may or may not be mined. There must be no other until that is known. */
 export function openTransfer(queue: Actions, address: string): OpenTransfer | null {
   const isOpen = ({ stage }: Action) => ["queued", "signed", "refunding"].includes(stage);
   const [open] = transfersOf(queue, address, isOpen);
-  return open ? { ...describe(open), hasLeft: Boolean(open.txid), isRefunding: open.stage === "refunding" } : null;
+  return open ? { ...describe(open), wasBroadcast: Boolean(open.txid), isRefunding: open.stage === "refunding" } : null;
 }
 
-/** How a transfer ends after its sender was told that it went out, or that nobody knows. */
-const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
+/** Codes of transfers that failed after the sender was told that they are sent or pending. */
+const FAILED_LATE: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
 
-/** One that can't arrive any more, until its sender knows that. */
+/** The last transfer that can't be mined any more, until its sender has been informed. */
 export function failedTransfer(queue: Actions, address: string): FailedTransfer | null {
-  const isLost = ({ rejected, stage }: Action) => LOST.includes(rejected) && stage !== "refunding";
-  const lost = transfersOf(queue, address, isLost).at(-1);
-  if (!lost) return null;
-  const settle = () => {
-    lost.reject("actions_rejected");
-    lost.announce();
+  const isFailed = ({ rejected, stage }: Action) => FAILED_LATE.includes(rejected) && stage !== "refunding";
+  const failed = transfersOf(queue, address, isFailed).at(-1);
+  if (!failed) return null;
+  const acknowledge = () => {
+    failed.reject("actions_rejected");
+    failed.announce();
   };
-  return { ...describe(lost), settle };
+  return { ...describe(failed), acknowledge };
 }
 
-/** Those that went out while their receivers don't know it yet. */
+/** Transfers that a node has, while their receivers have not been informed yet. */
 export function unannouncedTransfers(queue: Actions, address: string): SentTransfer[] {
-  const isUntold = ({ transaction, rejected, settings }: Action) => Boolean(transaction && !rejected && settings.card);
-  const untold = transfersOf(queue, address, isUntold);
-  return untold.map((action) => {
-    const settle = () => {
+  const isUnannounced = ({ transaction, rejected, settings }: Action) =>
+    Boolean(transaction && !rejected && settings.card);
+  const unannounced = transfersOf(queue, address, isUnannounced);
+  return unannounced.map((action) => {
+    const acknowledge = () => {
       delete action.settings.card;
       action.save();
     };
-    return { ...describe(action), txId: action.transaction!, card: action.settings.card!, settle };
+    return { ...describe(action), txId: action.transaction!, card: action.settings.card!, acknowledge };
   });
 }

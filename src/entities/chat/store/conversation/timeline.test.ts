@@ -15,7 +15,7 @@ afterEach(async () => {
 
 it("shows own messages while the database is busy, and takes back what cannot be stored", async () => {
   const state = createChatState(
-    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
     getMatrixClientService(),
   );
   const timeline = scope.run(() => createTimeline(state))!;

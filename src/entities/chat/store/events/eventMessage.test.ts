@@ -14,7 +14,7 @@ const names: Record<string, string> = { [ANNAS]: "Anna", [BENS]: "Ben" };
 const state = createChatState(
   {
     getUser: (address) => ({ address, name: names[address], image: "", about: "", site: "", language: "" }),
-    hasNone: () => false,
+    hasNoProfile: () => false,
     enqueueProfiles: () => {},
   },
   service as unknown as MatrixClientService,

@@ -29,9 +29,9 @@ export function getCanonicalDisplayName(state: ChatState, id: string): string {
 
 /** Waits a moment for a missing profile. For notifications, which can't be corrected afterwards. */
 export async function awaitDisplayName(state: ChatState, id: string): Promise<string> {
-  const { getUser, hasNone, enqueueProfiles } = state.profiles;
+  const { getUser, hasNoProfile, enqueueProfiles } = state.profiles;
   const address = addressFromMatrixId(id);
   if (!getUser(address)) enqueueProfiles([address]);
-  await until(() => !!getUser(address) || hasNone(address)).toBe(true, { timeout: PROFILE_TIMEOUT_MS });
+  await until(() => !!getUser(address) || hasNoProfile(address)).toBe(true, { timeout: PROFILE_TIMEOUT_MS });
   return getDisplayName(state, id);
 }

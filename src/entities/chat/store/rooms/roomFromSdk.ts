@@ -113,7 +113,7 @@ function groupName(room: Room, matrixKit: MatrixKit): string {
 function directName(state: ChatState, peer: RoomMember | undefined, previousName = ""): string {
   if (!peer) return previousName;
   const address = addressFromMatrixId(peer.userId);
-  const isKnown = state.profiles.getUser(address) ?? state.profiles.hasNone(address);
+  const isKnown = state.profiles.getUser(address) ?? state.profiles.hasNoProfile(address);
   return (!isKnown && previousName) || getCanonicalDisplayName(state, address);
 }
 

@@ -15,7 +15,7 @@ const state = createChatState(
   {
     getUser: (address) =>
       address === ben ? { address, name: "Ben", image: "", about: "", site: "", language: "" } : undefined,
-    hasNone: () => false,
+    hasNoProfile: () => false,
     enqueueProfiles: () => {},
   },
   getMatrixClientService(),

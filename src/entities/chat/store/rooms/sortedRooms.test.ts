@@ -6,7 +6,7 @@ import { patchSortedRooms } from "./sortedRooms";
 
 it("keeps the latest activity first when several rooms change at once", () => {
   const state = createChatState(
-    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
     getMatrixClientService(),
   );
   const change = (times: Record<string, number>) => {
