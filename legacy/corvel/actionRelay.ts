@@ -49,9 +49,9 @@ function changeRelation({ app }: Platform, type: string, alias: Alias): void {
   const me = app.hsdk.userInfo.getmyoriginal();
   if (!me || !change) return;
   const [relation, isAdded] = change;
-  const known = me.relation(alias.address.v, relation);
-  if (isAdded && !known) me.addRelation({ adddress: alias.address.v }, relation);
-  if (!isAdded && known) me.removeRelation(known, relation);
+  const existing = me.relation(alias.address.v, relation);
+  if (isAdded && !existing) me.addRelation({ adddress: alias.address.v }, relation);
+  if (!isAdded && existing) me.removeRelation(existing, relation);
 }
 
 /** A change of the followed or blocked users shows at once. When the action has ended, the profile is loaded from the chain. */

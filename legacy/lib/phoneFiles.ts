@@ -26,11 +26,11 @@ const fileIn = (folder: DirectoryEntry, name: string, create = false): Promise<F
 
 export async function entriesOf(folder: DirectoryEntry): Promise<Entry[]> {
   const reader = folder.createReader();
-  const all: Entry[] = [];
+  const entries: Entry[] = [];
   for (;;) {
-    const some = await new Promise<Entry[]>((done, fail) => reader.readEntries(done, fail));
-    if (!some.length) return all;
-    all.push(...some);
+    const batch = await new Promise<Entry[]>((done, fail) => reader.readEntries(done, fail));
+    if (!batch.length) return entries;
+    entries.push(...batch);
   }
 }
 

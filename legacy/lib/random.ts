@@ -26,12 +26,12 @@ export function randomizer<T extends object>(list?: readonly T[] | null, key = "
 
 /** Picks up to `count` different elements. */
 export function randomizerarray<T extends object>(list: readonly T[], count: number, key?: string): T[] {
-  let left = [...list];
+  let remaining = [...list];
   const picked: T[] = [];
   for (let pick = 0; pick < count; pick++) {
-    const element = randomizer(left, key);
+    const element = randomizer(remaining, key);
     if (!element) continue;
-    left = left.filter((other) => !isEqual(other, element, false));
+    remaining = remaining.filter((other) => !isEqual(other, element, false));
     picked.push(element);
   }
   return picked;

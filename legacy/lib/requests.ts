@@ -58,11 +58,11 @@ const TYPICAL_SPEEDS = new Map([
 
 /** In megabits per second. */
 export function connectionSpeed(): number | false {
-  const known = connection();
-  if (!known) return false;
-  const { downlinkMax, bandwidth, type = "" } = known;
-  if ("downlinkMax" in known) return (Number.isFinite(downlinkMax) && downlinkMax) || false;
-  if ("bandwidth" in known) return bandwidth ? bandwidth * 8 : false;
+  const current = connection();
+  if (!current) return false;
+  const { downlinkMax, bandwidth, type = "" } = current;
+  if ("downlinkMax" in current) return (Number.isFinite(downlinkMax) && downlinkMax) || false;
+  if ("bandwidth" in current) return bandwidth ? bandwidth * 8 : false;
   return TYPICAL_SPEEDS.get(type) ?? false;
 }
 

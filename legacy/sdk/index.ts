@@ -106,8 +106,8 @@ export class hSDK {
     get: (address?: string | null): hUserInfo | undefined => {
       if (!address) return undefined;
       const raw = this.#profiles.getRawProfile(address);
-      const known = this.#displayedProfiles.get(address);
-      if (!raw || known?.raw === raw) return known?.display;
+      const cached = this.#displayedProfiles.get(address);
+      if (!raw || cached?.raw === raw) return cached?.display;
       const display = new hUserInfo();
       display._import(raw);
       display.address = address;
@@ -183,8 +183,8 @@ export class hSDK {
     /** Returns undefined if the name is free. */
     load: async (name: string, reload = false): Promise<string | undefined> => {
       const key = name.toLowerCase();
-      const known = this.#names.get(key);
-      if (known && !reload) return known;
+      const cached = this.#names.get(key);
+      if (cached && !reload) return cached;
       const owner = readAddress(await askTrusted(this.#host.api, nodeMethods.nameOwner, [name]));
       if (owner) this.#names.set(key, owner);
       else this.#names.delete(key);
@@ -195,8 +195,8 @@ export class hSDK {
   readonly transaction = {
     /** Rejects with the node's error code if the transaction is unknown. */
     load: async (id: string, update = false, options?: object): Promise<Record<string, any>> => {
-      const known = this.#transactions.get(id);
-      if (known?.height && !update) return known; // without a height, it is not in a block and may change
+      const cached = this.#transactions.get(id);
+      if (cached?.height && !update) return cached; // without a height, it is not in a block and may change
       const found = asRecord(await this.#host.api.rpc(nodeMethods.transaction, [id, 1], options && { rpc: options }));
       this.#transactions.set(id, found);
       return found;
@@ -206,8 +206,8 @@ export class hSDK {
 
   readonly postScores = {
     load: async (postId: string, reload = false): Promise<object[]> => {
-      const known = this.#postRatings.get(postId);
-      if (known && !reload) return known;
+      const cached = this.#postRatings.get(postId);
+      if (cached && !reload) return cached;
       const ratings = ([await this.#rpc(nodeMethods.postRatings, [postId])].flat() as object[]).filter(Boolean);
       this.#postRatings.set(postId, ratings);
       return ratings;
@@ -296,8 +296,8 @@ export class hSDK {
       lists,
       /** Loads the list from the full profile. */
       load: async (address: string, reload = false): Promise<unknown[]> => {
-        const known = lists.get(address);
-        if (known && !reload) return known;
+        const cached = lists.get(address);
+        if (cached && !reload) return cached;
         await this.#profiles.load([address], false, reload);
         const { [name]: list } = (this.#profiles.getRawProfile(address) ?? {}) as Partial<
           Record<RelationName, unknown[]>

@@ -29,8 +29,8 @@ export class Requests {
   /** Equal requests share an answer until it expires, or with `update` only while it is loading. Errors are not cached. */
   request = <T>(load: () => Promise<T>, key: unknown, { update }: { update?: boolean } = {}): Promise<T> => {
     const name = JSON.stringify(key);
-    const known = this.#answers.get(name);
-    if (known && known.until > Date.now() && (!update || known.isPending)) return known.answer;
+    const cached = this.#answers.get(name);
+    if (cached && cached.until > Date.now() && (!update || cached.isPending)) return cached.answer;
     for (const [other, { until }] of this.#answers) if (until <= Date.now()) this.#answers.delete(other);
     const entry = { answer: load(), until: Date.now() + CACHE_MS, isPending: true };
     this.#answers.set(name, entry);

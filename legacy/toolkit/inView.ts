@@ -29,13 +29,13 @@ interface Position {
 const positions = new WeakMap<HTMLElement, Record<string, Position>>();
 
 function positionOf(element: HTMLElement, measure: "offset" | "position", width: number, isCached?: boolean): Position {
-  const known = positions.get(element) ?? {};
+  const cached = positions.get(element) ?? {};
   const key = `${width}_${measure}`;
-  if (isCached && known[key]) return known[key];
+  if (isCached && cached[key]) return cached[key];
   const top = measure === "offset" ? offsetOf(element) : element.offsetTop;
-  known[key] = { top, height: element.offsetHeight };
-  positions.set(element, known);
-  return known[key];
+  cached[key] = { top, height: element.offsetHeight };
+  positions.set(element, cached);
+  return cached[key];
 }
 
 export function inView(elements: Elements, options: Options = {}): Elements {

@@ -19,7 +19,7 @@ interface Field {
   dollars?: boolean;
   percent?: boolean;
   /** Converts the formatted amount before it is displayed. */
-  convertIn?(shown: string): string;
+  convertIn?(formatted: string): string;
   slider?: { min: number; max: number; step?: number };
   /** Uses a multi-line input. */
   text?: boolean;
@@ -142,18 +142,23 @@ export function inputDialogNew(options: InputDialogOptions): Dialog {
       return () => Object.fromEntries(inputs.map((input) => [input.getAttribute("unit"), Number(input.value)]));
     }
     if (field.upload) {
-      let taken: UploadFile | undefined;
+      let uploaded: UploadFile | undefined;
       const el = find(".upload@")!;
-      const shown = el.nextElementSibling!;
+      const statusElement = el.nextElementSibling!;
       const { ext = PICTURE_EXTENSIONS } = Object(field.upload) as { ext?: string[] };
       const action = (file: UploadFile, done: () => void) => {
-        taken = file;
-        shown.replaceChildren(file.file.name, elementFrom(icon("fas fa-check")));
+        uploaded = file;
+        statusElement.replaceChildren(file.file.name, elementFrom(icon("fas fa-check")));
         done();
         field.onchange?.(file, self);
       };
-      initUpload({ el, ext, action, onError: (_code, _file, message) => shown.replaceChildren(String(message)) });
-      return () => taken;
+      initUpload({
+        el,
+        ext,
+        action,
+        onError: (_code, _file, message) => statusElement.replaceChildren(String(message)),
+      });
+      return () => uploaded;
     }
     const input = find(".v > @")!;
     if (field.checkbox) {

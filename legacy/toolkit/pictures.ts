@@ -106,9 +106,9 @@ export async function pictureOf(element: Element): Promise<HTMLImageElement> {
 /** Returns attributes for use in HTML. If the picture is already loaded, they display it. */
 export function bgImagesClApplyTemplate(found = ""): string {
   const url = currentUrl(clearStringXss(found));
-  const known = imagesLoadedCache[url] ?? NONE;
-  if (known === NONE) return String(markup`image="${url || NONE}"`);
-  const style = `background-image: ${cssUrl(known)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
+  const cached = imagesLoadedCache[url] ?? NONE;
+  if (cached === NONE) return String(markup`image="${url || NONE}"`);
+  const style = `background-image: ${cssUrl(cached)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
   return String(markup`image="*" imageloaded="true" style="${style}"`);
 }
 

@@ -30,8 +30,8 @@ async function isPermittedOnAndroid(kind: "RECORD_AUDIO" | "CAMERA"): Promise<bo
   if (!permissions) return false;
   const ask = (operation: "checkPermission" | "requestPermission") =>
     new Promise<{ hasPermission: boolean }>((done, fail) => permissions[operation](permissions[kind], done, fail));
-  const known = await ask("checkPermission").catch((error: unknown) => console.error("[media]", error));
-  if (known?.hasPermission) return true;
+  const status = await ask("checkPermission").catch((error: unknown) => console.error("[media]", error));
+  if (status?.hasPermission) return true;
   const { hasPermission } = await ask("requestPermission");
   return hasPermission || kind === "CAMERA";
 }
@@ -61,7 +61,7 @@ export class MRLMediaCs {
     await this.permissions(settings);
     if (navigator.mediaDevices) return navigator.mediaDevices.getUserMedia(settings);
     const legacyNavigator = navigator as unknown as Record<string, LegacyGetUserMedia | undefined>;
-    const name = LEGACY_NAMES.find((known) => legacyNavigator[known]);
+    const name = LEGACY_NAMES.find((method) => legacyNavigator[method]);
     if (!name) throw new Error("This page can't record");
     return new Promise((done, fail) => legacyNavigator[name]!(settings, done, fail));
   };

@@ -70,28 +70,28 @@ export function tooltip({ el, content = "", event = "click", options = {}, clbk,
   const trigger = event === HOVER ? event : (options.trigger ?? event);
   const delay = event === HOVER ? HOVER_DELAY_MS : (options.delay ?? DELAY_MS);
   const [origin] = elementsOf(el);
-  let shown: HTMLElement | undefined;
+  let openTooltip: HTMLElement | undefined;
   let listeners = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function close(): void {
     clearTimeout(timer);
-    if (!shown) return;
-    shown.remove();
-    shown = closeOpen = undefined;
+    if (!openTooltip) return;
+    openTooltip.remove();
+    openTooltip = closeOpen = undefined;
     listeners.abort();
     destroy?.();
   }
   function open(): void {
     clearTimeout(timer);
-    if (shown || !origin.isConnected) return;
+    if (openTooltip || !origin.isConnected) return;
     closeOpen?.();
     closeOpen = close;
     const html = new Markup(typeof content === "string" ? content : content());
     const element = elementFrom(
       markup`<div class="tooltip ${theme}" style="position: absolute; max-width: ${maxWidth}px; max-height: ${height}px; overflow: auto">${html}</div>`,
     );
-    shown = element;
+    openTooltip = element;
     document.body.append(element);
     setPosition(element, origin, position);
     listeners = new AbortController();
@@ -117,8 +117,8 @@ export function tooltip({ el, content = "", event = "click", options = {}, clbk,
   const instance = { open, close };
   if (origin && !origin.classList.contains(TOOLTIP_CLASS)) {
     origin.classList.add(TOOLTIP_CLASS);
-    listen(origin, trigger, () => shown || schedule(open, delay));
-    if (event === HOVER) origin.addEventListener("mouseleave", () => shown || clearTimeout(timer));
+    listen(origin, trigger, () => openTooltip || schedule(open, delay));
+    if (event === HOVER) origin.addEventListener("mouseleave", () => openTooltip || clearTimeout(timer));
   }
-  return { instance, close, el: () => shown && forCaller(shown) };
+  return { instance, close, el: () => openTooltip && forCaller(openTooltip) };
 }

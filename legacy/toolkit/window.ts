@@ -138,9 +138,9 @@ class ModalWindow {
     const [contentElement] = this.#all(".wndcontent");
     if (!contentElement) return;
     const findScrollers = () => (scrollers ? this.#all(scrollers) : []);
-    const before = findScrollers().map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }));
+    const positions = findScrollers().map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }));
     contentElement.innerHTML = content;
-    for (const [i, element] of findScrollers().entries()) Object.assign(element, before[i]);
+    for (const [i, element] of findScrollers().entries()) Object.assign(element, positions[i]);
     success?.(this.el!, this, true);
   };
 

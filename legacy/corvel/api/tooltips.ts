@@ -14,13 +14,13 @@ type Ready = (tooltip: Elements, element: Elements | null, close: () => void) =>
 const clickListeners = new WeakMap<HTMLElement, AbortController>();
 
 export function tooltips(app: Host) {
-  /** Opens a sheet now and at every click. */
+  /** Opens a sheet now and at every click. Later calls for the element do nothing, unless `isRepeatable` was set. */
   function mobiletooltip(
     element: Elements,
     content: () => string,
     ready?: Ready,
     _settings?: TooltipSettings | null,
-    isUnmarked?: boolean,
+    isRepeatable?: boolean,
   ): void {
     const [origin] = elementsOf(element);
     if (origin.hasAttribute("mobiletooltip")) return;
@@ -35,7 +35,7 @@ export function tooltips(app: Host) {
     clickListeners.set(origin, listener);
     open();
     origin.addEventListener("click", open, { signal: listener.signal });
-    if (!isUnmarked) origin.setAttribute("mobiletooltip", "true");
+    if (!isRepeatable) origin.setAttribute("mobiletooltip", "true");
   }
 
   function tooltip(
@@ -43,10 +43,10 @@ export function tooltips(app: Host) {
     content: () => string,
     ready?: Ready,
     settings?: TooltipSettings | null,
-    isUnmarked?: boolean,
+    isRepeatable?: boolean,
   ): Elements {
     if (app.mobileview || app.television || settings?.dlg) {
-      mobiletooltip(element, content, ready, settings, isUnmarked);
+      mobiletooltip(element, content, ready, settings, isRepeatable);
       return element;
     }
     if (elementsOf(element)[0].classList.contains("tooltipstered")) return element;

@@ -216,8 +216,11 @@ export class Firebase {
 
   getSettings = (): Record<string, unknown> => {
     const { meta } = this.#platform.sdk.usersettings;
-    const known = Object.entries(SETTINGS).filter(([, setting]) => meta[setting]);
-    return { ...Object.fromEntries(known.map(([name, setting]) => [name, meta[setting].value])), web: !page.cordova };
+    const supported = Object.entries(SETTINGS).filter(([, setting]) => meta[setting]);
+    return {
+      ...Object.fromEntries(supported.map(([name, setting]) => [name, meta[setting].value])),
+      web: !page.cordova,
+    };
   };
 
   /** The registrations from this device. */

@@ -63,7 +63,7 @@ export class Toasts {
       } else if (toast.expanded) return;
       toast.expanded = true;
       this.#scheduleLayout();
-      for (const shown of this.fastMessages) this.#scheduleClosing(shown, READING_DELAY_MS);
+      for (const other of this.fastMessages) this.#scheduleClosing(other, READING_DELAY_MS);
     });
     element.querySelector(":scope > .close")!.addEventListener("click", (event) => {
       event.stopPropagation();
@@ -104,12 +104,11 @@ export class Toasts {
     this.#cancelClosing(toast);
     const element = elementOf(toast);
     if (element.classList.contains("hidden") || !element.isConnected) return;
-    const afterDelay = (ms: number, callback: () => void) =>
-      (toast.timeout = setTimeout(() => this.platform.focus && callback(), ms));
-    afterDelay(ms, () => {
+    toast.timeout = setTimeout(() => {
+      if (!this.platform.focus) return;
       element.classList.add("willhidden");
       toast.timeout = setTimeout(() => this.#remove(toast, true), FADE_MS);
-    });
+    }, ms);
   }
 
   #remove(toast: Toast, callsBack = false): void {
@@ -144,10 +143,10 @@ export class Toasts {
       if (isHidden) this.#cancelClosing(toast);
       else if (wasHidden) this.#scheduleClosing(toast);
     });
-    const shown = this.fastMessages.slice(-maxVisible).map(elementOf);
-    const heights = shown.map(({ offsetHeight }) => offsetHeight);
+    const visible = this.fastMessages.slice(-maxVisible).map(elementOf);
+    const heights = visible.map(({ offsetHeight }) => offsetHeight);
     let offset = (mobileview ? this.#topMargin() : 0) + (count > 1 ? BAR_HEIGHT : 0);
-    shown.forEach(({ style }, i) => {
+    visible.forEach(({ style }, i) => {
       offset += GAP;
       style[mobileview ? "top" : "bottom"] = `${offset}px`;
       offset += heights[i];

@@ -101,9 +101,9 @@ export class ChoiceTree {
   };
 
   searchValues = (text: string): Record<string, TreeNode> => {
-    const wanted = text.toLowerCase();
+    const query = text.toLowerCase();
     const found = Object.entries(this.treemap).filter(
-      ([id, { name }]) => id === wanted || name.toLowerCase().includes(wanted),
+      ([id, { name }]) => id === query || name.toLowerCase().includes(query),
     );
     return Object.assign(Object.create(null), Object.fromEntries(found));
   };

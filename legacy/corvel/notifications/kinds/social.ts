@@ -35,9 +35,9 @@ export function socialKinds(help: KindContext): Record<string, Kind> {
     loadMore: loadWith(async (notification) => {
       const { comment } = app.hsdk;
       notification.i = notification.value < 0 ? "👎" : "👍";
-      const known = comment.get(notification.commentid);
+      const cached = comment.get(notification.commentid);
       // otherwise `load` below fetches the comment with the new rating included
-      if (known) known[notification.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;
+      if (cached) cached[notification.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;
       const [user] = await Promise.all([
         loadAuthor(notification.addrFrom),
         catchAndLog(comment.load(notification.commentid)),

@@ -66,11 +66,11 @@ export class Collections {
 
   /** Returns true if another collection is in the editor now, or none. */
   enableEditMode = (collection?: Collection | null, clbks: Collections["clbks"] = {}): true | undefined => {
-    const before = this.current?.internalid;
+    const previousId = this.current?.internalid;
     this.current = collection ?? null;
     this.clbks = clbks;
     document.documentElement.classList.toggle("editcollection", Boolean(collection));
-    if (before === collection?.internalid) return undefined;
+    if (previousId === collection?.internalid) return undefined;
     for (const post of document.getElementsByClassName(POST_CLASS))
       post.classList.toggle(SELECTED_CLASS, Boolean(this.checkItemId(post.id)));
     return true;

@@ -32,8 +32,8 @@ export class Translate {
 
   async #request(kind: "share" | "comment", id: string, language: string): Promise<any> {
     const storage = this.storage[kind];
-    const known = storage[id]?.[language];
-    if (known) return known;
+    const cached = storage[id]?.[language];
+    if (cached) return cached;
     const { api, hsdk } = this.#platform.app;
     const [answer] = [await api.translate[kind](id, language)].flat();
     if (!answer || !Object.keys(answer).length) throw "translate.clean";

@@ -95,9 +95,9 @@ export class Videos {
   #normalize = (link: string): string => this.#platform.parseUrl(link).url || link;
 
   infoWithShares = async (links: string[], { update, proxyupdate, count, depth = 10_000 }: WithPosts = {}) => {
-    const wanted = new Set(links.map(this.#normalize));
-    await this.info([...wanted], update, proxyupdate);
-    const query = { type: "video", video: true, count: count ?? Math.max(wanted.size, 200), depth };
+    const urls = new Set(links.map(this.#normalize));
+    await this.info([...urls], update, proxyupdate);
+    const query = { type: "video", video: true, count: count ?? Math.max(urls.size, 200), depth };
     const posts = await new Promise<hShare[]>((done, fail) =>
       this.#platform.sdk.node.shares.hierarchical(
         query,
@@ -105,10 +105,10 @@ export class Videos {
         "clear",
       ),
     );
-    const known = [...wanted].filter((link) => this.storage[link]);
+    const loaded = [...urls].filter((link) => this.storage[link]);
     return {
-      shares: posts.filter(({ url }) => wanted.has(this.#normalize(url))),
-      videocache: Object.fromEntries(known.map((link) => [link, this.storage[link]])),
+      shares: posts.filter(({ url }) => urls.has(this.#normalize(url))),
+      videocache: Object.fromEntries(loaded.map((link) => [link, this.storage[link]])),
     };
   };
 

@@ -35,7 +35,7 @@ export class Feeds {
   storagelights: Record<string, BoostEntry[]> = {};
   readonly parameters: FeedSettings;
   /** The first and last post that a node returned for a query, even if the post was filtered out. */
-  readonly #ends = new Map<string, { first: string; last: string }>();
+  readonly #bounds = new Map<string, { first: string; last: string }>();
   /** Running requests, by the list that they belong to and by their parameters. */
   readonly #requests = new WeakMap<hShare[], Map<string, Promise<{ posts: hShare[]; height?: number }>>>();
 
@@ -47,7 +47,7 @@ export class Feeds {
   forget = (): void => {
     this.storage = {};
     this.storagelights = {};
-    this.#ends.clear();
+    this.#bounds.clear();
     this.parameters.forget();
   };
 
@@ -85,11 +85,11 @@ export class Feeds {
     if (cache === "cache" && this.storage[key]) return done?.(this.storage[key], null, query);
     if (cache === "clear" || !this.storage[key]) {
       this.storage[key] = [];
-      this.#ends.delete(key);
+      this.#bounds.delete(key);
     }
     const isForward = Number(full.count) > 0;
-    const end = this.#ends.get(key);
-    const txid = from || (isForward ? end?.last : end?.first) || full.begin || "";
+    const bounds = this.#bounds.get(key);
+    const txid = from || (isForward ? bounds?.last : bounds?.first) || full.begin || "";
     void this.#loadPage(key, method, full, txid, rpc).then(
       ({ posts, height }) => {
         query.blocknumber = height;
@@ -133,11 +133,11 @@ export class Feeds {
   #addToList(key: string, list: hShare[], page: hShare[], query: FeedQuery): hShare[] {
     const isForward = Number(query.count) > 0;
     const mined = page.filter(({ txid, temp, relay }) => txid && !temp && !relay);
-    const known = this.#ends.get(key);
+    const bounds = this.#bounds.get(key);
     if (mined.length && this.storage[key] === list)
-      this.#ends.set(key, {
-        first: isForward ? (known?.first ?? mined[0].txid) : mined.at(-1)!.txid,
-        last: isForward ? mined.at(-1)!.txid : (known?.last ?? mined[0].txid),
+      this.#bounds.set(key, {
+        first: isForward ? (bounds?.first ?? mined[0].txid) : mined.at(-1)!.txid,
+        last: isForward ? mined.at(-1)!.txid : (bounds?.last ?? mined[0].txid),
       });
     const seen = new Set(list.map(({ txid }) => txid));
     const newPosts = page.filter(({ txid }) => !txid || !seen.has(txid));

@@ -42,8 +42,8 @@ export class LinkPreviews {
     const loading = this.loading.get(key);
     if (loading) return loading;
     if (this.failed.has(key)) return Promise.resolve(undefined);
-    const known = this.storage.get(key);
-    if (known) return Promise.resolve(known);
+    const cached = this.storage.get(key);
+    if (cached) return Promise.resolve(cached);
 
     const request = this.#load(link, path)
       .then((preview) => {

@@ -63,10 +63,10 @@ const AMOUNT_TOO_SMALL = "actions_totalAmountSmaller_amount_fee";
 /** Looks up the inputs in the queue, with their verified amounts. Throws if a pending action spends one of them. */
 async function findUnspentOutputs(account: Account, inputs: Input[]): Promise<UnspentOutput[]> {
   if (!(await account.updateUnspents(0))) throw "network";
-  const wanted = new Set(inputs.map(keyOf));
+  const inputKeys = new Set(inputs.map(keyOf));
   const chosen = await account.choose(() => {
-    const found = account.getActualUnspents(true).filter((output) => wanted.has(keyOf(output)));
-    if (!found.length || found.length < wanted.size) throw "actions_noinputs_wait";
+    const found = account.getActualUnspents(true).filter((output) => inputKeys.has(keyOf(output)));
+    if (!found.length || found.length < inputKeys.size) throw "actions_noinputs_wait";
     return { inputs: found };
   });
   return chosen.inputs;
@@ -132,13 +132,13 @@ export class PaidContent {
     // The library starts the script with OP_DUP, which leaves an empty item before the payer's key: the payer could never take
     // the coins back. OP_IFDUP leaves none. The other bytes must stay, since they identify the output as an HTLC.
     payment.output![0] = bitcoin.opcodes.OP_IFDUP;
-    const others = outputs.flatMap((output) =>
+    const otherPayments = outputs.flatMap((output) =>
       output.address && output !== locked ? { to: output.address, amount: output.amount } : [],
     );
     const account = this.#platform.app.Actions.addAccount(sender);
     const txb = await this.#build({
       inputs: await findUnspentOutputs(account, inputs),
-      payments: [{ to: payment.output!, amount: locked.amount }, ...others],
+      payments: [{ to: payment.output!, amount: locked.amount }, ...otherPayments],
       changeAddress: sender,
       sign: (builder, input, position) => account.signInput(builder, input, position),
     });

@@ -71,8 +71,8 @@ export class KeyPool {
     void runExclusive(KEY, async () => {
       this.current = undefined;
       this.current = this.get(); // another tab may have created the pack
-      const known = this.getPack(address);
-      if (known) return known;
+      const existing = this.getPack(address);
+      if (existing) return existing;
       const pack = await this.#createPack();
       const id = makeid();
       this.current.packs[id] = pack;

@@ -55,7 +55,7 @@ export class UserNodes {
     this.#request("nodes.revoke", node, ({ data, error }) => error || data, revoked);
   };
 
-  #find = ({ host }: UserNode) => this.userlist.find((known) => known.host === host);
+  #find = ({ host }: UserNode) => this.userlist.find((existing) => existing.host === host);
 
   createlocally = (node: UserNode, done?: Done<UserNode>): void => {
     this.load();
@@ -67,10 +67,10 @@ export class UserNodes {
 
   updatelocally = (node: UserNode, done?: Done<UserNode>): void => {
     this.load();
-    const known = this.#find(node);
-    if (!known) return done?.(`${this.#platform.app.localization.e("e13293")} /ul100`);
-    Object.assign(known, { ws: node.ws, port: node.port, name: node.name });
-    this.#store(done, known);
+    const existing = this.#find(node);
+    if (!existing) return done?.(`${this.#platform.app.localization.e("e13293")} /ul100`);
+    Object.assign(existing, { ws: node.ws, port: node.port, name: node.name });
+    this.#store(done, existing);
   };
 
   revokelocally = ({ host }: UserNode, done?: Done): void => {

@@ -96,8 +96,8 @@ export class Activity {
       ? { name, address, image: image!.length > MAX_IMAGE_URL_LENGTH ? "" : image, subscribes_count, subscribers_count }
       : { value: String(value) };
     if (isUser && RATED_KINDS.includes(kind)) {
-      const known = list.find((entry) => entry.id === id)?.data;
-      data.value = Number(value ?? 0) + (known ? Number(known.value) || 1 : 0);
+      const previous = list.find((entry) => entry.id === id)?.data;
+      data.value = Number(value ?? 0) + (previous ? Number(previous.value) || 1 : 0);
     }
     const entry = { index, id, type, data, date: this.#platform.currentTime() };
     const others = list.filter((other) => other.id !== id && other.index !== index);
@@ -150,11 +150,11 @@ export class Activity {
 
   /** The account with the highest rating by the user. Of several, the one that was rated last. */
   getbestaddress = (): string => {
-    const known = (this.latest.like ?? [])
+    const rated = (this.latest.like ?? [])
       .filter(isPerson)
       .filter(({ data }) => Number(data.subscribers_count) + Number(data.subscribes_count));
-    const best = Math.max(1, ...known.map(({ data }) => data.value ?? 0));
-    return known.find(({ data }) => data.value === best)?.data.address ?? "";
+    const best = Math.max(1, ...rated.map(({ data }) => data.value ?? 0));
+    return rated.find(({ data }) => data.value === best)?.data.address ?? "";
   };
 
   getinterestingUsers = (): { probability: number; address: string }[] => {

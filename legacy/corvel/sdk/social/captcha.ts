@@ -43,8 +43,8 @@ export class Captcha {
     const { api, localization } = this.#platform.app;
     if (refresh) this.current = null;
     const isHex = path === "captchaHex";
-    const known = { captcha: this.done || this.current, ...(isHex && { language: localization.key }) };
-    const captcha: CaptchaData = await api.fetchauth(path, known, options);
+    const parameters = { captcha: this.done || this.current, ...(isHex && { language: localization.key }) };
+    const captcha: CaptchaData = await api.fetchauth(path, parameters, options);
     this.current = captcha.id;
     if (captcha.id !== this.done) this.done = null;
     this.save();

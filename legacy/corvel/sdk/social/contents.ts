@@ -52,8 +52,8 @@ export class Contents {
   forget = (): void => void (this.storage = new Map());
 
   get = (author: string, done?: Done<ContentItem[]>): void => {
-    const known = this.storage.get(author);
-    if (known && Date.now() - known.time.getTime() < CACHE_MS) return done?.(known.data);
+    const cached = this.storage.get(author);
+    if (cached && Date.now() - cached.time.getTime() < CACHE_MS) return done?.(cached.data);
     let loading = this.#loading.get(author);
     if (!loading) {
       loading = this.#load(author).finally(() => this.#loading.delete(author));

@@ -68,9 +68,9 @@ export class TagMemory {
     const amount = value || 1;
     const remembered = this.storage.tags;
     for (const tag of tags.filter((name) => !(name in {}) && name.length <= MAX_TAG_LENGTH)) {
-      const known = (remembered[tag] ??= { c: 0 });
-      known.c += amount;
-      if (amount > 0) known.date = this.#platform.currentTime();
+      const entry = (remembered[tag] ??= { c: 0 });
+      entry.c += amount;
+      if (amount > 0) entry.date = this.#platform.currentTime();
     }
     const latest = Object.keys(remembered).toSorted((a, b) => (remembered[b].date ?? 0) - (remembered[a].date ?? 0));
     for (const tag of latest.slice(MAX_TAGS)) delete remembered[tag];

@@ -60,9 +60,9 @@ const exportNotification = (notification: AppNotification): object =>
 function importValue(value: any): unknown {
   if (!value?.exported) return value;
   const { exported, type } = value;
-  const shown = new kits.alias[type === "accSet" ? "settings" : type]();
-  shown._import(type === "userInfo" ? { ...exported, ...NO_RELATIONS } : exported);
-  return shown;
+  const display = new kits.alias[type === "accSet" ? "settings" : type]();
+  display._import(type === "userInfo" ? { ...exported, ...NO_RELATIONS } : exported);
+  return display;
 }
 
 /** Returns an empty list if the stored notification is damaged. */
@@ -79,9 +79,9 @@ const timeOf = ({ time, nTime }: AppNotification): number => Number(time ?? nTim
 
 /** Removes duplicates and old notifications. */
 function selectForStorage(notifications: AppNotification[]): AppNotification[] {
-  const known = new Set<string>();
+  const seenIds = new Set<string>();
   return notifications
-    .filter(({ txid }) => !txid || (!known.has(txid) && known.add(txid)))
+    .filter(({ txid }) => !txid || (!seenIds.has(txid) && seenIds.add(txid)))
     .toSorted((a, b) => timeOf(b) - timeOf(a))
     .slice(0, MAX_STORED);
 }
@@ -186,13 +186,13 @@ export class Notifications {
   #mergeOtherTabs(key: string): void {
     if (readText(key) === this.#storedText) return;
     const { notifications } = this.#read(key);
-    const known = new Map(this.storage.notifications?.map((notification) => [notification.txid, notification]));
+    const existing = new Map(this.storage.notifications?.map((notification) => [notification.txid, notification]));
     let hasNewlySeen = false;
     for (const theirs of Array.isArray(notifications) ? (notifications as AppNotification[]) : []) {
-      const own = known.get(theirs.txid);
-      if (!own && theirs.txid) this.storage.notifications?.push(...importNotification(theirs));
-      if (!own || own.seen || !theirs.seen) continue;
-      own.seen = theirs.seen;
+      const ours = existing.get(theirs.txid);
+      if (!ours && theirs.txid) this.storage.notifications?.push(...importNotification(theirs));
+      if (!ours || ours.seen || !theirs.seen) continue;
+      ours.seen = theirs.seen;
       hasNewlySeen = true;
     }
     this.#serialized = undefined;

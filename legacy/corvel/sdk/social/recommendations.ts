@@ -167,8 +167,8 @@ export class Recommendations {
     const posts = await fetchPosts(this.#platform, task);
     if (session !== this.#session) return; // the user has signed out
     task.status = "completed";
-    const known = new Set([...this.storage.shares, ...this.shares].map(({ txid }) => txid));
-    for (const post of posts.filter(({ txid }) => !known.has(txid))) {
+    const existingIds = new Set([...this.storage.shares, ...this.shares].map(({ txid }) => txid));
+    for (const post of posts.filter(({ txid }) => !existingIds.has(txid))) {
       this.sharesinfo[post.txid] = { key: task.type, info: infoOf(task) };
       this.shares.push(post);
     }
@@ -191,13 +191,13 @@ export class Recommendations {
 
   getshares = (count = 1): hShare[] => {
     this.shares = welcome(this.#platform, this.shares); // the user may have blocked an author since
-    const taken = this.shares.splice(0, count || 1);
-    if (!taken.length) return taken;
+    const nextPosts = this.shares.splice(0, count || 1);
+    if (!nextPosts.length) return nextPosts;
     const date = this.#platform.currentTime();
-    const recommended = taken.map(({ txid }) => ({ txid, date })).toReversed();
+    const recommended = nextPosts.map(({ txid }) => ({ txid, date })).toReversed();
     this.storage.shares = [...recommended, ...this.storage.shares].slice(0, MAX_STORED);
     this.save();
-    return taken;
+    return nextPosts;
   };
 
   /** Called when the user likes a recommended post. */

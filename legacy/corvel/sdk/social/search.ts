@@ -45,8 +45,8 @@ export class Search {
     useCache?: boolean,
   ): void => {
     const query = removeSpecialCharacters(text);
-    const known = useCache && type !== "fs" && this.getcached(query, block, type, start, count, author);
-    if (known) return done?.(known, block);
+    const cached = useCache && type !== "fs" && this.getcached(query, block, type, start, count, author);
+    if (cached) return done?.(cached, block);
     if (!query) return done?.({});
     const parameters = [query, type, block, start || 0, count || PAGE_SIZE];
     if (author && author !== ANY_AUTHOR) parameters.push(author);
@@ -116,9 +116,9 @@ export class Search {
     author?: string | null,
   ): void => {
     const authors = ((this.storage[type] ??= table())[query] ??= table());
-    const known = ((authors[author || ANY_AUTHOR] ??= table())[String(block)] ??= { ...found, data: [] });
+    const cached = ((authors[author || ANY_AUTHOR] ??= table())[String(block)] ??= { ...found, data: [] });
     const items = Array.isArray(found.data) ? found.data.slice(0, count) : [];
-    items.forEach((item, i) => item && (known.data[start + i] = item));
+    items.forEach((item, i) => item && (cached.data[start + i] = item));
   };
 
   /** Pages call this before a search. Nothing needs to be prepared. */

@@ -20,7 +20,7 @@ const COUNTED_BLOCKS = 23_700;
 const BLOCK_STEP = 1000;
 
 const listOf = (answer: unknown): CloudTag[] =>
-  Array.isArray(answer) ? answer.filter((known) => typeof known?.tag === "string") : [];
+  Array.isArray(answer) ? answer.filter((entry) => typeof entry?.tag === "string") : [];
 const textOf = (value?: number | string | null): string => (value ? String(value) : "");
 const largest = (counts: number[]): number => Math.max(0, ...counts);
 
@@ -98,16 +98,16 @@ export class Tags {
   gettag = (tag: string): CloudTag => {
     let rarest = 2;
     for (const [loc, cloud] of this.#clouds())
-      for (const known of cloud) {
-        if (known.tag === tag) return Object.assign(known, { loc });
-        rarest = Math.min(rarest, known.count);
+      for (const entry of cloud) {
+        if (entry.tag === tag) return Object.assign(entry, { loc });
+        rarest = Math.min(rarest, entry.count);
       }
     return { tag, count: rarest / 2, loc: this.#language() };
   };
 
   getcloudall = (): Record<string, CloudTag> => {
     const all: Record<string, CloudTag> = Object.create(null);
-    for (const [, cloud] of this.#clouds()) for (const known of cloud) all[known.tag] = known;
+    for (const [, cloud] of this.#clouds()) for (const entry of cloud) all[entry.tag] = entry;
     return all;
   };
 

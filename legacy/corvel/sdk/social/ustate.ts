@@ -96,8 +96,8 @@ export class UserStates {
     const state = app.hsdk.userState.get(address ?? sdk.address.hvra()?.address ?? "");
     if (!state) return "info";
     if (state.trial) return "trial";
-    const left = { postunspent: state.post_unspent, scoreunspent: state.score_unspent }[what];
-    return left !== undefined && left <= 0 && what;
+    const remaining = { postunspent: state.post_unspent, scoreunspent: state.score_unspent }[what];
+    return remaining !== undefined && remaining <= 0 && what;
   };
 
   metrics = (): Record<string, Metric> => {

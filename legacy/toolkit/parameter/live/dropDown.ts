@@ -19,14 +19,14 @@ export function bindDropDown(field: Field): void {
   const entries = [...list.querySelectorAll(".vc_value")];
   let listeners = new AbortController();
   /** The input's text before it was cleared for a search. */
-  let saved = "";
+  let clearedText = "";
   /** Set when the field is rendered again. Removing the old input can cause another "change" event. */
   let isReplaced = false;
 
   const isOpen = () => box.classList.contains("opened");
   function restore(): void {
-    if (saved && !input.value) input.value = saved;
-    saved = "";
+    if (clearedText && !input.value) input.value = clearedText;
+    clearedText = "";
   }
   function close(): void {
     restore();
@@ -51,14 +51,14 @@ export function bindDropDown(field: Field): void {
     const startSearch = () => {
       if (!isOpen()) return;
       input.focus({ preventScroll: true });
-      saved = input.value;
+      clearedText = input.value;
       input.value = "";
     };
     setTimeout(startSearch, SEARCH_DELAY_MS);
   }
 
   function choose(choice: unknown): void {
-    saved = "";
+    clearedText = "";
     input.value = String(choice);
     input.dispatchEvent(new Event("change", { bubbles: true }));
     close();
@@ -100,8 +100,8 @@ export function bindDropDown(field: Field): void {
   }
 
   function matchesInput(entry: Element): boolean {
-    const text = input.value.toLowerCase();
-    return [entry.getAttribute("value")!, entry.textContent].some((own) => own.toLowerCase().includes(text));
+    const query = input.value.toLowerCase();
+    return [entry.getAttribute("value")!, entry.textContent].some((text) => text.toLowerCase().includes(query));
   }
   function search({ key }: KeyboardEvent): void {
     if (["Enter", "Escape", "Tab", "Shift"].includes(key)) return;

@@ -17,9 +17,9 @@ export async function findAddress({ app, sdk }: Platform, text?: string | null):
   const { nameAddress, userInfo } = app.hsdk;
   const name = text.toLowerCase();
   const hasName = (profile?: { name: string }) => profile?.name.toLowerCase() === name;
-  const own = userInfo.getmyoriginal();
-  const known = hasName(own) ? own : userInfo.findlocal(hasName);
-  return known?.address || sdk.users.nameaddressstorage[name] || (await nameAddress.load(name)) || null;
+  const ownProfile = userInfo.getmyoriginal();
+  const profile = hasName(ownProfile) ? ownProfile : userInfo.findlocal(hasName);
+  return profile?.address || sdk.users.nameaddressstorage[name] || (await nameAddress.load(name)) || null;
 }
 
 /** Returns the owner's address, or "hvrasystem" if a page of the site has the name. */
