@@ -38,8 +38,8 @@ test("a start calls back once, for guests and for signed-in users, whose account
   expect(Object.keys(app.Actions.getAccounts())).toEqual([alice.address]);
 });
 
-test.each(["answered", "still open"])(
-  "a balance asked for before the wallet addresses are there, and %s then, lacks no coins",
+test.each(["answered", "pending"])(
+  "the balance includes all wallet addresses, even if an earlier request for it is %s",
   async (state) => {
     const { app, controls } = host;
     host.signIn(alice);

@@ -224,7 +224,7 @@ test.each<[string, () => unknown]>([
     },
   ],
   [
-    "with a forbidden storage",
+    "with local storage blocked",
     async () => {
       await member();
       Object.defineProperty(globalThis, "localStorage", { configurable: true, get: refuse });

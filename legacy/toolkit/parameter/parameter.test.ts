@@ -3,14 +3,19 @@ import { Parameter, pstranslit, type ParameterOptions } from "../index";
 
 test.each<[string, ParameterOptions, unknown[], unknown]>([
   ["an empty number is 0", { type: "NUMBER", value: 5 }, [""], 0],
-  ["what is no amount is nothing", { type: "cash" }, ["abc"], null],
-  ["one end of a range", { type: "numberrange" }, ["12", 0], [12, ""]],
-  ["an end that is no number is open", { type: "cashrange", value: [1, 2] }, ["abc", 1], [1, ""]],
-  ["a choice is chosen", { type: "valuesmulti", value: ["a"] }, ["b"], ["a", "b"]],
-  ["and given up", { type: "valuesmulti", value: ["a", "b"] }, ["a"], ["b"]],
-  ["hours of a day", { type: "hours" }, ["09:00", "mo", "start"], { mo: { start: "09:00", end: null } }],
+  ["an invalid amount becomes null", { type: "cash" }, ["abc"], null],
+  ["one bound of a range is set", { type: "numberrange" }, ["12", 0], [12, ""]],
+  ["an invalid bound of a range is cleared", { type: "cashrange", value: [1, 2] }, ["abc", 1], [1, ""]],
+  ["a choice is selected", { type: "valuesmulti", value: ["a"] }, ["b"], ["a", "b"]],
+  ["a selected choice is deselected", { type: "valuesmulti", value: ["a", "b"] }, ["a"], ["b"]],
+  [
+    "the opening hour of a day is set",
+    { type: "hours" },
+    ["09:00", "mo", "start"],
+    { mo: { start: "09:00", end: null } },
+  ],
   ["a picture is added", { type: "image", value: ["a"] }, ["b"], ["a", "b"]],
-  ["the value stays when only the operator changes", { type: "string", value: "a" }, ["___nochange"], "a"],
+  ["the value stays the same if only the operator changes", { type: "string", value: "a" }, ["___nochange"], "a"],
 ])("%s", (_, options, values, expected) => {
   const [_onChange, onChange] = [vi.fn(), vi.fn()];
   const parameter = new Parameter({ ...options, _onChange, onChange });

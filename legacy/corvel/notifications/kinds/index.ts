@@ -11,14 +11,14 @@ export type { Kind } from "./kindContext";
 export type ExtensibleKind = Kind & Required<Pick<Kind, "clbks" | "refs">>;
 
 export function createKinds(platform: Platform, templates: Templates): Record<string, ExtensibleKind> {
-  const help = new KindContext(platform, templates);
+  const context = new KindContext(platform, templates);
   const kinds: Record<string, Kind> = {
     /** Confirms that the proxy has registered an address. */
     registered: { loadMore: ({ addr }) => platform.ws?.acknowledge(addr) },
     connectionfailed: { loadMore: () => {} },
-    transaction: transactionKind(help),
-    ...blockKinds(help),
-    ...socialKinds(help),
+    transaction: transactionKind(context),
+    ...blockKinds(context),
+    ...socialKinds(context),
   };
   return Object.fromEntries(Object.entries(kinds).map(([name, kind]) => [name, { clbks: {}, refs: {}, ...kind }]));
 }

@@ -15,8 +15,8 @@ const UNITS_PER_COIN = 1e8;
 
 const textBlock = (html: string): string => String(markup`<div class="text">${new Markup(html)}</div>`);
 
-export function socialKinds(help: KindContext): Record<string, Kind> {
-  const { e, isBlocked, isOn, loadAuthor, openPost, platform, templates } = help;
+export function socialKinds(context: KindContext): Record<string, Kind> {
+  const { e, isBlocked, isOn, loadAuthor, openPost, platform, templates } = context;
   const { app } = platform;
 
   async function loadPost(id?: string): Promise<hShare | undefined> {
@@ -178,7 +178,7 @@ export function socialKinds(help: KindContext): Record<string, Kind> {
     fastMessageEventsFst: ({ amount, donation }, toast) => {
       if (!donation || !amount) return;
       elementsOf(toast.el)[0].classList.add("dnt");
-      help.play("donatehearts");
+      context.play("donatehearts");
     },
     notificationData: (notification) => {
       const [setting, key] = commentReasons.get(reasonOf(notification)) ?? [];

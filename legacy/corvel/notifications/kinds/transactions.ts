@@ -16,8 +16,8 @@ const NOTES = new Map([
   ["a:a", ""],
 ]);
 
-export function transactionKind(help: KindContext): Kind {
-  const { e, isOn, platform, templates } = help;
+export function transactionKind(context: KindContext): Kind {
+  const { e, isOn, platform, templates } = context;
   const { app } = platform;
   const mainAddress = () => platform.sdk.address.hvra()?.address;
   const amountOf = ({ amountall, tx }: AppNotification): number => amountall || tx!.amount!;
@@ -46,7 +46,7 @@ export function transactionKind(help: KindContext): Kind {
     notification.address = sender;
     notification.opmessage = getOpreturn(transaction);
     notification.cointype = getCoibaseType(transaction, mainAddress());
-    if (sender) notification.user = await help.loadAuthor(sender, notification.type === "userInfo");
+    if (sender) notification.user = await context.loadAuthor(sender, notification.type === "userInfo");
   }
 
   function caption(notification: AppNotification): string {
@@ -77,7 +77,7 @@ export function transactionKind(help: KindContext): Kind {
         return templates.user(me, templates.transaction(notification, reason), false, e("transactionCome"), "", time);
       }
       const isOwn = address === mainAddress();
-      if (isOwn || help.isBlocked(address) || !isOn("transactions") || !user?.name || !isLargeEnough(notification))
+      if (isOwn || context.isBlocked(address) || !isOn("transactions") || !user?.name || !isLargeEnough(notification))
         return "";
       return templates.user(user, "", true, caption(notification), templates.transaction(notification), time);
     },
@@ -98,8 +98,8 @@ export function transactionKind(help: KindContext): Kind {
       }),
 
     fastMessageEventsFst: ({ opmessage }) => {
-      if (opmessage === "a:subscription") help.play("paidsubscription");
-      else if (NOTES.has(opmessage)) help.play("donatehearts");
+      if (opmessage === "a:subscription") context.play("paidsubscription");
+      else if (NOTES.has(opmessage)) context.play("donatehearts");
     },
 
     notificationData: (notification, user) => {

@@ -8,7 +8,7 @@ beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
 /** A profile in the nodes' format. */
-async function stands(state: object): Promise<void> {
+async function setState(state: object): Promise<void> {
   host.controls.answer("getuserstate", [{ address: boris.address, ...state }]);
   await host.app.hsdk.userState.load(boris.address, true);
 }
@@ -32,26 +32,26 @@ test("profiles are returned by address, and an error is reported once", async ()
 });
 
 test.each<[string, Partial<UserState> & Record<string, unknown>, boolean]>([
-  ["the threshold", { reputation: -12 }, true],
-  ["just above the threshold", { reputation: -11.9 }, false],
-  ["grave complaints", { flags: { 2: 7 }, postcnt: 7, likers_count: 10 }, true],
-  ["light ones", { flags: { 1: 7 }, postcnt: 7, likers_count: 10 }, false],
-  ["too many for a post", { flags: { 1: 6 }, likers_count: 100 }, true],
-  ["of a popular author", { flags: { 1: 6 }, likers_count: 101, blockers_count: 99 }, false],
-  ["first complaints", { firstFlags: { 1: 21 }, likers_count: 20, regdate: 1 }, true],
+  ["a reputation at the threshold", { reputation: -12 }, true],
+  ["a reputation just above the threshold", { reputation: -11.9 }, false],
+  ["many severe complaints", { flags: { 2: 7 }, postcnt: 7, likers_count: 10 }, true],
+  ["as many light complaints", { flags: { 1: 7 }, postcnt: 7, likers_count: 10 }, false],
+  ["many complaints per post", { flags: { 1: 6 }, likers_count: 100 }, true],
+  ["many complaints about a popular author", { flags: { 1: 6 }, likers_count: 101, blockers_count: 99 }, false],
+  ["many complaints about the first posts", { firstFlags: { 1: 21 }, likers_count: 20, regdate: 1 }, true],
 ])("an account is hidden or shown depending on its reputation and complaints: %s", async (_case, state, isBlocked) => {
-  await stands(state);
+  await setState(state);
   for (const account of [null, alice]) {
     host.signIn(account);
     expect(sdk().user.reputationBlocked(boris.address)).toBe(isBlocked);
-    expect(sdk().user.reputationBlockedNotMe(boris.address)).toBe(isBlocked); // for a guest, too
+    expect(sdk().user.reputationBlockedNotMe(boris.address)).toBe(isBlocked); // also for guests
   }
   host.signIn(boris);
   expect([sdk().user.reputationBlockedNotMe(), sdk().user.reputationBlockedMe()]).toEqual([false, isBlocked]);
 });
 
 test("external links of new accounts are hidden from everybody except their author", async () => {
-  await stands({ reputation: 19 });
+  await setState({ reputation: 19 });
   const { hiddenComment } = sdk().user;
   const spam = { address: boris.address, message: "see https://shop.test/coins" };
   const own = { ...spam, message: "see merelin://post?s=1" };
@@ -63,7 +63,7 @@ test("external links of new accounts are hidden from everybody except their auth
   expect(seen).toEqual([hidden, hidden, [false, false, false, false]]);
   expect(hiddenComment({ ...own, blck_cnt_cmt: 1 })).toBe("hiddenCommentLabel");
   host.signIn(null);
-  await stands({ reputation: -0.5 });
+  await setState({ reputation: -0.5 });
   expect(hiddenComment({ ...own, scoreDown: 5 })).toBe("hiddenCommentLabel");
 });
 

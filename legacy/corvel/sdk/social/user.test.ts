@@ -33,8 +33,8 @@ afterEach(async () => {
 });
 
 test.each([
-  ["at once", undefined],
-  ["although the node says that the first shall come later", { error: 28 }],
+  ["without errors", undefined],
+  ["even if the node delays the first one", { error: 28 }],
 ])("two successive changes of settings are both published, %s", async (_case, failure) => {
   host.controls.publish(alice.address, "accSet", { d: JSON.stringify({ pin: "post", monetization: true }) });
   host.controls.mine();
@@ -84,11 +84,11 @@ test("an account is deleted from the chain first, then from the video servers an
 });
 
 test.each<[string, unknown, () => unknown]>([
-  ["a node says later", 28, () => host.controls.fail(SEND, { error: 28 }, 2)],
-  ["a node refuses", 61, () => host.controls.fail(SEND, { error: 61 }, 2)],
+  ["the node asks to retry later", 28, () => host.controls.fail(SEND, { error: 28 }, 2)],
+  ["the node rejects the transaction", 61, () => host.controls.fail(SEND, { error: 61 }, 2)],
   ["no node answers", "balance", () => host.controls.fail("txunspent", {}, Infinity)],
   [
-    "all coins are still locked",
+    "all coins are locked",
     "actions_noinputs_wait",
     async () => {
       const { controls, signIn, app } = host;

@@ -97,10 +97,10 @@ const everything = () => {
 
 test.each<[string, () => void]>([
   ["a guest", () => host.signIn(null)],
-  ["somebody whom the chain doesn't know", () => {}],
-  ["somebody without a node", () => [0, 1].forEach(host.controls.stopNode)],
+  ["an account without a profile", () => {}],
+  ["a user without a node", () => [0, 1].forEach(host.controls.stopNode)],
   [
-    "somebody whose browser keeps nothing",
+    "a user whose browser blocks local storage",
     () => {
       const refuse = () => {
         throw new DOMException("forbidden", "SecurityError");
@@ -108,7 +108,7 @@ test.each<[string, () => void]>([
       vi.stubGlobal("localStorage", { getItem: refuse, setItem: refuse, removeItem: refuse });
     },
   ],
-])("every function calls back once for %s", async (_who, prepare) => {
+])("every function calls back once for %s", async (_case, prepare) => {
   prepare();
   const answers: Record<string, number> = {};
   for (const [name, call] of everything())

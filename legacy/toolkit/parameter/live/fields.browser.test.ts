@@ -22,12 +22,18 @@ async function type(text: string, selector?: string): Promise<void> {
 }
 
 test.each<[string, ParameterOptions, string, string, unknown]>([
-  ["a number within its limits", { type: "number", format: { max: 3 } }, "05", "3", 3],
-  ["a number with decimals", { type: "number", format: { Precision: 2 } }, "1.239", "1.24", 1.24],
-  ["a nickname", { type: "nickname" }, "Иван!", "Ivan", "Ivan"],
-  ["a text without what it may not have", { type: "string", format: { Length: 4 } }, "a<b>cde", "abcd", "abcd"],
-  ["a phone number", { type: "phone" }, "1234567890", "(123) 456-7890", "(123) 456-7890"],
-  ["several lines", { type: "text", value: "\n\nold" }, "a{Enter}b", "a\nb", "a\nb"],
+  ["a number is limited to the maximum", { type: "number", format: { max: 3 } }, "05", "3", 3],
+  ["a number is rounded to its decimals", { type: "number", format: { Precision: 2 } }, "1.239", "1.24", 1.24],
+  ["a nickname is transliterated", { type: "nickname" }, "Иван!", "Ivan", "Ivan"],
+  [
+    "a text loses forbidden and excess characters",
+    { type: "string", format: { Length: 4 } },
+    "a<b>cde",
+    "abcd",
+    "abcd",
+  ],
+  ["a phone number is formatted", { type: "phone" }, "1234567890", "(123) 456-7890", "(123) 456-7890"],
+  ["a text may have several lines", { type: "text", value: "\n\nold" }, "a{Enter}b", "a\nb", "a\nb"],
 ])("%s", async (_, options, typed, shown, held) => {
   const parameter = show(options);
   expect(find().value).toBe(String(parameter.value));

@@ -65,8 +65,8 @@ export class Reputation extends NameRules {
     const { subscribers_count: subscribers = 0, postcnt, regdate } = standing;
     const flags = counts(standing.flags);
     const complaints = sum(flags.map(([, count]) => count));
-    if (reputation < 100 && blockers > 100 && subscribers < blockers && complaints > 50 && 2 * complaints > likers)
-      return true;
+    const isMostlyBlocked = blockers > 100 && blockers > subscribers;
+    if (reputation < 100 && isMostlyBlocked && complaints > 50 && 2 * complaints > likers) return true;
     const isPopular = likers > 100 && blockers < 100;
     if (!isPopular && flags.some(([, count]) => count / (postcnt || 1) > 5)) return true;
     const weighted = sum(flags.map(([reason, count]) => (reason === SEVERE_REASON ? 3 * count : count)));
