@@ -1,2 +1,2 @@
-/** What the page shows of a call. Load it once there is one. */
+/** The screens of a call. Loaded for the first call. */
 export { default as CallScreens } from "./CallScreens.vue";

@@ -1,4 +1,6 @@
-/** People know themselves from the mirror. A camera that does not say where it looks is taken for one at the front. */
+/**
+ * Whether to mirror the preview, as people know themselves from a mirror. A camera without a direction counts as a front camera.
+ */
 export function isFrontCamera(stream: MediaStream | null): boolean {
   const { facingMode = "user" } = stream?.getVideoTracks()[0]?.getSettings() ?? {};
   return !["environment", "left", "right"].includes(facingMode);

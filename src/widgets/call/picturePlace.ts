@@ -1,4 +1,4 @@
-/** Where the own picture lies over the other's, in px. It keeps clear of the header and the controls. */
+/** Positions the preview of the own camera, in px, clear of the header and the controls. */
 interface Size {
   width: number;
   height: number;

@@ -3,7 +3,7 @@ import { useCallStore } from "#features/calls/index";
 import { useTranslator } from "#shared/i18n/index";
 import { formatLength } from "#shared/lib/text/format";
 
-/** How far the call has got, in words, and its length once the two are connected. */
+/** The status of the call as a text, and its duration once it is connected. */
 export function useCallState() {
   const call = useCallStore();
   const { t } = useTranslator();

@@ -1,9 +1,9 @@
-/** Microphones, cameras and speakers of the device. The browser tells their names once it may use them. */
+/** The microphones, cameras and speakers of the device. The browser reveals their names once the permission is granted. */
 import { useEventListener } from "@vueuse/core";
 import { shallowRef } from "vue";
 import { useTranslator, type TextKey } from "#shared/i18n/index";
 
-/** The browser lists what the system has chosen twice: once by this name, and once by its own. */
+/** The browser lists the default device twice: under this id, and under its own. */
 const SYNONYMS = ["default", "communications"];
 const UNNAMED: Record<MediaDeviceKind, string> = { audioinput: "Mic", videoinput: "Camera", audiooutput: "Speaker" };
 const PHONE_SPEAKERS: Record<string, TextKey> = {
@@ -38,7 +38,7 @@ export function useMediaDevices() {
     return key ? t(key) : label || `${UNNAMED[kind]} ${deviceId.slice(0, 4)}`;
   }
 
-  /** The device itself behind an id that may only say "what the system has chosen". */
+  /** The actual device behind the id "default". */
   function realId(kind: MediaDeviceKind, id: string): string {
     if (id && !SYNONYMS.includes(id)) return id;
     const chosen = all.value.find((device) => device.kind === kind && device.deviceId === (id || "default"));

@@ -1,10 +1,10 @@
-/** Who keeps the open conversation from being encrypted, or can't read along. Asked for again every 30 seconds while somebody does. */
+/** Finds members of the open conversation without encryption keys. Checks again every 30 seconds while keys are missing. */
 import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { Timers } from "#shared/lib/async/timers";
 
 const RECHECK_MS = 30_000;
-/** On a slow line, the client hears of a new conversation only after it was opened. */
+/** On a slow connection, the client learns of a new room only after it was opened. */
 const UNKNOWN_ROOM_MS = 1000;
 
 export function useMissingKeys(roomId: () => string) {
@@ -27,7 +27,7 @@ export function useMissingKeys(roomId: () => string) {
     isRetrying.value = false;
   }
 
-  const checkQuietly = () => check().catch(() => {}); // the next turn comes by itself
+  const checkQuietly = () => check().catch(() => {}); // the next check follows anyway
   watch(
     roomId,
     () => {
@@ -39,7 +39,7 @@ export function useMissingKeys(roomId: () => string) {
     },
     { immediate: true },
   );
-  // somebody came, went or published keys
+  // members or their keys have changed
   watch(
     () => `${chat.peerKeysStatus.get(roomId())} ${chat.activeRoom?.invitedMembers}`,
     () => void checkQuietly(),

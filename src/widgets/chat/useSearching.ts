@@ -4,9 +4,9 @@ import { useChatStore } from "#entities/chat/store/index";
 import { isShortcut } from "#shared/lib/interaction/shortcut";
 
 /**
- * Whether the open room is being searched, and for what. The browser's own shortcut starts it. At its end the focus is back
- * where it was, or where `leave` puts it when that is gone; what was found stays in view. `foundText` is marked in the
- * messages, also after a result of the search over all chats was opened.
+ * The search in the open room. The browser's shortcut for searching starts it. When it ends, the focus returns to the previous
+ * element, or `leave` sets it if that element is gone. `foundText` is highlighted in the messages, also after a result of the
+ * search over all chats was opened.
  */
 export function useSearching(focus: () => void, leave: () => void) {
   const chat = useChatStore();

@@ -1,4 +1,4 @@
-/** The panel beside a conversation. What stands in it comes when it is first opened. */
+/** The side panel with the details of a conversation or person. Its content is loaded when it is first opened. */
 import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import PanelLoading from "#shared/ui/PanelLoading.vue";
 

@@ -1,4 +1,4 @@
-/** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
+/** The pages of the settings. The menu and the panel show all pages of this list. */
 import { Bell, HardDrive, Info, Monitor, Palette, Phone, Shield, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
@@ -7,15 +7,15 @@ import { isDesktopShell, isTorCapable } from "#shared/native/platform";
 import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 
 export interface SettingsPage {
-  /** In the menu. */
+  /** The label in the menu. */
   label: TextKey;
-  /** Above the page, where it differs. */
+  /** The title of the page, if it differs from the label. */
   title?: TextKey;
   icon: FunctionalComponent;
   component: Component;
-  /** Where only some hosts can have it. */
+  /** Whether the current platform has this page. */
   isOffered?: boolean;
-  /** How things stand there, at the end of its line in the menu. */
+  /** A component with the current state, at the end of the menu entry. */
   state?: Component;
 }
 

@@ -1,2 +1,2 @@
-/** The left pane of the chat page. */
+/** The sidebar of the chat page. */
 export { default as ChatSidebar } from "./ChatSidebar.vue";

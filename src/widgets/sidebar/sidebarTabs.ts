@@ -1,4 +1,4 @@
-/** Which tab of the sidebar is open, and what stands beside it in place of the conversation. The page has one sidebar. */
+/** The open tab of the sidebar, and the page that replaces the conversation, if any. */
 import { ref } from "vue";
 
 export type SidebarTab = "contacts" | "chats" | "settings";
@@ -15,7 +15,7 @@ function setTab(tab: SidebarTab): void {
   if (tab !== "settings") closeSettingsContent();
 }
 
-/** Whoever asks for a conversation sees it. */
+/** Closes the page that covers the conversation. */
 function showConversation(): void {
   isMakingGroup.value = false;
   setTab("chats");

@@ -5,7 +5,7 @@ export interface Month<Item> {
 
 const month = new Intl.DateTimeFormat([], { month: "long", year: "numeric" });
 
-/** The newest first. */
+/** The newest month first. */
 export function groupByMonth<Item extends { timestamp: number }>(items: readonly Item[]): Month<Item>[] {
   const months: Month<Item>[] = [];
   for (const item of [...items].sort((a, b) => b.timestamp - a.timestamp)) {

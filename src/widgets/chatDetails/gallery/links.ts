@@ -10,11 +10,11 @@ export interface LinkItem {
 export const linkAddress = (link: string): string => trimLink(link.startsWith("www.") ? `https://${link}` : link);
 export const linkHost = (link: string): string => new URL(linkAddress(link)).hostname;
 
-/** Those that the conversation itself shows as links. */
+/** The links that the conversation itself shows as links. */
 export const linksIn = (text: string): string[] =>
   (text.match(LINK_PATTERN) ?? []).filter((link) => isSafeUrl(linkAddress(link)));
 
-/** Each link once, where it was written last. `messages`: the newest first. */
+/** Each link once, with the newest message that contains it. `messages` has the newest first. */
 export function collectLinks(messages: readonly DisplayMessage[]): LinkItem[] {
   const items = new Map<string, LinkItem>();
   for (const message of messages) {

@@ -20,7 +20,7 @@ const TAB_OF: Partial<Record<MessageType, GalleryTab>> = {
   audio: "voice",
 };
 
-/** Most messages are on no tab. */
+/** Undefined for most messages. */
 export function tabOf({ type, deleted, fileInfo, content }: DisplayMessage): GalleryTab | undefined {
   const tab = TAB_OF[type];
   const hasSomething = tab === "links" ? linksIn(content).length > 0 : !!fileInfo;

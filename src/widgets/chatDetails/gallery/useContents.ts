@@ -1,6 +1,6 @@
 /**
- * What a room holds, found by going back through its history for as long as the open tab wants more. One walk serves all
- * tabs. What was found follows the database, and what arrives meanwhile joins it.
+ * Finds the files and links of a room by paging back through its history for as long as the open tab needs more. All tabs share
+ * the pages. Results follow the database, and new messages are added.
  */
 import { computed, onScopeDispose, reactive, shallowReactive, shallowRef, watch, type Ref } from "vue";
 import { localToMessages, useLiveQuery } from "#entities/chat/db/index";
@@ -14,12 +14,12 @@ const MAX_ARRIVED = 1000;
 export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
   const chat = useChatStore();
   const walk = reactive({ isRunning: false, isAtBeginning: false, hasFailed: false });
-  /** Ids in the database. Only those of the open tab are read: on the way to a rare file there may be thousands of links. */
+  /** Database ids. Only the messages of the open tab are read: a search for a rare file may pass thousands of links. */
   const found = shallowReactive<Record<GalleryTab, readonly number[]>>({ media: [], files: [], links: [], voice: [] });
   const counts = { media: 0, files: 0, links: 0, voice: 0 };
   const wanted = { ...counts };
   let before: number | undefined;
-  /** What is newer than the first step has arrived since. */
+  /** Messages after this time have arrived since the first page was read. */
   const start = shallowRef<number>();
   let isOver = false;
   onScopeDispose(() => (isOver = true));
@@ -54,7 +54,7 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
     walk.isRunning = false;
   }
 
-  /** Of the open tab. */
+  /** The items of the open tab. */
   function loadMore(): void {
     wanted[tab.value] = counts[tab.value] + STEP;
     void goBack();

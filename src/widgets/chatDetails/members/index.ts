@@ -1,3 +1,3 @@
-/** The people of a group in its details. */
+/** The members of a group, for its details. */
 export { default as DeleteGroupDialog } from "./DeleteGroupDialog.vue";
 export { default as MemberList } from "./MemberList.vue";

@@ -1,4 +1,4 @@
-/** What can lie under a conversation: the value is a CSS background. */
+/** The backgrounds for conversations. Each value is a CSS background. */
 export const WALLPAPER_COLORS = [
   { name: "Slate", value: "#64748b" },
   { name: "Stone", value: "#78716c" },

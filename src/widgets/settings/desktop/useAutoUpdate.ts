@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref } from "vue";
 import { getDesktopBridge, type DesktopUpdate } from "#shared/native/desktop";
 
-/** How far the desktop shell's own update has come. */
+/** The progress of an update of the desktop shell. */
 export function useAutoUpdate() {
   const shell = getDesktopBridge();
   const update = ref<DesktopUpdate>({ status: "idle", enabled: false });

@@ -1,7 +1,7 @@
 import { reactive } from "vue";
 import { getDesktopBridge, type DesktopSettings } from "#shared/native/desktop";
 
-/** The choices that the desktop shell keeps. A refused one goes back to what it was. */
+/** The settings that the desktop shell stores. A failed change is reverted. */
 export function useDesktopSettings() {
   const shell = getDesktopBridge();
   const chosen = reactive<DesktopSettings>({ closeToTray: true, openAtLogin: false });

@@ -1,7 +1,7 @@
 import type { MediaCacheEntry } from "#entities/chat/db/index";
 import type { TextKey } from "#shared/i18n/index";
 
-/** Names that cameras and programs give to everything. */
+/** File names that cameras and programs generate. */
 const GENERIC_NAME =
   /^(image(\.(png|jpe?g|webp|gif))?|video(\.(mp4|webm|mov))?|audio(\.(webm|ogg|mp3|wav))?|file|untitled)$/i;
 
@@ -16,10 +16,10 @@ const KINDS: Record<MediaCacheEntry["category"], Record<string, TextKey | undefi
   },
 };
 
-/** A cached file's own name, or what it is. */
+/** The name of a cached file, or its kind if the name says nothing. */
 export function storageItemLabel({ category = "file", fileName, mime }: MediaCacheEntry, t: (key: TextKey) => string) {
   if (fileName && category !== "voice" && !GENERIC_NAME.test(fileName)) return fileName;
   const kinds = KINDS[category];
-  const kind = mime.split("/", 1)[0].toLowerCase(); // the sender's word
+  const kind = mime.split("/", 1)[0].toLowerCase(); // from the sender, so it may be wrong
   return t((Object.hasOwn(kinds, kind) && kinds[kind]) || kinds.other);
 }

@@ -6,7 +6,7 @@ import type { DisplayRoom } from "#entities/chat/types";
 import { roomTitle } from "#features/rooms/index";
 import { useTranslator } from "#shared/i18n/index";
 
-/** What the account's media cache holds; it follows every change. */
+/** The contents of the account's media cache. Reactive. */
 export function useCacheContents() {
   const chat = useChatStore();
   const { t } = useTranslator();

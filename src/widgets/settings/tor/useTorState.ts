@@ -4,7 +4,7 @@ import { useTorStore } from "#features/transport/index";
 import { useTranslator } from "#shared/i18n/index";
 import type { ShownState } from "../StatusSection.vue";
 
-/** How Tor is, in a few words. Only phones can look from outside at the address that others see. */
+/** The status of Tor as a short text. Only phones can check the IP address that servers see. */
 export function useTorState() {
   const tor = useTorStore();
   const { t } = useTranslator();

@@ -1,12 +1,12 @@
-/** Which rooms stand in which folder of the room list. */
+/** Assigns rooms to the folders of the room list. */
 import type { DisplayRoom } from "#entities/chat/types";
 import type { Channel } from "#entities/platform/channels/index";
 
-/** Of conversations; beside them stand the channels. */
+/** The folders with rooms. The folder of channels is separate. */
 export type RoomFolder = "all" | "personal" | "groups" | "invites";
 export type Folder = RoomFolder | "channels";
 
-/** A room without messages, times and name is not worth a row. */
+/** Hides rooms without messages, time and name. */
 const isListable = ({ lastMessage, updatedAt, name }: DisplayRoom) =>
   !!lastMessage || updatedAt > 0 || !["", "-"].includes(name.trim());
 
@@ -22,7 +22,7 @@ export const roomsIn = (folder: RoomFolder, rooms: DisplayRoom[]): DisplayRoom[]
 const roomTime = ({ lastMessage, updatedAt }: DisplayRoom) => lastMessage?.timestamp || updatedAt;
 const channelTime = ({ lastContent }: Channel) => (lastContent?.time ?? 0) * 1000;
 
-/** Rooms in their given order, with the channels between them by time. */
+/** Merges the channels into the sorted rooms by time. */
 export function withChannels(rooms: DisplayRoom[], channels: Channel[]): (DisplayRoom | Channel)[] {
   const waiting = channels.toSorted((a, b) => channelTime(a) - channelTime(b));
   const rows: (DisplayRoom | Channel)[] = [];

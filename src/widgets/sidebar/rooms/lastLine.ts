@@ -1,4 +1,4 @@
-/** The second line of a room's row: whatever is newest there. */
+/** The second line of a room's row: the newest message, reaction, draft or typing person. */
 import { useTimeoutFn } from "@vueuse/core";
 import { computed, ref, watch } from "vue";
 import { currentDrafts, drafts } from "#entities/chat/drafts/index";
@@ -13,11 +13,11 @@ interface LastLine {
   text: string;
 }
 
-/** A text that is still encrypted after this time is shown as such. */
+/** A text that is not decrypted by then shows as encrypted. */
 const MAX_WAIT_MS = 10_000;
 const givenUp = new Set<string>();
 
-/** Whether the wait for a readable text has been in vain. */
+/** Whether decryption has taken too long. */
 function useLongWait(roomId: string, isWaiting: () => boolean) {
   const isOver = ref(givenUp.has(roomId));
   function end(): void {
@@ -35,7 +35,7 @@ export function useLastLine(room: () => DisplayRoom) {
   const { t } = useTranslator();
   const typing = useTypingText(room);
 
-  /** Empty for a message that can't be read yet, or is on its way. */
+  /** Empty for a message that is still being decrypted or sent. */
   const preview = computed(() => {
     const { lastMessage } = room();
     return !lastMessage && chat.awaitsLastMessages ? "" : formatPreview(lastMessage, room());
@@ -55,7 +55,7 @@ export function useLastLine(room: () => DisplayRoom) {
     return { kind: "message", text: reaction + preview.value };
   });
 
-  /** What waits to be sent in a room that is not open. */
+  /** The draft or unsent recording in a room that is not open. */
   function draftIn(roomId: string): string {
     if (roomId === chat.activeRoomId) return "";
     const note = currentDrafts()?.recordings.get(roomId)?.kind;
@@ -65,7 +65,7 @@ export function useLastLine(room: () => DisplayRoom) {
   function newest(): LastLine {
     const { id, membership, lastMessage } = room();
     if (typing.value) return { kind: "typing", text: typing.value };
-    // else whoever has gone to another chat at once would not know why it waits
+    // the user may have left the chat before it could say why the message waits
     if (chat.storedRoomMap.get(id)?.newReaders) return { kind: "question", text: t("contactList.needsAnswer") };
     const draft = draftIn(id);
     if (draft) return { kind: "draft", text: draft };
@@ -73,7 +73,7 @@ export function useLastLine(room: () => DisplayRoom) {
     const hasFailed = !lastMessage && chat.roomFetchStates.get(id)?.status === "error";
     return hasFailed ? { kind: "failed", text: t("contactList.loadError") } : message.value;
   }
-  // the same object as long as it says the same, so that the row is not drawn again
+  // returns the same object while its content is unchanged, so that the row is not rendered again
   return computed<LastLine>((before) => {
     const line = newest();
     return before && isEqual(before, line) ? before : line;

@@ -1,4 +1,4 @@
-/** Rooms chosen in the list, to do something with all of them. */
+/** The selected rooms of the list, for actions on all of them. */
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
 
@@ -13,7 +13,7 @@ export const useSelectionStore = defineStore("selection", () => {
     selectAll([id]);
   }
 
-  /** Unchoosing the last one ends it. */
+  /** Deselecting the last room ends the selection. */
   function toggle(id: string): void {
     const ids = new Set(selected.value);
     if (!ids.delete(id)) ids.add(id);

@@ -1,4 +1,4 @@
-/** Asks for what the rows in sight need: names and pictures, and what the list itself wants. */
+/** Loads what the visible rows need: names, pictures and the last messages. */
 import { onScopeDispose, watch, type Ref } from "vue";
 import { useDebounceFn } from "@vueuse/core";
 import { useChatStore } from "#entities/chat/store/index";
@@ -10,12 +10,12 @@ import { Timers } from "#shared/lib/async/timers";
 
 const TITLE_RETRIES = 3;
 
-/** Of several requests the newest one holds, whichever list it came from. */
+/** Only the newest request counts, from whichever list. */
 let generation = 0;
 
 type Load = (roomIds: string[], priority: "high", generation: number) => void;
 
-/** Call the result after scrolling; changes of the list are noticed. */
+/** The returned function must be called after scrolling. Changes of the list are watched. */
 export function useRoomsInView(
   rows: Readonly<Ref<(DisplayRoom | Channel)[]>>,
   scroller: Readonly<Ref<HTMLElement | null>>,
@@ -28,7 +28,7 @@ export function useRoomsInView(
   function roomsInView(margin: number): DisplayRoom[] {
     if (!scroller.value) return [];
     const { scrollTop, scrollHeight, clientHeight } = scroller.value;
-    const rowHeight = scrollHeight / rows.value.length; // large letters need more
+    const rowHeight = scrollHeight / rows.value.length; // rows are higher with a larger font
     const first = Math.floor(scrollTop / rowHeight) - margin;
     const end = Math.ceil((scrollTop + clientHeight) / rowHeight) + margin;
     return rows.value.slice(Math.max(0, first), end).filter((row) => "id" in row);
@@ -36,7 +36,7 @@ export function useRoomsInView(
 
   const idsOf = (some: DisplayRoom[]) => some.map(({ id }) => id);
 
-  /** Whom the newest message names, without being a member perhaps. */
+  /** The people in the newest message, who may not be members. */
   function loadMentioned(some: DisplayRoom[]): void {
     const mentioned = some.flatMap(({ lastMessage }) => [
       lastMessage?.systemMeta?.senderAddr,
