@@ -10,13 +10,13 @@ type Timer = ReturnType<typeof setTimeout>;
 const isOnline = () => globalThis.navigator?.onLine ?? true;
 
 /**
- * Keeps a service connected. The library retries its sync; after an error it is made to do so sooner. When the sync stays
- * stuck, the client is replaced by one on another home server. When no server answers, building a client is retried.
+ * Keeps the service connected, in three steps. After a sync error, the library's next attempt is brought forward. When the sync stays
+ * stuck, a client on another home server replaces the current one. When that fails on all servers, it is retried until it succeeds.
  */
 export class ClientRecovery {
   failoverActive = false;
   private watchdog?: SyncWatchdog;
-  /** Clients being built; more than one only while a later one takes over from an earlier one. */
+  /** The number of clients being built: two while a later build replaces an earlier one. */
   private builds = 0;
   private errorRetryAttempt = 0;
   private errorRetryTimer?: Timer;
@@ -108,7 +108,7 @@ export class ClientRecovery {
     return false;
   }
 
-  /** Moves to another home server that answers; without one, the old client goes on trying. */
+  /** Moves to the next home server that responds. If there is none, the current client keeps retrying. */
   async recreateOnNextMirror(): Promise<void> {
     if (this.failoverActive || this.isBuilding) return this.watchdog?.deferFailover();
     this.failoverActive = true;
@@ -140,7 +140,7 @@ export class ClientRecovery {
     }
   }
 
-  /** The server no longer takes this client's token, and the library has stopped its sync for good. */
+  /** Signs in again after the server has rejected the client's token, for which the library has stopped the sync. */
   async renewSession(refused: MatrixClient): Promise<void> {
     if (refused !== this.service.client) return;
     if (this.isBuilding) return void setTimeout(() => this.renewSession(refused), 1000);
@@ -176,7 +176,7 @@ export class ClientRecovery {
     globalThis.document?.removeEventListener("visibilitychange", this.recoverNow);
   }
 
-  /** The device is online again, or the application in front: no reason to wait longer. */
+  /** Skips the rest of the delay when the device is online again or the page becomes visible. */
   private recoverNow = (): void => {
     if (this.service.client || globalThis.document?.hidden) return;
     clearTimeout(this.recoveryTimer);
@@ -200,7 +200,7 @@ export class ClientRecovery {
   }
 }
 
-/** Another client is being built, or none is wanted any more. */
+/** A later build has started, or the service was destroyed. */
 export class SupersededError extends Error {
   override message = "Superseded by a later sign-in";
 }

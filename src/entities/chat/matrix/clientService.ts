@@ -2,13 +2,14 @@ import type { MatrixClient, Room } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#entities/chat/identifiers";
 import type { MatrixCredentials } from "#entities/chat/types";
+import { KeyedMutex } from "#shared/lib/async/keyedMutex";
 import * as account from "./account";
 import { ClientRecovery, SupersededError } from "./clientRecovery";
 import * as history from "./history";
 import { findLiveHost, pingServers, probeHost } from "./homeServers";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
-import { fetchWhenAllowed } from "./rateLimit";
+import { fetchWithRateLimit } from "./rateLimit";
 import * as rooms from "./rooms";
 import * as messages from "./sendMessages";
 import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
@@ -23,7 +24,7 @@ import { getUrlPreview } from "./urlPreview";
  * application's requests. Message bodies are encrypted before they get here; the library's own encryption stays off.
  */
 export class MatrixClientService {
-  /** Another one after a failover: read it anew for each request. */
+  /** A failover replaces it, so don't keep a reference. */
   client: MatrixClient | null = null;
   baseUrl: string;
   ready = false;
@@ -32,7 +33,7 @@ export class MatrixClientService {
   refusal?: SignInRefusedError;
   /** Not empty while traffic goes through Tor. */
   torProxyUrl = "";
-  /** No client is wanted any more. */
+  /** No client may be built until the next `init`. */
   destroyed = false;
   private credentials?: MatrixCredentials;
   private handlers: Partial<MatrixEventHandlers> = {};
@@ -47,8 +48,7 @@ export class MatrixClientService {
   private readonly longPoll = new LongPoll();
   private readonly syncRequests = new SyncRequests();
   private readonly recovery = new ClientRecovery(this);
-  /** The last task of each name, for `runExclusive`. */
-  private readonly lastTasks = new Map<string, Promise<unknown>>();
+  private readonly mutex = new KeyedMutex();
 
   constructor(host: string = MATRIX_HOSTS[0]) {
     this.baseUrl = serverUrl(host);
@@ -183,9 +183,9 @@ export class MatrixClientService {
       ...session,
       fetchFn: async (input, init) => {
         try {
-          return await fetchWhenAllowed(this.longPoll.fetch, input, init);
+          return await fetchWithRateLimit(this.longPoll.fetch, input, init);
         } catch (error) {
-          // Nobody handles this error once the client is stopped. Callers of other requests do.
+          // A stopped client doesn't handle errors of its sync, so the rejection would be unhandled.
           const isSync = /\/sync\b/.test(String(input));
           if (isSync && init?.signal?.aborted && this.client !== client) return new Promise(() => {});
           throw error;
@@ -264,18 +264,15 @@ export class MatrixClientService {
 
   // Requests. Most are functions in files of their own, bound to this service.
 
-  /** The client for a request that fails without one. */
+  /** The client, for requests that fail without one. */
   get running(): MatrixClient {
     if (!this.client) throw new Error("Client not initialized");
     return this.client;
   }
 
-  /** Tasks of the same name run one after the other. */
-  runExclusive(name: string, task: () => Promise<void>): Promise<void> {
-    const running = (this.lastTasks.get(name) ?? Promise.resolve()).then(task);
-    const end = running.catch(() => {}).finally(() => this.lastTasks.get(name) === end && this.lastTasks.delete(name));
-    this.lastTasks.set(name, end);
-    return running;
+  /** For changes that read the server's state first: those with the same key run one after the other. */
+  runExclusive(key: string, change: () => Promise<void>): Promise<void> {
+    return this.mutex.run(key, change);
   }
 
   private bind<Arguments extends unknown[], Result>(

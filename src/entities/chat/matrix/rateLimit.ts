@@ -39,7 +39,7 @@ export async function retryWhileUnavailable<T>(
  * should not fail because of them. Messages are left out, since the outbox retries them itself and the user can still withdraw them
  * meanwhile, and typing notices, since they would be outdated.
  */
-export async function fetchWhenAllowed(
+export async function fetchWithRateLimit(
   send: typeof fetch,
   input: URL | RequestInfo,
   init?: RequestInit,

@@ -10,6 +10,7 @@ import {
 } from "#entities/chat/identifiers";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
+import { KeyedMutex } from "#shared/lib/async/keyedMutex";
 import { sleep } from "#shared/lib/async/timeout";
 import { openVault, vault, vaultIsPersistent } from "#shared/lib/storage/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
@@ -119,19 +120,13 @@ export async function signOut(address: string, whenTabsFinished = async () => {}
   });
 }
 
-/** The last task of each user, where the browser has no locks. */
-const lastTasks = new Map<string, Promise<unknown>>();
+/** Where the browser has no locks. */
+const mutex = new KeyedMutex();
 
 /** One task at a time for each account, in all tabs, so that the second one finds the token that the first one has stored. */
 async function runExclusive<T>(username: string, task: () => Promise<T>): Promise<T> {
   const locks = globalThis.navigator?.locks;
-  if (locks) return (await locks.request(`sign-in:${username}`, task)) as T;
-  const running = Promise.resolve(lastTasks.get(username)).then(task);
-  lastTasks.set(
-    username,
-    running.catch(() => {}),
-  );
-  return await running;
+  return locks ? ((await locks.request(`sign-in:${username}`, task)) as T) : await mutex.run(username, task);
 }
 
 async function reuseToken(
