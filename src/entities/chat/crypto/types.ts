@@ -21,8 +21,8 @@ export interface EncryptedEntry {
   encrypted: string;
   nonce: string;
   /**
-   * The sender's index among the participants, who are ordered as in this record. Entries of earlier versions have none: there the
-   * participants are ordered by profile id.
+   * The sender's index among the participants. The recipients are in the order of the record. Entries of earlier versions have no index:
+   * the version of the message determines the order then.
    */
   place?: number;
 }

@@ -40,7 +40,7 @@ const publicServers = (): IceServer[] =>
   );
 
 /** Makes the client renew its list before the TURN credentials expire. A call waits up to `REFRESH_TIMEOUT_MS` for that. */
-export function keepIceServers(client: MatrixClient): void {
+export function refreshIceServers(client: MatrixClient): void {
   const voip = client as unknown as VoipClient;
   let refreshing: Promise<boolean> | undefined;
   let timeout: Promise<boolean> | undefined;
@@ -99,7 +99,8 @@ export function pickServersForId(servers: IceServer[], id: string): IceServer[] 
   );
 }
 
-interface CallInside {
+/** Private in the library's types. */
+interface CallInternals {
   client: MatrixClient;
   callId: string;
   turnServers: unknown[];
@@ -107,9 +108,9 @@ interface CallInside {
   forceTURN: boolean;
   createPeerConnection(): RTCPeerConnection;
 }
-const inside = MatrixCall.prototype as unknown as CallInside;
-const { createPeerConnection } = inside;
-inside.createPeerConnection = function () {
+const callPrototype = MatrixCall.prototype as unknown as CallInternals;
+const { createPeerConnection } = callPrototype;
+callPrototype.createPeerConnection = function () {
   const servers = pickServersForId(this.client.getTurnServers() as unknown as IceServer[], this.callId);
   this.forceTURN = torIsRequired();
   this.turnServers = servers.filter(({ _type }) => !this.forceTURN || _type === "turn");

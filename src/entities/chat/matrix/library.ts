@@ -4,16 +4,16 @@
  */
 import { ClientEvent, createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
 import "./syncBatches";
-import { keepIceServers } from "./iceServers";
+import { refreshIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
-import { forgetFailedCaptures } from "./runningCalls";
+import { allowRetryOfCaptures } from "./runningCalls";
 import { sendCallEvent } from "./sendCallEvent";
 import { sendRoomEvent } from "./sendEvent";
 import { validateResponses } from "./validateResponses";
 import type { SyncRequests } from "./syncRequests";
 import { SyncStore } from "./syncStore";
 
-/** The long poll of the sync has a longer one. */
+/** For all requests but the sync, which has a longer timeout. */
 const REQUEST_TIMEOUT_MS = 60_000;
 
 export { forwardClientEvents } from "./clientEvents";
@@ -22,13 +22,13 @@ export { startSync } from "./startSync";
 
 /** The client never requests profiles, since they come from the chain. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
-  // the library checks less than this, and would let calls ring that the browser can't answer
+  // the library only checks for a camera API, and calls would ring that the browser can't answer
   const disableVoip = !globalThis.RTCPeerConnection;
   const client = createClient({ logger: libraryLog, disableVoip, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
   client.off(ClientEvent.Sync, client["fixupRoomNotifications"]); // it marks all as read before the user's last message
-  keepIceServers(client);
-  forgetFailedCaptures(client);
+  refreshIceServers(client);
+  allowRetryOfCaptures(client);
   return client;
 }
 
