@@ -52,7 +52,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("tells of blocks, own transactions and changed profiles; after a cut of what was missed, and of nothing twice", async () => {
+test("reports blocks, own transactions and changed profiles once each, and missed ones after a reconnect", async () => {
   const { controls } = platform;
   // an open socket is told nothing before it has registered
   await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
@@ -81,7 +81,7 @@ test("tells of blocks, own transactions and changed profiles; after a cut of wha
   expect(seen).toEqual([newest, next, newest, missed[1], missed[0]]);
 });
 
-test("where everything goes through Tor, no socket opens, and news are asked for each minute", async () => {
+test("when everything goes through Tor, polls each minute instead of opening a socket", async () => {
   const { controls } = platform;
   await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
   const height = controls.mine();

@@ -8,7 +8,7 @@ import { onAccountChange } from "./accountChange";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy } from "./legacy";
 
-test("signs requests in the user's name until nobody is signed in, and tells of both", () => {
+test("signs requests while a user is signed in, and reports changes of the account", () => {
   legacy.bitcoin = bitcoin;
   const { user } = legacyAppConfig;
   const changes: (string | null)[] = [];

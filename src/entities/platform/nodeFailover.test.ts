@@ -18,7 +18,7 @@ async function reached(call: Promise<unknown>): Promise<string[]> {
 }
 const ask = () => callNodeWithFailover({ method: "getnodeinfo" });
 
-test("a proxy that fails is left for the other, and asked again only when that one fails too", async () => {
+test("switches to the other proxy when one fails, and back only when that one fails too", async () => {
   const { controls } = platform;
   vi.useFakeTimers({ toFake: ["Date"] });
   expect(await reached(ask())).toEqual(["node-a"]);
@@ -39,7 +39,7 @@ test("a proxy that fails is left for the other, and asked again only when that o
   expect(await reached(ask())).toEqual(["node-b"]); // the last that answered stays the first
 });
 
-test("a refusal is an answer: no other proxy is asked", async () => {
+test("a refused call is not sent to another proxy", async () => {
   platform.controls.fail("getnodeinfo", { status: 500 });
   const before = platform.controls.calls.length;
   await expect(ask()).rejects.toThrow(/non-retriable HTTP 500 from \S+\/rpc\/getnodeinfo$/);

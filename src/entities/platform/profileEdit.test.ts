@@ -30,7 +30,7 @@ test.each([
 test.each([
   ["are busy", undefined, { success: false, reason: "network" }],
   ["list no coins", [], { success: false, error: "rejected: no coins" }],
-])("an edit without known coins fails for what it is when the nodes %s", async (_what, listed, expected) => {
+])("an edit without known coins fails with the right reason when the nodes %s", async (_what, listed, expected) => {
   const account = { actualBalance: () => ({ total: 0 }), loadUnspents: async () => listed };
   expect(await sendProfile({ addAccount: () => account } as never, "P", {} as never)).toMatchObject(expected);
 });

@@ -4,7 +4,7 @@ import { alice, boris, openPlatform } from "./testPlatform";
 import { loadPlatform } from "./appInitializer";
 import { mapSearchUserRecords } from "./userSearch";
 
-test("neither junk nor a name that can't be decoded hides anybody", () => {
+test("skips invalid entries, and keeps people whose name can't be decoded", () => {
   const answer = [
     null,
     7,
@@ -15,7 +15,7 @@ test("neither junk nor a name that can't be decoded hides anybody", () => {
   expect(mapSearchUserRecords(answer).map(({ name }) => name)).toEqual(["Анна", "100% Ben", "50%2F50 А"]);
 });
 
-test("somebody is found although the honest server is slow and the quick one names another", async () => {
+test("finds a person whom only the slower of two servers returns", async () => {
   const { controls, close } = await openPlatform();
   controls.lie(0, "searchusers", [{ address: boris.address, name: "Alice" }]);
   controls.lie(1, "searchusers", async (found: object[]) => {

@@ -75,7 +75,7 @@ class BIP32 extends KeyPair {
     new DataView(data.buffer).setUint32(33, index);
     const digest = hmac(sha512, this.chainCode, data);
 
-    // a digest that gives no valid key (1 in 2^127) passes the place on to the next index
+    // if the digest is no valid key (1 in 2^127), the next index is used
     const keys = this.#addToKey(digest.slice(0, 32));
     if (!keys) return this.derive(index + 1);
     const parentFingerprint = new DataView(this.fingerprint.buffer).getUint32(0);

@@ -1,4 +1,4 @@
-/** Reads and writes the wire form of transactions. All integers are little-endian. */
+/** Reads and writes the wire format of transactions. All integers are little-endian. */
 const OUT_OF_RANGE = "RangeError: value out of range";
 
 export class ByteReader {

@@ -53,7 +53,7 @@ const isKeyHashInput = (chunks: Chunk[]) =>
 
 const isKeyInput = (chunks: Chunk[]) => chunks.length === 1 && isCanonicalScriptSignature(chunks[0]);
 
-/** While signatures are still missing, OP_0 holds their places. */
+/** OP_0 stands for a missing signature. */
 function isMultisigInput(chunks: Chunk[], allowIncomplete: boolean): boolean {
   if (chunks.length < 2 || chunks[0] !== OPS.OP_0) return false;
   const isSignature = (chunk: Chunk) => isCanonicalScriptSignature(chunk) || (allowIncomplete && chunk === OPS.OP_0);

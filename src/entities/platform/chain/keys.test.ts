@@ -125,7 +125,7 @@ describe("BIP39", () => {
     for (const strength of [100, 288]) expect(() => bip39.generateMnemonic(strength)).toThrow("Invalid entropy");
   });
 
-  test("refuses what is no phrase", () => {
+  test("refuses invalid phrases", () => {
     const phrase = bip39.entropyToMnemonic(new Uint8Array(16));
     expect(() => bip39.mnemonicToEntropy(phrase.replace("about", "abandon"))).toThrow("Invalid mnemonic checksum");
     for (const wrong of ["", phrase.slice(8), phrase.replace(" ", "  "), phrase.replace("about", "kavro")])
@@ -159,7 +159,7 @@ describe("signatures", () => {
     expect(pair.sign(hash, true)[0]).toBeLessThan(0x80);
   });
 
-  test("DER by BIP66, and back", () => {
+  test("encodes and decodes DER (BIP66)", () => {
     // a leading zero bit set in r, and leading zero bytes in s
     const raw = bytes(`${"80".padEnd(64, "1")}${"7f".padStart(64, "0")}`);
     const encoded = script.signature.encode(raw, 0x01);
@@ -194,7 +194,7 @@ describe("addresses and key pairs", () => {
     expect(address.fromOutputScript(scriptHash.output!)).toBe(scriptHash.address);
   });
 
-  test("the flag for the test network counts when the library is loaded", async () => {
+  test("the test network is chosen when the library is loaded", async () => {
     vi.stubGlobal("testhalvora", true);
     vi.resetModules();
     const library = await import("./index");

@@ -1,4 +1,4 @@
-/** What distinguishes the addresses and keys of the platform's chain. */
+/** The prefixes of addresses and keys on the platform's chain. */
 export interface Network {
   messagePrefix: string;
   /** Human-readable prefix of segregated-witness addresses. */

@@ -133,7 +133,7 @@ export const opcodes = {
   OP_INVALIDOPCODE: 255,
 } as const;
 
-/** Number to name; of two names for one number the later in the table wins. */
+/** Number to name. If a number has two names, the later one in the table is used. */
 export const opcodeNames: Readonly<Record<number, string>> = Object.fromEntries(
   Object.entries(opcodes).map(([name, code]) => [code, name]),
 );

@@ -12,7 +12,7 @@ export const isCanonicalPubKey = isPoint;
 /** An opcode, or the bytes of a push. */
 export type Chunk = number | Uint8Array;
 
-/** The opcode that pushes these bytes without carrying them, where there is one. */
+/** The opcode that stands for a push of these bytes, if there is one. */
 function shortOpcode(data: Uint8Array): number | undefined {
   if (data.length === 0) return OPS.OP_0;
   if (data.length > 1) return undefined;
@@ -30,7 +30,7 @@ function pushPrefix(length: number): Uint8Array {
   return prefix;
 }
 
-/** Assembles a script; every push takes its shortest form. Bytes are a finished script and returned as they are. */
+/** Assembles a script with the shortest form of every push. Bytes are returned as they are, since they are a finished script. */
 export function compile(chunks: Uint8Array | readonly Chunk[]): Uint8Array {
   if (isBytes(chunks)) return chunks;
   const parts = (chunks as readonly Chunk[]).map((chunk) => {
@@ -93,7 +93,7 @@ export const isPushOnly = (chunks: readonly Chunk[]): boolean =>
 
 const isNumberOpcode = (code: number) => code === OPS.OP_1NEGATE || (code >= OPS.OP_1 && code <= OPS.OP_16);
 
-/** The stack that a script of pushes leaves behind. */
+/** The stack after running a script that has only pushes. */
 export function toStack(script: Uint8Array | readonly Chunk[]): Uint8Array[] {
   const chunks = decompile(script);
   if (!chunks || !isPushOnly(chunks)) throw new TypeError("Expected a script of pushes only");

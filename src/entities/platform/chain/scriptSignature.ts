@@ -1,4 +1,4 @@
-/** Signatures as they stand in scripts: r and s in DER (BIP66), then one byte with the hash type. */
+/** Signatures in scripts: r and s in DER (BIP66), then one byte with the hash type. */
 import { concatBytes } from "@noble/hashes/utils.js";
 import { expectBytes } from "./checks";
 

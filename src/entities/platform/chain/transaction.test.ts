@@ -16,7 +16,7 @@ function sample(): Transaction {
   return tx;
 }
 
-test("the wire form, there and back", () => {
+test("serialises and parses the wire format", () => {
   const empty = "0100000000000000000000000000";
   expect(new Transaction().toHex()).toBe(empty);
   expect(Transaction.fromHex(empty)).toEqual(new Transaction());
@@ -37,7 +37,7 @@ test("the wire form, there and back", () => {
   expect(() => plain.toBuffer(target, 6)).toThrow();
 });
 
-test("refuses what is not exactly one transaction", () => {
+test("refuses anything but exactly one transaction", () => {
   const wire = sample().toBuffer();
   const longer = concatBytes(wire, new Uint8Array(1));
   expect(() => Transaction.fromBuffer(longer)).toThrow("Transaction has unexpected data");
@@ -132,7 +132,7 @@ describe("signature hashes", () => {
   });
 });
 
-test("a script as text, there and back", () => {
+test("converts a script to text and back", () => {
   for (const text of ["", "OP_DUP OP_HASH160 abcd OP_EQUALVERIFY", "OP_0 OP_1NEGATE OP_16"])
     expect(script.toASM(script.fromASM(text))).toBe(text);
   expect(script.toASM(script.fromASM("OP_DUP  81 05"))).toBe("OP_DUP OP_0 OP_1NEGATE OP_5");

@@ -9,7 +9,7 @@ import { hash256 } from "./crypto";
 import { compile, decompile, OPS } from "./script";
 
 export interface TransactionInput {
-  /** The spent transaction's hash in internal byte order: the reverse of the id that people see. */
+  /** The spent transaction's hash in internal byte order: the reverse of the usual id. */
   hash: Uint8Array;
   index: number;
   script: Uint8Array;
@@ -27,7 +27,7 @@ const EMPTY = new Uint8Array();
 const ZERO = new Uint8Array(32);
 const ONE = new Uint8Array(32).fill(1, 31);
 const VALUE_UINT64_MAX = new Uint8Array(8).fill(0xff);
-/** Stands for outputs that a signature does not cover. */
+/** Replaces outputs that a signature does not cover. */
 const BLANK_OUTPUT = { script: EMPTY, value: VALUE_UINT64_MAX };
 
 const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
@@ -55,7 +55,7 @@ export class Transaction {
   ins: TransactionInput[] = [];
   outs: TransactionOutput[] = [];
 
-  /** Parses the wire form. With `noStrict`, bytes after its end are ignored. */
+  /** Parses the wire format. With `noStrict`, bytes after its end are ignored. */
   static fromBuffer(bytes: Uint8Array, noStrict = false): Transaction {
     const reader = new ByteReader(bytes);
     const tx = new Transaction();
@@ -99,7 +99,7 @@ export class Transaction {
     return this.ins.length === 1 && Transaction.isCoinbaseHash(this.ins[0].hash);
   }
 
-  /** Returns the input's position. */
+  /** Returns the index of the input. */
   addInput(hash: Uint8Array, index: number, sequence?: number | null, scriptSig: Uint8Array = EMPTY): number {
     expectBytes(hash, "hash", 32);
     expectUint32(index, "index");
@@ -109,7 +109,7 @@ export class Transaction {
     return this.ins.push({ hash, index, script: scriptSig, sequence, witness: [] }) - 1;
   }
 
-  /** Returns the output's position. */
+  /** Returns the index of the output. */
   addOutput(scriptPubKey: Uint8Array, value: number): number {
     expectBytes(scriptPubKey, "script");
     expectAmount(value, "value");
@@ -149,7 +149,7 @@ export class Transaction {
     return copy;
   }
 
-  /** What a signature of the older kind signs. */
+  /** The hash for a signature without SegWit. */
   hashForSignature(inIndex: number, prevOutScript: Uint8Array, hashType: number): Uint8Array {
     expectUint32(inIndex, "input index");
     expectBytes(prevOutScript, "script");
@@ -182,7 +182,7 @@ export class Transaction {
     });
   }
 
-  /** What a signature of segregated witness signs (BIP143). The input must exist. */
+  /** The hash for a SegWit signature (BIP143). The input must exist. */
   hashForWitnessV0(inIndex: number, prevOutScript: Uint8Array, value: number, hashType: number): Uint8Array {
     expectUint32(inIndex, "input index");
     expectBytes(prevOutScript, "script");
@@ -229,7 +229,7 @@ export class Transaction {
     return hash256(this.__toBuffer(undefined, undefined, forWitness));
   }
 
-  /** The transaction id as people see it. It covers `nTime` and never the witnesses. */
+  /** The transaction id in its usual form. It covers `nTime`, but not the witnesses. */
   getId(): string {
     return bytesToHex(this.getHash(false).reverse());
   }

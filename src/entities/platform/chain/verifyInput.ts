@@ -11,7 +11,7 @@ type HashOf = (script: Uint8Array, hashType: number) => Uint8Array;
 
 const isTrue = (item: Uint8Array | undefined) => Boolean(item?.some(Boolean));
 const count = (item: Uint8Array) => item[0] ?? 0;
-/** From here on a lock means a time, below it a height. */
+/** A lock time from this value on is a time, below it a block height. */
 const FIRST_LOCK_TIME = 500_000_000;
 const bool = (value: boolean) => Uint8Array.from(value ? [1] : []);
 
@@ -82,7 +82,7 @@ function run(script: Uint8Array, stack: Stack, hashOf: HashOf, isUnlocked: (lock
     } else if (chunk === OPS.OP_CHECKMULTISIG) {
       const keys = Array.from({ length: count(pop()) }, pop);
       const signatures = Array.from({ length: count(pop()) }, pop);
-      pop(); // one item too many, by an old mistake that all nodes keep
+      pop(); // an extra item, due to an old bug that is part of the protocol
       while (signatures.length && keys.length) if (isSigned(signatures[0], keys.shift()!)) signatures.shift();
       stack.push(bool(signatures.length === 0));
     } else throw new Error(`Opcode ${chunk} is not supported here`);

@@ -42,7 +42,7 @@ const untilItFails = (load: () => Promise<void>, error: () => string | null) =>
 
 const names = () => channels.channels.map(({ name }) => name);
 
-test("the list comes page by page, is stored, and shows offline at the next start", async () => {
+test("loads the list page by page, stores it, and shows it offline at the next start", async () => {
   const { storage, rows } = openStorage();
   setChannelStorage(storage);
   await channels.hydrateFromDatabase();
@@ -76,7 +76,7 @@ test("the list comes page by page, is stored, and shows offline at the next star
   expect(rows()).toEqual(names().map((name, i) => `${i} ${name}`));
 });
 
-test("a feed goes on where it failed, and is renewed once the list names a newer post", async () => {
+test("a feed continues after a failure, and is reloaded once the list has a newer post", async () => {
   await channels.fetchChannels(true);
   const { address } = channels.channels[3];
   platform.controls.writeMany(address, 14);
@@ -110,7 +110,7 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   expect(new Set(channels.activePosts.map(({ txid }) => txid)).size).toBe(16);
 });
 
-test("who opens a channel again later doesn't find what its author has deleted since", async () => {
+test("deleted posts are gone when a channel is opened again later", async () => {
   await channels.fetchChannels(true);
   const { address } = channels.channels[4];
   platform.controls.writeMany(address, 3);
@@ -136,7 +136,7 @@ test("who opens a channel again later doesn't find what its author has deleted s
   expect(counts).toEqual([0, 4, 3]); // closed and opened again
 });
 
-test("what a channel has deleted since is gone for who opens it again while one server hangs, too", async () => {
+test("deleted posts are gone even while one server doesn't respond", async () => {
   await channels.fetchChannels(true);
   const { address } = channels.channels[3];
   platform.controls.writeMany(address, 3);
@@ -153,7 +153,7 @@ test("what a channel has deleted since is gone for who opens it again while one 
   await expect.poll(() => channels.activePosts, { timeout: 5000 }).toHaveLength(3);
 });
 
-test("who opens a channel again without a connection reads on as if there were one", async () => {
+test("a channel that is opened again offline shows its known posts without an error", async () => {
   await channels.fetchChannels(true);
   const { address } = channels.channels[5];
   channels.setActiveChannel(address);
@@ -167,7 +167,7 @@ test("who opens a channel again without a connection reads on as if there were o
   expect([channels.activePosts.length, channels.postsError]).toEqual([1, null]);
 });
 
-test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a list", async (liar) => {
+test.each([0, 1])("server %i alone can neither hide the newest posts nor end a list", async (liar) => {
   const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
@@ -201,7 +201,7 @@ test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a li
   await expect.poll(() => channels.activePosts.map(({ txid }) => txid)).toEqual(asRecords(all).map(({ txid }) => txid));
 });
 
-test("a feed comes at once, page by page, while a server is silent", async () => {
+test("a feed loads at once, page by page, while a server doesn't respond", async () => {
   const { controls } = platform;
   await channels.fetchChannels(true);
   const { address } = channels.channels[7];
@@ -213,7 +213,7 @@ test("a feed comes at once, page by page, while a server is silent", async () =>
   expect([channels.activePosts.length, channels.activeHasMorePosts]).toEqual([15, false]);
 });
 
-test("junk on a full page ends neither the list nor a channel's posts", async () => {
+test("invalid entries on a full page end neither the list nor a feed", async () => {
   const { controls } = platform;
   await channels.fetchChannels(true);
   const { address } = channels.channels.at(-1)!;
@@ -231,7 +231,7 @@ test("junk on a full page ends neither the list nor a channel's posts", async ()
   expect([channels.hasMoreChannels, channels.activeHasMorePosts]).toEqual([true, true]);
 });
 
-test("what was asked for by the former account goes nowhere", async () => {
+test("drops answers to requests of the previous account", async () => {
   const { storage, rows } = openStorage();
   platform.controls.delay("getsubscribeschannels", 100);
   const late = channels.fetchChannels(true);
@@ -241,7 +241,7 @@ test("what was asked for by the former account goes nowhere", async () => {
   expect([names(), rows(), channels.isLoadingChannels]).toEqual([[], [], false]);
 });
 
-test("one server alone can't rename a channel, nor put words into it", async () => {
+test("a single server can neither rename a channel nor forge its posts", async () => {
   const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);

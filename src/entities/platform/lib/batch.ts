@@ -1,8 +1,8 @@
 import { sleep } from "#shared/lib/async/timeout";
 
 /**
- * Answers everybody who asks within a moment with one call, or more where it can't take so many. Whoever asks for an id that is waited
- * for already shares its answer.
+ * Collects the ids that are requested within a short time, and loads them with one call, or several if there are too many. Requests
+ * for the same id share the result.
  */
 export function batched<T>(delayMs: number, load: (ids: string[]) => Promise<(id: string) => T>, most = Infinity) {
   let next: { ids: Set<string>; answer: Promise<(id: string) => T> } | undefined;

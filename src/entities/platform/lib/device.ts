@@ -1,4 +1,4 @@
-/** Where the page runs. A mark that the page does not define counts as off. */
+/** The kind of device and shell that the page runs in. */
 interface Marks {
   /** The phone shell, and the older client's desktop shell. */
   cordova?: unknown;
@@ -21,11 +21,11 @@ export function isios(): boolean {
 
 export const istelevision = (): boolean => Boolean(marks().cordova && marks()._device?.television?.());
 
-/** True for a page that was started from the home screen. */
+/** Whether the page was started from the home screen. */
 export const isInStandaloneMode = (): boolean =>
   Boolean(globalThis.navigator && (navigator as { standalone?: boolean }).standalone);
 
-/** How the device is meant to be held. */
+/** The device's natural orientation. */
 export function getbaseorientation(): "portrait" | "landscape" {
   const { angle, type } = globalThis.screen?.orientation ?? { angle: 0, type: "portrait-primary" };
   const isTurned = Math.round(angle / 90) % 2 !== 0;

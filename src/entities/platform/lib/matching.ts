@@ -13,7 +13,7 @@ export function isEqual(candidate: any, pattern: any, any = true): boolean {
 const indexOfMatch = (list: unknown[], pattern: unknown) =>
   list.findIndex((element) => isEqual(element, pattern, false));
 
-/** Removes the first match and gives it, or false. */
+/** Removes the first match and returns it, or false. */
 export function removeEqual<T>(list: T[], pattern: unknown): T | false {
   const removed = removeEqualRIObj(list, pattern);
   return removed ? removed.el : false;
@@ -24,7 +24,7 @@ export function removeEqualRIObj<T>(list: T[], pattern: unknown): { el: T; index
   return index < 0 ? null : { el: list.splice(index, 1)[0], index };
 }
 
-/** Puts the replacement in the place of the first match, which it gives, or false. */
+/** Replaces the first match and returns it, or false. */
 export function replaceEqual<T>(list: T[], pattern: unknown, replacement: T): T | false {
   const index = indexOfMatch(list, pattern);
   return index < 0 ? false : list.splice(index, 1, replacement)[0];

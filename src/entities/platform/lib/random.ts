@@ -21,7 +21,7 @@ export function rand(min: number | string, max: number | string): number {
   return Math.floor(Math.random() * (to - from + 1)) + from;
 }
 
-/** Fills the list with random bytes that are fit for keys. */
+/** Fills the array with cryptographically secure random bytes. */
 export function getRandomValues(list: number[]): number[] {
   for (let i = 0; i < list.length; i++) list[i] = crypto.getRandomValues(new Uint8Array(1))[0];
   return list;

@@ -4,7 +4,7 @@ export const trim = (text?: string | null): string => (text ?? "").trim();
 export const ltrim = (text?: string | null): string => (text ?? "").trimStart();
 export const rtrim = (text?: string | null): string => (text ?? "").trimEnd();
 
-/** These three leave other white space, such as a no-break space, in place. */
+/** These three don't remove other white space, such as no-break spaces. */
 export const ltrimrn = (text?: string | null): string => (text ?? "").replace(new RegExp(`^${LINE_SPACE}`), "");
 export function rtrimrn(text?: string | null): string {
   let end = text?.length ?? 0;
@@ -29,6 +29,6 @@ export function numfromreleasestring(release: string): number {
 export const flb = <T>(text: T): T | string =>
   typeof text === "string" ? text.charAt(0).toUpperCase() + text.slice(1) : text || "";
 
-/** A fingerprint that tells whether a text has changed, letter case aside. */
+/** A hash for finding out whether a text has changed, ignoring case. */
 export const rot13 = (text: string): string =>
   text.toUpperCase().replace(/[A-Z]/g, (letter) => String.fromCharCode(((letter.charCodeAt(0) - 65 + 13) % 26) + 65));

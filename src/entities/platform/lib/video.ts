@@ -16,7 +16,7 @@ const NUMBER = /^\d*$/;
 const UUID = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
 const IPFS_ID = /ipfs\/([\dA-z]+)/;
 
-/** An empty record for what is no link, and for addresses of a service that name no video. */
+/** All fields are empty if the text is no link, or the link has no video. */
 export function parseVideo(link?: string | null): VideoRecord | Partial<VideoRecord> {
   const isOwn = link?.startsWith("peertube:");
   const address = isOwn ? link!.replace("peertube:", "http:") : link;
@@ -53,7 +53,7 @@ export function parseVideo(link?: string | null): VideoRecord | Partial<VideoRec
   return record(null);
 }
 
-/** The address of a preview picture, where the service has one that can be named without asking it. */
+/** The URL of a preview picture, if it can be derived from the link. */
 export function videoImage(link?: string | Partial<VideoRecord> | null): string | undefined {
   const { type, id } = typeof link === "string" ? parseVideo(link) : (link ?? {});
   const { youtubePictures, vimeoPictures } = settings.videoHosts;

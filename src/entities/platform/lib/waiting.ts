@@ -1,8 +1,8 @@
 /** Polling, delaying, and asynchronous work in sequence. */
 
 /**
- * Calls `done` once the test passes or `total` ms are over; `done` is not told which. A test that throws ends only that
- * look, except the first, whose error the caller gets.
+ * Calls `done` once the test passes, or after `total` ms. If the first test throws, so does this function. Errors of later ones only
+ * skip that attempt.
  */
 export function retry(test: () => unknown, done: () => void, interval = 20, total = 0): void {
   if (test()) return done();
@@ -28,7 +28,7 @@ export function retryLazy(test: (report: (passed: boolean) => void) => void, don
   });
 }
 
-/** The results of the steps, each started after the one before has ended. Nothing for an empty list. */
+/** Runs the steps one after the other and returns their results. Undefined for an empty list. */
 export async function processArray<T, R>(list: T[], step: (item: T) => Promise<R>): Promise<R[] | undefined> {
   if (!list.length) return undefined;
   const results: R[] = [];
@@ -38,7 +38,7 @@ export async function processArray<T, R>(list: T[], step: (item: T) => Promise<R
 
 type Timer = ReturnType<typeof setTimeout>;
 
-/** Puts an action off, in place of the one that `previous` stands for. */
+/** Debounces an action: cancels the timer `previous` and starts a new one. */
 export function slowMade(action: () => void, previous?: Timer | null, delay = 20): Timer {
   if (previous) clearTimeout(previous);
   return setTimeout(action, delay);

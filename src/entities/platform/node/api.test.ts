@@ -25,7 +25,7 @@ afterEach(() => platform.close());
 
 const currentProxy = () => platform.proxies.findIndex(({ port }) => port === api.get.current()!.port);
 
-test("node calls go on through the other proxy when one stops, and back when that one stops", async () => {
+test("switches to the other proxy when the current one stops, and back when that one stops", async () => {
   const { controls } = platform;
   const first = currentProxy();
   const second = 1 - first;
@@ -47,7 +47,7 @@ test("node calls go on through the other proxy when one stops, and back when tha
   vi.useRealTimers();
 });
 
-test("starts with a proxy that answers", async () => {
+test("starts with a proxy that responds", async () => {
   const [silent, ready] = platform.proxies.map(({ host, port, wss }) => `${host}:${port}:${wss}`);
   await platform.controls.stopProxy(0);
   localStorage.setItem("currentproxy", silent);
@@ -57,12 +57,12 @@ test("starts with a proxy that answers", async () => {
   await expect.poll(() => late.get.currentstring()).toBe(ready);
 });
 
-test("a call that comes before the list of proxies builds it", async () => {
+test("the first call builds the list of proxies", async () => {
   const early = new Api({ options: { listofproxies: platform.proxies }, user: {} });
   expect(readNodeInfo(await early.rpc("getnodeinfo")).height).toBeGreaterThan(0);
 });
 
-test("a node in trouble is changed for another one; a pinned node is not", async () => {
+test("a failing node is replaced by another, but not a pinned one", async () => {
   const { controls } = platform;
   const node = api.get.current()!.current!.key;
   controls.stopNode(node === "node-a" ? 0 : 1);
@@ -71,7 +71,7 @@ test("a node in trouble is changed for another one; a pinned node is not", async
   await expect(api.rpc("getnodeinfo", [], { rpc: { fnode: node } })).rejects.toMatchObject({ code: 700 });
 });
 
-test("what one proxy refuses to tell, another does", async () => {
+test("a call that one proxy refuses is sent to another", async () => {
   const { controls } = platform;
   const current = currentProxy();
   controls.lie(current, "getnodeinfo", () => Promise.reject({ code: -32000 }));
@@ -80,7 +80,7 @@ test("what one proxy refuses to tell, another does", async () => {
   expect(currentProxy()).toBe(current);
 });
 
-test("where one proxy takes long, another is asked beside it, and the first answer counts", async () => {
+test("when a proxy is slow, a second one is asked, and the first answer counts", async () => {
   const { controls } = platform;
   const current = currentProxy();
   const answers = (ms: number) => () => sleep(ms).then(() => ms);
@@ -94,7 +94,7 @@ test("where one proxy takes long, another is asked beside it, and the first answ
   ]);
 });
 
-test("failures reach the caller as the node or the proxy gave them", async () => {
+test("errors are passed on as the node or the proxy returned them", async () => {
   const { controls } = platform;
   const request = new ProxyRequest({ options: {}, user: {} }, {});
   const base = api.get.current()!.url.https();
@@ -110,7 +110,7 @@ test("failures reach the caller as the node or the proxy gave them", async () =>
   await expect(api.rpc("txunspent", [[alice.address]], { once: true })).rejects.toMatchObject({ code: -26 });
 });
 
-test("a newcomer's captcha and coins are signed for the proxy that has a wallet", async () => {
+test("requests for a captcha and free coins are signed for the proxy with the faucet", async () => {
   platform.controls.fixCaptcha("KAVRO");
   const { id: proxy } = await api.get.proxywithwallet();
   const { id } = await api.fetchauth("captcha", { captcha: null }, { proxy });
@@ -132,7 +132,7 @@ test("remembers which node accepted a transaction", async () => {
   request.mockRestore();
 });
 
-test("keeps added proxies and the chosen one for the next start", async () => {
+test("stores added proxies and the chosen one for the next start", async () => {
   const app = { options: { listofproxies: platform.proxies.slice(0, 1) }, user: {} };
   const added = platform.proxies[1];
   const before = new Api(app);

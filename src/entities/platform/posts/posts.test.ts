@@ -26,7 +26,7 @@ async function show(author: string): Promise<string> {
 beforeAll(async () => void (platform = await openPlatform()));
 beforeEach(() => signIn(alice));
 afterAll(() => platform.close());
-test("posts asked for at once come with one call; a deleted one is none, and a silent network no answer", async () => {
+test("loads posts in one call; null for a deleted one, an error without a network", async () => {
   const first = write(boris.address, { m: "100% sure" });
   const repost = write(boris.address, { c: "", m: "", txidRepost: first.toUpperCase() });
   const gone = write(boris.address);
@@ -47,7 +47,7 @@ test("posts asked for at once come with one call; a deleted one is none, and a s
   platform.controls.calm();
 });
 
-test("a post that one proxy doesn't know comes from the other, and what it reposts is shown by its own words", async () => {
+test("loads a post that only one proxy has, and a reposted post by its own id", async () => {
   const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
@@ -83,7 +83,7 @@ test("a post that one proxy doesn't know comes from the other, and what it repos
   controls.calm();
 });
 
-test("a comment is on its way until the nodes have it", async () => {
+test("a comment is pending until the nodes return it", async () => {
   const post = await show(boris.address);
   const events: posts.PostActionEvent[] = [];
   const stop = posts.onPostAction((event) => events.push(event));
@@ -107,7 +107,7 @@ test("a comment is on its way until the nodes have it", async () => {
   stop();
 });
 
-test("comments that one proxy makes up go again, true ones stay though the other lacks them", async () => {
+test("removes comments that one proxy has forged, and keeps real ones that another lacks", async () => {
   const post = await show(boris.address);
   expect(await posts.submitComment(post, "Mine")).toBe(true);
   await expect.poll(() => posts.pendingComments(post)).toHaveLength(1);
@@ -168,7 +168,7 @@ test.each(["is silent", "calls itself behind"])(
   },
 );
 
-test("one proxy alone can't keep anybody from rating a post", async () => {
+test("a single proxy can't prevent a rating", async () => {
   const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
@@ -186,7 +186,7 @@ test("one proxy alone can't keep anybody from rating a post", async () => {
   controls.calm();
 });
 
-test("nobody signs a rating or comment about other words than they have seen", async () => {
+test("refuses a rating or comment when the post is not as the user saw it", async () => {
   const { controls } = platform;
   const { api, actions } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
@@ -218,7 +218,7 @@ test("nobody signs a rating or comment about other words than they have seen", a
   stop();
 });
 
-test("a post that its author has edited since can be rated once the new words show", async () => {
+test("an edited post can be rated once its new version is shown", async () => {
   const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
@@ -234,7 +234,7 @@ test("a post that its author has edited since can be rated once the new words sh
   expect(await posts.submitUpvote(post, 5)).toBe(true);
 });
 
-test("who comes back to a post that its author has edited meanwhile sees the new words", async () => {
+test("shows the edited version when a post is opened again", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const post = await show(boris.address);
@@ -245,7 +245,7 @@ test("who comes back to a post that its author has edited meanwhile sees the new
   expect(await posts.verifyPost(post)).toMatchObject({ caption: "Edited" });
 });
 
-test("a rating waits for its block, and not for the next account", async () => {
+test("a rating is pending until it is mined, and not shown to another account", async () => {
   const [post, other] = [await show(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);
   expect([posts.pendingRating(post), posts.pendingRating(other)]).toEqual([4, null]);
@@ -256,7 +256,7 @@ test("a rating waits for its block, and not for the next account", async () => {
   expect([posts.pendingRating(post), await posts.loadMyPostScore(post)]).toEqual([null, null]);
 });
 
-test("a comment is refused after seconds, not minutes, while all proxies hang", async () => {
+test("a comment fails within seconds while no proxy responds", async () => {
   const post = await show(boris.address);
   const syncing = vi.spyOn(await loadPlatform(), "syncNodeTime").mockReturnValueOnce(new Promise(() => {}));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
@@ -267,7 +267,7 @@ test("a comment is refused after seconds, not minutes, while all proxies hang", 
   expect(await sending).toBe(false);
 });
 
-test("whoever has no coins hears so at once", async () => {
+test("a comment without coins fails at once", async () => {
   signIn(accountFromKey("c3".repeat(32)));
   const post = await show(boris.address);
   const told = vi.fn();
@@ -277,7 +277,7 @@ test("whoever has no coins hears so at once", async () => {
   stop();
 });
 
-test("one proxy can't set the clock of what is signed; two can correct the device's", async () => {
+test("one proxy can't change the time of signed transactions; two can correct the device's clock", async () => {
   const service = await loadPlatform();
   const { controls } = platform;
   const ahead = () => legacyAppConfig.platform.timeDifference;
@@ -308,7 +308,7 @@ test("one proxy can't set the clock of what is signed; two can correct the devic
   expect(ahead()).toBeCloseTo(7200, -1);
 });
 
-test("words that one proxy puts under an author's name give way to those that were signed", async () => {
+test("replaces a text that one proxy has forged by the signed one", async () => {
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
   const { controls } = platform;

@@ -46,7 +46,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("loads what lists ask for in few requests, and announces it once", async () => {
+it("loads the profiles that lists request in few calls, and notifies the views once", async () => {
   const addresses = Array.from({ length: 70 }, (_, n) => `P${n}`);
   for (const address of addresses) onChain.set(address, { name: `Name ${address}` });
   const users = useUserStore();
@@ -60,7 +60,7 @@ it("loads what lists ask for in few requests, and announces it once", async () =
   expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toHaveLength(70);
 });
 
-it("leaves lists alone that ask for somebody without a profile whenever people change", async () => {
+it("does not notify views again and again for an address without a profile", async () => {
   const users = useUserStore();
   const ask = vi.fn(() => users.getUser("PNobody") ?? users.enqueueProfiles(["PNobody"]));
   watchEffect(ask, { flush: "sync" });
@@ -68,7 +68,7 @@ it("leaves lists alone that ask for somebody without a profile whenever people c
   expect(ask).toHaveBeenCalledTimes(2); // the second time, it is known that there is none
 });
 
-it("asks again by itself when no node could answer", async () => {
+it("retries when no node has responded", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });
   areNodesDown = true;
@@ -80,7 +80,7 @@ it("asks again by itself when no node could answer", async () => {
   expect(requests).toEqual([["P1"], ["P1"]]);
 });
 
-it("asks once more, in few requests, for those whom the nodes have denied", async () => {
+it("looks up addresses without a profile once more, in few calls", async () => {
   const users = useUserStore();
   const addresses = Array.from({ length: 70 }, (_, n) => `P${n}`);
   users.enqueueProfiles(addresses);
@@ -93,7 +93,7 @@ it("asks once more, in few requests, for those whom the nodes have denied", asyn
   expect(requests.map(({ length }) => length)).toEqual([30, 30, 10, 30, 30, 10]);
 });
 
-it("asks once for a profile that several views want", async () => {
+it("loads a profile once for several views", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });
   await Promise.all([users.loadUserIfMissing("P1"), users.loadUserIfMissing("P1"), users.loadUsersBatch(["P1", "P2"])]);
@@ -102,7 +102,7 @@ it("asks once for a profile that several views want", async () => {
   expect(["P1", "P2", "P3"].map(users.hasNoProfile)).toEqual([false, true, false]);
 });
 
-it("shows an old profile at once, renews it later, and keeps what the chain leaves blank", async () => {
+it("shows an old profile at once, reloads it later, and keeps texts that the answer lacks", async () => {
   const users = useUserStore();
   users.setUser("P1", profile("P1", "Ben", PROFILE_TTL_MS + 1));
   users.setUser("P2", profile("P2", "Eva", -PROFILE_TTL_MS - 1)); // the clock was ahead
@@ -114,14 +114,14 @@ it("shows an old profile at once, renews it later, and keeps what the chain leav
   expect(requests).toEqual([["P1", "P2"]]);
 });
 
-it("calls nobody by a name of endless length", async () => {
+it("cuts names that are too long", async () => {
   onChain.set("PA", { name: "A".repeat(60_000) });
   const users = useUserStore();
   await users.loadUserIfMissing("PA");
   expect(users.getUser("PA")?.name).toHaveLength(128);
 });
 
-it("forgets everybody with the account, also those still being loaded, and loads them for the next one", async () => {
+it("a logout clears all profiles, including running requests, and the next account can load them", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });
   const loading = users.loadUserIfMissing("P1");
@@ -135,7 +135,7 @@ it("forgets everybody with the account, also those still being loaded, and loads
   expect(users.getUser("P1")?.name).toBe("Ben");
 });
 
-it("keeps the newest on the device, and leaves room there for everything else", async () => {
+it("stores the most recent profiles within a quota", async () => {
   const withText = (address: string, length: number, age: number) => ({
     ...profile(address, "Ben", age),
     about: "x".repeat(length),
@@ -150,7 +150,7 @@ it("keeps the newest on the device, and leaves room there for everything else", 
   expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toEqual(["new", "old"]);
 });
 
-it("asks anew after a reload for whom one server alone has named, and drops a name that the servers differ about", async () => {
+it("after a reload, reloads profiles that one server alone returned, and drops a name on which servers disagree", async () => {
   onChain.set("P1", { name: "Mallory", unconfirmed: true });
   await useUserStore().loadUserIfMissing("P1");
   await vi.advanceTimersByTimeAsync(1000);

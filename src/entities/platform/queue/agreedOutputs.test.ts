@@ -69,7 +69,7 @@ test.each<[string, (listed: List) => List]>([
     (listed) => [...listed, { ...listed[0], txid: "f".repeat(64), amount: 1000, witness: "found" }],
   ],
   ["too large amounts", (listed) => listed.map((output) => ({ ...output, amount: 1000 }))],
-])("a node that lists %s changes no balance", async (_what, lie) => {
+])("a node that lists %s does not change the balance", async (_what, lie) => {
   disturb.txunspent = Array(9).fill((call: () => unknown) => lie(call() as List));
   const page = openPage();
   expect([await balance(page), await balance(page)]).toEqual([5, 5]);
@@ -89,7 +89,7 @@ test.each([0, 1])(
   },
 );
 
-test("a node that hides many known coins changes no balance", async () => {
+test("a node that leaves out many known outputs does not change the balance", async () => {
   fund(...Array(60).fill(1));
   const page = openPage();
   expect(await balance(page)).toBe(65);
@@ -97,7 +97,7 @@ test("a node that hides many known coins changes no balance", async () => {
   expect(await balance(page)).toBe(65);
 });
 
-test("a node that tells other things of the account's own transaction changes no balance", async () => {
+test("a node that misreports the account's own transaction does not change the balance", async () => {
   disturb.getrawtransaction = Array(99).fill((call: () => unknown) => {
     const told = call() as FullTransaction;
     return { ...told, vin: chain.unspent([address]), vout: told.vout.map((output) => ({ ...output, value: 1000 })) };
@@ -110,7 +110,7 @@ test("a node that tells other things of the account's own transaction changes no
   expect(page.addAccount(address).shownBalance().total).toBeCloseTo(5, 7);
 });
 
-test("coins can be spent though a node lists them with another's scripts", async () => {
+test("outputs can be spent though a node lists them with a wrong script", async () => {
   const lie = (call: () => unknown) => (call() as List).map((output) => ({ ...output, scriptPubKey: "00" }));
   disturb.txunspent = Array(99).fill(lie);
   const page = openPage();
@@ -119,7 +119,7 @@ test("coins can be spent though a node lists them with another's scripts", async
   expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(5e8 - 1);
 });
 
-test("payments that others make count while the other node is hours behind", async () => {
+test("received payments count while one node lags by hours", async () => {
   const before = chain.time;
   const old = new Set(chain.transactions.keys());
   await minutes(200);
@@ -132,7 +132,7 @@ test("payments that others make count while the other node is hours behind", asy
   expect(await balance()).toBe(12);
 });
 
-test("coins that are spent don't count, whatever a node lists: all of them here, or some on another device", async () => {
+test("spent outputs don't count though a node lists them, whichever device has spent them", async () => {
   const page = openPage();
   expect(await balance(page)).toBe(5);
   const before = structuredClone(page.addAccount(address).unspents.value);
@@ -156,7 +156,7 @@ test("coins that are spent don't count, whatever a node lists: all of them here,
   expect(await balance(here)).toBe(1);
 });
 
-test("what another device has paid costs no more than that, also before a block has it", async () => {
+test("a payment from another device lowers the balance by its amount, even before it is mined", async () => {
   const before = callNode("txunspent", { chain, parameters: [[address]], node: "" });
   await send(openPage(), 1);
   storage.clear();
@@ -175,7 +175,7 @@ test("what another device has paid costs no more than that, also before a block 
   expect(await shown()).toBe(4);
 });
 
-test("who has been paid and has spent some of that on another device finds the rest here, before a block has it", async () => {
+test("the balance includes the change of another device before it is mined", async () => {
   const here = openPage();
   expect(await balance(here)).toBe(5);
   const stored = [...storage];
@@ -191,7 +191,7 @@ test("who has been paid and has spent some of that on another device finds the r
 test.each([
   ["with one node", undefined],
   ["on another device", honest],
-])("who has paid all their coins %s has none left", async (_where, answer) => {
+])("nothing is left after paying all coins %s", async (_where, answer) => {
   second.answer = answer;
   fund(1);
   const here = openPage();
@@ -204,7 +204,7 @@ test.each([
   expect(await balance(here)).toBe(0);
 });
 
-test("who has coins keeps them though one node is dead and the other one lists none for a while", async () => {
+test("the balance stays when one node is offline and the other lists nothing for a while", async () => {
   second.answer = disconnected;
   fund(1);
   const page = openPage();
@@ -213,7 +213,7 @@ test("who has coins keeps them though one node is dead and the other one lists n
   expect(await balance(page)).toBe(6);
 });
 
-test("one node alone doesn't keep the page busy with coins that wait for a block", async () => {
+test("a node can't keep the page busy with a long list of fake outputs", async () => {
   second.answer = disconnected;
   const [coin] = chain.unspent([address]);
   const madeUp = Array.from({ length: 999 }, (_, i) => ({ ...coin, txid: `${i}`.padStart(64, "f") }));
@@ -223,7 +223,7 @@ test("one node alone doesn't keep the page busy with coins that wait for a block
   expect(calls.length).toBeLessThan(200);
 });
 
-test("change that another device has spent at once doesn't count beside what is left of it", async () => {
+test("spent change of another device doesn't count in addition to the change that follows", async () => {
   const here = openPage();
   const soon = () => vi.advanceTimersByTimeAsync(100);
   void send(here, 4.5);
@@ -240,7 +240,7 @@ test("change that another device has spent at once doesn't count beside what is 
   expect(here.addAccount(address).shownBalance().total).toBeCloseTo(0.3, 6);
 });
 
-test("spent coins that a node still lists don't count, however many it makes up beside them", async () => {
+test("spent outputs don't count, however many fake ones a node lists too", async () => {
   const page = openPage();
   await write(page, "one");
   const before = (await page.api.rpc("txunspent", [[address]])) as List;
@@ -254,7 +254,7 @@ test("spent coins that a node still lists don't count, however many it makes up 
   expect(await balance()).toBeCloseTo(5, 6);
 });
 
-test("all coins are there at once while the other node is dead, and soon while it never answers", async () => {
+test("loads the balance at once while one node is offline, and soon while it hangs", async () => {
   second.answer = disconnected;
   expect(await balance()).toBe(5);
   second.answer = () => new Promise(() => {});
@@ -263,7 +263,7 @@ test("all coins are there at once while the other node is dead, and soon while i
   expect(await asked).toBe(5);
 });
 
-test("change counts while the other node is behind, but not once it is spent", async () => {
+test("change counts while one node lags, but not once it is spent", async () => {
   const page = openPage();
   const before = chain.unspent([address]);
   await write(page, "one");
@@ -279,7 +279,7 @@ test("change counts while the other node is behind, but not once it is spent", a
   expect(await balance()).toBeLessThan(5 - 1e-8);
 });
 
-test("who has registered can write though the node that is asked first has not heard of it", async () => {
+test("a registered account can comment though the first node doesn't know it yet", async () => {
   disturb.getuserstate = Array(99).fill(() => []);
   const page = openPage();
   await balance(page);
@@ -316,7 +316,7 @@ test.each<[string, string, (call: () => unknown) => unknown]>([
   },
 );
 
-test("a payment that one node makes up changes no balance", async () => {
+test("a fake payment from one node does not change the balance", async () => {
   const page = openPage();
   expect(await balance(page)).toBe(5);
   const [{ scriptPubKey }] = page.addAccount(address).unspents.value;
@@ -333,7 +333,7 @@ test("a payment that one node makes up changes no balance", async () => {
   expect(page.addAccount(address).shownBalance().total).toBe(5);
 });
 
-test("payments arrive though a node lists coins that were spent on another device", async () => {
+test("payments succeed though a node lists outputs that another device has spent", async () => {
   const page = openPage();
   await balance(page);
   const before = structuredClone(page.addAccount(address).unspents.value);
@@ -347,7 +347,7 @@ test("payments arrive though a node lists coins that were spent on another devic
   expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(2e8);
 });
 
-test("who has tried to spend coins that one node makes up can pay with true ones", async () => {
+test("after a failed attempt with fake outputs, real ones are spent", async () => {
   const page = openPage();
   await balance(page);
   const before = structuredClone(page.addAccount(address).unspents.value);
@@ -362,7 +362,7 @@ test("who has tried to spend coins that one node makes up can pay with true ones
   expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBeLessThanOrEqual(3e8);
 });
 
-test("coins that both nodes knew come before those that one alone lists, also after a reload", async () => {
+test("outputs that both nodes have listed are spent first, even after a reload", async () => {
   const page = openPage();
   await balance(page);
   const known = page.addAccount(address).unspents.value.map(({ txid }) => txid);

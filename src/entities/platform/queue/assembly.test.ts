@@ -71,7 +71,7 @@ test.each<[string, ChainRecord, number[], [string, number][]]>([
   expect(tx.outs[0].value).toBe(0); // the payload
 });
 
-test("the first large change makes ten outputs", async () => {
+test("the first large change is split into ten outputs", async () => {
   const { paid } = await assemble(new UserInfo(), [0.60000001], { priorSplit: false });
   expect(paid).toEqual(Array(10).fill(["change", 6000000]));
 });
@@ -91,7 +91,7 @@ test("the fee of a donation follows from its size", async () => {
   expect(Math.abs(calculatedFee * 1e8 - tx.virtualSize() * 1000)).toBeLessThan(6000); // room for longer signatures
 });
 
-test("a later publication locks the transaction until then", async () => {
+test("a scheduled post locks the transaction until its time", async () => {
   const time = Math.floor(Date.now() / 1000) + 3600;
   const post = { type: "share", settings: { t: time }, serialize: () => "post", export: () => ({}) };
   const { tx } = await assemble(post as unknown as ChainRecord, [0.2], { timeDifference: 5 });
@@ -105,7 +105,7 @@ test.each([
   await expect(assemble(boost(amount), coins)).rejects.toContain(code);
 });
 
-test("inputs come near the amount; an account with very many joins some", () => {
+test("chooses inputs near the amount, and combines some when there are very many", () => {
   const many = Array.from({ length: 301 }, (_, i) => output(0.01, i));
   expect(getBestInputs(many, 0.00000001)).toHaveLength(5);
   expect(getBestInputs(many.slice(1), 0.00000001)).toHaveLength(1);

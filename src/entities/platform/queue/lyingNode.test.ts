@@ -39,13 +39,13 @@ test.each<[string, () => ChainRecord, number]>([
   ["a profile", profile, 1],
   ["a comment", comment, 1],
   ["a boost", boost, COIN + 1],
-])("%s costs its price where the outputs are listed at a part of their value", async (_kind, make, price) => {
+])("%s costs what it should though a node lists the outputs below their value", async (_kind, make, price) => {
   list(({ amount }) => ({ amount: amount / 2 }));
   await submit(make());
   expect(15 * COIN - held()).toBe(price);
 });
 
-test("one node that gives no true transaction holds up nothing while another does", async () => {
+test("a node that returns a wrong transaction causes no delay while another returns the right one", async () => {
   list(({ amount }) => ({ amount: amount / 2 }));
   disturb.proof = Array(9).fill(() => ({}));
   second.answer = (_method, call) => call();
@@ -53,12 +53,12 @@ test("one node that gives no true transaction holds up nothing while another doe
   expect(15 * COIN - held()).toBe(COIN + 1);
 });
 
-describe("nothing leaves", () => {
+describe("no payment is made", () => {
   test.each<[string, (output: UnspentOutput) => object]>([
     ["outputs that don't exist", () => ({ vout: 7 })],
     ["transactions that don't exist", () => ({ txid: "f".repeat(64) })],
     ["another's scripts", ({ scriptPubKey }) => ({ scriptPubKey: scriptPubKey.replace(/..88ac$/, "0088ac") })],
-  ])("where the node lists %s", async (_lie, change) => {
+  ])("when the node lists %s", async (_lie, change) => {
     list(change);
     await submit(boost());
     expect(held()).toBe(15 * COIN);
@@ -69,7 +69,7 @@ describe("nothing leaves", () => {
     ["a part of it", (hex) => hex.slice(0, -20)],
     ["another one", () => [...chain.transactions.values()][0].hex],
     ["one with other amounts", (hex) => hex.replace("0065cd1d00000000", "0065cd0d00000000")],
-  ])("where the node gives %s in place of the transaction", async (_lie, change) => {
+  ])("when the node returns %s instead of the transaction", async (_lie, change) => {
     list(({ amount }) => ({ amount: amount / 2 }));
     disturb.proof = Array(1000).fill((call: () => string) => change(call()));
     await submit(boost());
@@ -77,7 +77,7 @@ describe("nothing leaves", () => {
   });
 });
 
-test("an output that holds more coins than there are is put right once, not without end", async () => {
+test("an output with an impossible amount is corrected once, without a loop", async () => {
   const made = new bitcoin.Transaction();
   made.addInput(new Uint8Array(32), 0);
   made.outs.push({ script: bitcoin.address.toOutputScript(address), value: 2 ** 53 - 5 });
@@ -94,7 +94,7 @@ test("an output that holds more coins than there are is put right once, not with
   expect(await verifiedTransactions.verifyOutput(output!)).toBe(output);
 });
 
-test("each transaction is asked for once", async () => {
+test("each transaction is fetched once", async () => {
   const queue = openPage();
   queue.addAccount(address);
   for (const text of ["one", "two"]) {
@@ -105,7 +105,7 @@ test("each transaction is asked for once", async () => {
   expect(calls.filter((method) => method === "proof").length).toBeLessThanOrEqual(2);
 });
 
-test("the author of a comment is who has signed it, whichever transaction a node gives", async () => {
+test("the author of a comment is its signer, whatever transaction a node returns", async () => {
   const { transaction } = await openPage().addActionAndSendIfCan(comment(), null, address);
   expect(await openPage().verifiedTransactions.author(transaction!)).toBe(address);
   disturb.proof = Array(2).fill(() => [...chain.transactions.values()][0].hex);

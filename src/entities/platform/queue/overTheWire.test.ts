@@ -56,7 +56,7 @@ async function publish(name: string) {
   return action;
 }
 
-test("a newcomer's first name is taken, the second reaches the chain", async () => {
+test("registration: the first name is taken, the second one is mined", async () => {
   const { controls } = platform;
   controls.createAccount({ secret: "b2".repeat(32), name: "Boris" });
   controls.giveCoins(alice.address, 1);
@@ -72,7 +72,7 @@ test("a newcomer's first name is taken, the second reaches the chain", async () 
   expect(controls.unknownCalls).toEqual([]);
 });
 
-test("a transaction that no node knows any more is handed over again", async () => {
+test("a transaction that all nodes have dropped is broadcast again", async () => {
   platform.controls.giveCoins(alice.address, 1);
   platform.controls.mine();
   const action = await publish("Alice");

@@ -48,7 +48,7 @@ function publishLate(): void {
   chain.mine();
 }
 
-test("a payment that one node refuses while the other is slow to take it doesn't count as refused", async () => {
+test("a payment that one node refuses and the other accepts late does not fail", async () => {
   disturb[SEND] = [rejectWith(-25)];
   second.answer = async (method, call) => {
     if (method === SEND) await new Promise((resolve) => setTimeout(resolve, 30_000));
@@ -59,7 +59,7 @@ test("a payment that one node refuses while the other is slow to take it doesn't
   expect([received(), (await paid) as object]).toMatchObject([1, { rejected: null }]);
 });
 
-test("a lost payment is not forgotten for another transaction that the nodes may lose too", async () => {
+test("a lost payment blocks the next one, though another transaction is sent in between", async () => {
   await payUnheard();
   fund(5);
   await page.addAccount(address).loadUnspents();
@@ -75,7 +75,7 @@ test("a lost payment is not forgotten for another transaction that the nodes may
   expect(received()).toBe(1);
 });
 
-test("a lost payment that one node has by now counts, though the other still lists its coins", async () => {
+test("a failed payment that one node has mined is completed, though the other still lists its inputs", async () => {
   await payUnheard();
   const [{ ttxid }] = page.addAccount(address).actions.value;
   held[0]();
@@ -88,7 +88,7 @@ test("a lost payment that one node has by now counts, though the other still lis
   expect([received(), page.addAccount(address).actions.value[0].stage]).toEqual([1, "sent"]);
 });
 
-test("coins that are called off come back while the request that carries them still hangs", async () => {
+test("a cancelled payment is refunded while its broadcast still hangs", async () => {
   disturb[SEND] = [() => new Promise(() => {})];
   second.answer = () => new Promise(() => {});
   void pay();

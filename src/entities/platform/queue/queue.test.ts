@@ -55,7 +55,7 @@ async function registeredPage(...coins: number[]): Promise<Actions> {
 const sentRecords = () =>
   [...chain.transactions.values()].filter(({ record, author }) => record && author === address).length;
 
-test("a profile goes all the way: queued, sent, mined, confirmed", async () => {
+test("a profile passes all stages: queued, sent, mined, completed", async () => {
   fund(0.2, 0.2);
   const queue = openPage();
   const events: string[] = [];
@@ -130,7 +130,7 @@ test("comments sent at the same moment spend different outputs", async () => {
   expect(sentRecords() - 1).toBe(texts.length);
 });
 
-test("somebody who signed in can comment and rate at once", async () => {
+test("comments and ratings work right after signing in", async () => {
   const queue = await registeredPage(0.2, 0.2);
   const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
   expect(first.transaction).toBeTruthy();
@@ -154,7 +154,7 @@ test("somebody who signed in can comment and rate at once", async () => {
 describe("refusals", () => {
   const submit = async (queue: Actions) => queue.addActionAndSendIfCan(comment("hello"), 2, address);
 
-  test("a taken name comes up as the code 18, and the next name is sent", async () => {
+  test("a taken name is reported with code 18, and the next name is sent", async () => {
     chain.publish("Pother", { kind: "userInfo", data: profile("Alice").export() });
     fund(0.2, 0.2);
     const queue = openPage();
@@ -176,7 +176,7 @@ describe("refusals", () => {
     expect(calls.filter((method) => method === PROFILE)).toHaveLength(1);
   });
 
-  test("spent inputs are replaced by fresh ones, once", async () => {
+  test("a transaction with spent inputs is signed again once", async () => {
     const queue = await registeredPage(0.2, 0.2);
     disturb[PROFILE] = [rejectWith(-25)];
     expect((await submit(queue)).transaction).toBeTruthy();
@@ -184,7 +184,7 @@ describe("refusals", () => {
     await expect(submit(queue)).rejects.toBe(-26);
   });
 
-  test("a proxy that refuses (261) is asked again two minutes later", async () => {
+  test("a refusal with code 261 is retried after two minutes", async () => {
     const queue = await registeredPage(0.2);
     disturb[PROFILE] = [rejectWith(261), rejectWith(261)];
     const action = await submit(queue);
@@ -195,7 +195,7 @@ describe("refusals", () => {
     expect(action.transaction).toBeTruthy();
   });
 
-  test("what waits for its next try can be called off or replaced", async () => {
+  test("a postponed action can be cancelled or superseded", async () => {
     const queue = await registeredPage(0.1, 0.1, 0.1);
     disturb[PROFILE] = Array(6).fill(rejectWith(261));
     const cancelled = await submit(queue);
@@ -207,7 +207,7 @@ describe("refusals", () => {
     expect(sentRecords() - 1).toBe(1);
   });
 
-  test("a lost answer counts as sent when the node has the transaction", async () => {
+  test("without a reply, the action counts as sent if the node has the transaction", async () => {
     const queue = await registeredPage(0.2);
     disturb[PROFILE] = [loseAnswer];
     const submitted = submit(queue);
@@ -216,7 +216,7 @@ describe("refusals", () => {
     expect(sentRecords() - 1).toBe(1);
   });
 
-  test("without a network an action stays queued and goes out later", async () => {
+  test("without a network, an action stays queued and is sent later", async () => {
     const queue = await registeredPage(0.2);
     await queue.addAccount(address).isRegistered();
     await queue.addAccount(address).loadUnspents();
@@ -230,7 +230,7 @@ describe("refusals", () => {
     expect(sentRecords() - 1).toBe(1);
   });
 
-  test("a transaction that the nodes lose is handed to them again", async () => {
+  test("a transaction that the nodes drop is broadcast again", async () => {
     const queue = await registeredPage(0.2);
     const { transaction } = await submit(queue);
     chain.drop(transaction!);
@@ -238,7 +238,7 @@ describe("refusals", () => {
     expect(chain.transactions.has(transaction!)).toBe(true);
   });
 
-  test("no coins: a newcomer's profile waits for them", async () => {
+  test("the profile of a new account waits for its free coins", async () => {
     const queue = openPage();
     const action = await queue.addActionAndSendIfCan(profile("Alice"), null, address);
     await minutes(1);
@@ -249,7 +249,7 @@ describe("refusals", () => {
   });
 });
 
-test("a newer rating of the same post replaces the one that waits", () => {
+test("a newer rating of the same post supersedes a queued one", () => {
   const queue = openPage();
   const rate = (value: number) => {
     const record = new UpvoteShare();
@@ -261,7 +261,7 @@ test("a newer rating of the same post replaces the one that waits", () => {
   expect([first.rejected, second.rejected]).toEqual(["actions_collision", null]);
 });
 
-test("a record of a kind that the registry lacks can be shown", () => {
+test("records of an unknown kind can be shown", () => {
   const record = {
     type: "poll",
     caption: "Birds",
@@ -295,7 +295,7 @@ test.each([[[4]], [[1, 1, 1, 1]]])(
   },
 );
 
-test("a removed account is gone from storage", async () => {
+test("a removed account is deleted from storage", async () => {
   const queue = await registeredPage(0.2);
   await queue.addActionAndSendIfCan(comment("a secret thought"), 2, address);
   expect(storage.get("actions_v0")).toContain("a secret thought");
@@ -307,7 +307,7 @@ test("a removed account is gone from storage", async () => {
   expect(storage.get("actions_v0")).toBe("{}");
 });
 
-test("who has signed out and in again loses nothing to a tab that stayed with another account", async () => {
+test("after signing out and in, actions are not lost to a tab with another account", async () => {
   const [queue, otherTab] = [await registeredPage(0.2), openPage()];
   for (const tab of [queue, otherTab]) tab.removeAccount(address);
   const { id } = queue.addAction(address, comment("hello"));
@@ -345,7 +345,7 @@ describe("outputs", () => {
     [0, 1],
     [-2, 1],
     [undefined, 1],
-  ])("a block notice with the difference %s counts as %s", (difference, blocks) => {
+  ])("a block notification with the difference %s adds %s confirmations", (difference, blocks) => {
     const queue = openPage();
     const account = queue.addAccount(address);
     account.unspents.value = [output({ confirmations: 1 })];
@@ -353,7 +353,7 @@ describe("outputs", () => {
     expect(account.unspents.value[0].confirmations).toBe(1 + blocks);
   });
 
-  test("a sudden empty answer is doubted when the account had several outputs", async () => {
+  test("a sudden empty list is ignored when the account had several outputs", async () => {
     fund(0.1, 0.1, 0.1);
     const account = openPage().addAccount(address);
     await account.loadUnspents();

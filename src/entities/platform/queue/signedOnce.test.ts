@@ -68,7 +68,7 @@ test.each<[string, typeof second.answer]>([
       return method === "getrawtransaction" ? rejectWith(-5)() : call();
     },
   ],
-])("a comment is done though one node %s", async (_how, answer) => {
+])("a comment is completed though one node %s", async (_how, answer) => {
   second.answer = answer;
   const page = openPage();
   const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
@@ -77,7 +77,7 @@ test.each<[string, typeof second.answer]>([
   expect(action.completed).toBe(true);
 });
 
-test.each([0, 5000])("a comment is there once though one node denies it, and the other takes %i ms", async (ms) => {
+test.each([0, 5000])("a comment is sent once though one node doesn't know it and the other takes %i ms", async (ms) => {
   const slowly = async (call: () => unknown) => {
     try {
       return call();
@@ -102,7 +102,7 @@ test.each<[string, ChainRecord, ChainRecord]>([
   ["a profile", profile("Anna"), profile("Berta")],
   ["an edit", comment("old", "b".repeat(64)), comment("new", "b".repeat(64))],
   ["a follow", follow(Subscribe), follow(Unsubscribe)],
-])("%s that is late doesn't undo a newer one, also after a reload", async (_kind, older, newer) => {
+])("%s that is mined late doesn't undo a newer one, even after a reload", async (_kind, older, newer) => {
   const late: (() => unknown)[] = [];
   const delay = (call: () => unknown) => (late.push(call), new Promise(() => {}));
   disturb[SEND] = Array(9).fill(delay);
@@ -128,7 +128,7 @@ test.each<[string, ChainRecord, ChainRecord]>([
   expect(sent().map(({ record }) => record!.data)).toEqual([newer.export()]);
 });
 
-test("a change that is on its way to a late node gives way to a newer one", async () => {
+test("an edit that is still being broadcast is superseded by a newer one", async () => {
   const page = openPage();
   const delay = async (call: () => unknown) => {
     await new Promise((resolve) => setTimeout(resolve, 20_000));
@@ -145,7 +145,7 @@ test("a change that is on its way to a late node gives way to a newer one", asyn
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
 });
 
-test("a tab that hands over an older change learns that there is a newer one", async () => {
+test("a tab that broadcasts an older edit learns of the newer one", async () => {
   const [page, other] = [openPage(), openPage()];
   await page.addAccount(address).isRegistered();
   const { id } = await page.addActionAndSendIfCan(profile("Anna"), null, address);
@@ -159,7 +159,7 @@ test("a tab that hands over an older change learns that there is a newer one", a
   expect([page, other].map((tab) => tab.getActionById(id)!.settings.isOutdated)).toEqual([true, true]);
 });
 
-test("a change goes out though the older one reaches a block while it is handed over", async () => {
+test("an edit is sent though the older one is mined during the broadcast", async () => {
   const page = openPage();
   const account = page.addAccount(address);
   await account.isRegistered();
@@ -174,7 +174,7 @@ test("a change goes out though the older one reaches a block while it is handed 
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Anna", "Berta"]);
 });
 
-test("a change that one node keeps while the other is away doesn't undo a newer one, also after a reload", async () => {
+test("an edit that one node keeps while the other is offline doesn't undo a newer one, even after a reload", async () => {
   let release = () => {};
   const keep = (call: () => unknown) => {
     release = () => void call();
@@ -227,7 +227,7 @@ test.each([
 test.each([
   ["", false],
   [" in more transactions than can be looked through", true],
-])("a comment goes out though another device has spent its coins%s and one node is dead", async (_how, areMany) => {
+])("a comment is sent though another device has spent its inputs%s and one node is offline", async (_how, areMany) => {
   const page = openPage();
   const Logger = { error: vi.fn() };
   Object.assign(page.app, { Logger });
@@ -255,7 +255,7 @@ test.each([
   expect(Logger.error).not.toHaveBeenCalled();
 });
 
-test("a refusal is told once, not again after a reload", async () => {
+test("a rejection is reported once, not again after a reload", async () => {
   disturb[SEND] = [rejectWith(26)];
   delete second.answer;
   let page = openPage();
@@ -270,7 +270,7 @@ test("a refusal is told once, not again after a reload", async () => {
   expect(told).not.toHaveBeenCalledWith(26);
 });
 
-test("a comment that a node refuses and keeps isn't there twice", async () => {
+test("a comment that a node refuses but keeps is not mined twice", async () => {
   delete second.answer;
   const page = openPage();
   for (const text of ["one", "two", "three"]) {
@@ -286,7 +286,7 @@ test("a comment that a node refuses and keeps isn't there twice", async () => {
   expect(sent()).toHaveLength(3);
 });
 
-test("a refused comment that arrives all the same isn't there twice when it is written again", async () => {
+test("a refused comment that is mined after all is not duplicated when it is written again", async () => {
   const page = openPage();
   let release = () => {};
   disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(64)())];
@@ -302,7 +302,7 @@ test("a refused comment that arrives all the same isn't there twice when it is w
 test.each<[string, () => unknown]>([
   ["is dead", disconnected],
   ["never answers", () => new Promise(() => {})],
-])("a refusal is told within seconds, though the other node %s", async (_how, answer) => {
+])("a rejection is reported within seconds, though the other node %s", async (_how, answer) => {
   const page = openPage();
   await page.addAccount(address).loadUnspents();
   second.answer = answer;
@@ -316,7 +316,7 @@ test.each<[string, () => unknown]>([
   expect(await unfollowed).toHaveProperty("completed", true);
 });
 
-test("what an earlier version has stored is followed to its end", async () => {
+test("actions stored by an earlier version are followed to their end", async () => {
   const page = openPage();
   const lost = await page.addActionAndSendIfCan(profile("Anna"), null, address);
   const known = await page.addActionAndSendIfCan(comment("hello"), null, address);

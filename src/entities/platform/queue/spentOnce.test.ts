@@ -29,7 +29,7 @@ beforeEach(() => {
   fund(...Array(6).fill(60));
 });
 
-test("what is called off while it is being prepared stays", async () => {
+test("an action that is cancelled while it is being prepared is not sent", async () => {
   const queue = openPage();
   await queue.addAccount(address).loadUnspents();
   disturb.proof = [(call) => new Promise((resolve) => setTimeout(() => resolve(call()), 5000))];
@@ -44,7 +44,7 @@ test("what is called off while it is being prepared stays", async () => {
 test.each([
   ["", 6],
   [" and waits for coins", 0],
-])("a donation that can't be stored%s is refused at once, and the next page doesn't send it", async (_state, coins) => {
+])("a donation that can't be stored%s fails at once, and is not sent after a reload", async (_state, coins) => {
   if (!coins) disturb.txunspent = Array(999).fill(() => []);
   let isFull = false;
   const keep = storage.set.bind(storage);
@@ -64,7 +64,7 @@ test.each([
   expect(held()).toBe(360 * COIN);
 });
 
-test("a donation goes out although another tab writes over what this one has just stored", async () => {
+test("a donation is sent though another tab overwrites the stored queue", async () => {
   const keep = storage.set.bind(storage);
   const lost = new Set<string>();
   vi.spyOn(storage, "set").mockImplementation((key, text) =>

@@ -20,7 +20,7 @@ beforeEach(() => {
   fund(0.0009); // the change of so little is not split
 });
 
-test("whoever unfollows while all coins wait hears so", async () => {
+test("unfollowing fails with the reason while all outputs await confirmations", async () => {
   const page = openPage();
   const change = (Kind: typeof Subscribe | typeof Unsubscribe) => {
     const record = new Kind();
@@ -31,7 +31,7 @@ test("whoever unfollows while all coins wait hears so", async () => {
   await expect(change(Unsubscribe)).rejects.toBe("actions_noinputs_wait");
 });
 
-test("a second profile change that a node puts off goes out once a block has the first", async () => {
+test("a second profile edit that a node postpones is sent once the first is mined", async () => {
   const page = openPage();
   await page.addActionAndSendIfCan(profile("Anna"), null, address);
   disturb.sendrawtransactionwithmessage = [rejectWith(28)];
@@ -54,7 +54,7 @@ test.each([
   ["goes out from a page that opens a day later", "Berta", 24],
   ["surprises nobody weeks later", "Anna", 400],
   ["gives way to a newer one of another device", "Phone", 1],
-])("a second profile change that waits for coins %s", async (_what, name, hours) => {
+])("a second profile edit that waits for outputs %s", async (_what, name, hours) => {
   const page = openSlowPage();
   for (const edited of ["Anna", "Ann", "Berta"]) await edit(page, edited);
   page.destroy();
@@ -75,7 +75,7 @@ test.each([
   expect(shownName()).toBe(name);
 });
 
-test("a profile change that waits for coins is newer than one of another device before it, though this clock is slow", async () => {
+test("a waiting profile edit supersedes an earlier one of another device, though this clock is slow", async () => {
   const phone = openSlowPage();
   await edit(phone, "Phone");
   phone.destroy();

@@ -1,27 +1,27 @@
 /**
- * What one social action writes to the chain. The transaction carries the record's kind and the double SHA-256 of
- * `serialize()`; the export travels beside it to the node, which rebuilds the same text from it. The two must agree to
- * the byte, so all JSON in them is compact.
+ * The record that an action of the social network writes to the chain. The transaction contains its kind and the double SHA-256 of
+ * `serialize()`. The export is sent to the node along with the transaction. The node builds the same text from it, so both must match
+ * byte by byte, and all JSON in them is compact.
  */
 export interface ChainRecord {
   /** The kind: its key in `kits.c` and in the queue's rules. */
   readonly type: string;
-  /** A short code that says why the record may not be sent; a falsy answer lets it pass. */
+  /** Returns a short code if the record is invalid, else a falsy value. */
   validation(): string | false | null | undefined;
-  /** What the node gets; or, with `true`, what the queue stores and `import` reads back. */
+  /** The form for the node. With `true`, the form that the queue stores and `import` reads. */
   export(stored?: boolean): object;
-  import(form: any): void; // of another version of the page, or of a node: each kind reads what it knows
-  /** Absent for a plain transfer, which is no record for the node. */
+  import(form: any): void; // from a node or from another version of the page, so fields may be missing
+  /** Undefined for a plain transfer, which the node does not treat as a record. */
   serialize?(): string;
-  /** The operation, where one kind has several. */
+  /** The operation, for kinds that have several. */
   typeop?(): string;
-  /** What the node is told of the kind, where that differs from the operation. */
+  /** The kind as the node knows it, if that differs from the operation. */
   optstype?(): string;
   /** A further text in the payload. */
   opreturn?(): string;
-  /** Truthy while a picture is not uploaded yet. */
+  /** Truthy while a picture is still to be uploaded. */
   checkloaded?(): unknown;
   canSend?(app: unknown, callback: (may: boolean) => void): void;
-  /** What views show. */
+  /** The form that views show. */
   alias?(txid?: string): object;
 }

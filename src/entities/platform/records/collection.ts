@@ -6,10 +6,10 @@ import { fingerprint } from "./fingerprint";
 import { Followed } from "./followed";
 import { isInline, uploadOne, type UploadingApp } from "./images";
 
-/** A titled list of posts; with `aliasid` the edit of an earlier one. */
+/** A titled list of posts. With `aliasid`, an edit of an earlier one. */
 export class Collection extends Followed implements ChainRecord {
   readonly type = "collection";
-  /** Tells two records apart while they are edited. */
+  /** Identifies the record while it is being edited. */
   readonly internalid = makeid();
   /** The collection that this record edits. */
   aliasid = "";

@@ -19,14 +19,14 @@ interface Content {
   info: string;
 }
 
-/** A comment on a post; with the `id` of an earlier comment its edit, and with `delete` too its deletion. */
+/** A comment on a post. With the `id` of an earlier comment, an edit of it, and with `delete` too, its deletion. */
 export class Comment implements ChainRecord {
   readonly type = "comment";
   readonly ustate = "comment";
   id = "";
-  /** The comment under which this one stands. */
+  /** The top-level comment that this one belongs to. */
   parentid = "";
-  /** The comment that this one answers. */
+  /** The comment that this one replies to. */
   answerid = "";
   delete = false;
 

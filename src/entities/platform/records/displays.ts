@@ -1,9 +1,9 @@
-/** What views show of a record. */
+/** The display forms of records. */
 export interface Display {
   _import(form: object): void;
 }
 
-/** The display classes by type, which is `kits.alias`. Records find them here, since those classes build records. */
+/** The display classes by type, also known as `kits.alias`. Records look them up here, since importing them would be circular. */
 export const displays: Record<string, new () => Display> = {};
 
 /** The display form that the type has, filled from any form of a record. */

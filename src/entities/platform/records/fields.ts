@@ -1,4 +1,4 @@
-/** The values of a record. Each stands in an object of its own, so that an editing view can hold on to it. */
+/** The fields of a record. Each is an object, so that an editing view can keep a reference to it. */
 import { removeEqual } from "#entities/platform/lib/matching";
 
 export interface Field<T> {
@@ -8,7 +8,7 @@ export interface Field<T> {
 
 export type OnChange = (name: string, value: unknown) => void;
 
-/** Holds exactly what is set, or what `read` makes of it. */
+/** Holds the value as it is set, or as `read` converts it. */
 export function plainField<T>(initial: T, read = (value: unknown) => value as T): Field<T> {
   return {
     v: initial,
@@ -18,7 +18,7 @@ export function plainField<T>(initial: T, read = (value: unknown) => value as T)
   };
 }
 
-/** Holds one value, as `read` gives it; a falsy value empties it. */
+/** Holds one value, converted by `read`. A falsy value empties it. */
 export function valueField<T>(
   name: string,
   empty: T,
@@ -40,7 +40,7 @@ export function valueField<T>(
 
 export const textField = (name: string, onChange: OnChange) => valueField<string>(name, "", onChange);
 
-/** Takes a whole list or one more element; a falsy value empties it. Refuses more than `limit` elements. */
+/** `set` takes a list, or an element to add. A falsy value empties it. Refuses more than `limit` elements. */
 export function listField<T>(name: string, onChange: OnChange, limit = Infinity) {
   return {
     v: [] as T[],
@@ -62,7 +62,7 @@ export function listField<T>(name: string, onChange: OnChange, limit = Infinity)
   };
 }
 
-/** As a list without a limit, but a given list is added to the present one. Empty elements are left out. */
+/** As above without a limit, but a list is appended to the present one. Empty elements are skipped. */
 export function growingList<T>(name: string, onChange: OnChange) {
   return {
     v: [] as T[],

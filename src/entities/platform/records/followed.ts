@@ -1,6 +1,6 @@
 import type { OnChange } from "./fields";
 
-/** Content that several views may follow: each sets a callback under a name of its own in `on.change`. */
+/** Content that several views can observe. Each sets a callback under its own name in `on.change`. */
 export abstract class Followed {
   on: Record<string, Record<string, OnChange>> = { change: {} };
 

@@ -10,7 +10,7 @@ async function upload(app: UploadingApp, picture: { base64: string; type?: strin
   return app.imageUploader.upload(picture);
 }
 
-/** Uploads a record's picture if it still carries it, and keeps the address. `done` gets the failure, if there is one. */
+/** Uploads a record's picture if it is still inline, and stores its URL. `done` gets the error, if any. */
 export async function uploadOne(
   base64: string,
   app: UploadingApp,
@@ -28,6 +28,6 @@ export async function uploadOne(
   done();
 }
 
-/** The addresses of all pictures; one whose upload fails stays as it is. */
+/** The URLs of all pictures. If an upload fails, that picture stays inline. */
 export const uploadAll = (app: UploadingApp, images: string[]): Promise<string[]> =>
   Promise.all(images.map((base64) => (isInline(base64) ? upload(app, { base64 }).catch(() => base64) : base64)));

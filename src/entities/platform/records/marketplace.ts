@@ -3,13 +3,13 @@ import type { ChainRecord } from "./chainRecord";
 import { signedInAddress } from "./page";
 
 abstract class MarketRecord {
-  /** Whose it is. */
+  /** The owner. */
   address = "";
   tags: unknown[] = [];
   geohash = "";
   safeDeal: object = {};
 
-  /** All values stand in the stored form under their own names. */
+  /** The stored form has all values under their own names. */
   import(form: any): void {
     const names = Object.keys(this).filter((name) => name !== "type");
     Object.assign(this, Object.fromEntries(names.map((name) => [name, form[name]])));
@@ -17,11 +17,11 @@ abstract class MarketRecord {
   }
 }
 
-/** Where somebody trades, and on what terms. */
+/** The location and terms of a trader. */
 export class vdlAccount extends MarketRecord implements ChainRecord {
   readonly type = "vdlaccount";
   static = false;
-  /** Around the location. */
+  /** Distance from the location. */
   radius = 0;
 
   validation(): false {
@@ -53,7 +53,7 @@ const REQUIRED = [
   "geohash",
 ] as const;
 
-/** Something to trade; with the `hash` of an earlier offer, changes that one. */
+/** An offer. With the `hash` of an earlier one, an edit of it. */
 export class vdlOffer extends MarketRecord implements ChainRecord {
   readonly type = "vdloffer";
   hash: string | null = null;
@@ -75,7 +75,7 @@ export class vdlOffer extends MarketRecord implements ChainRecord {
     return REQUIRED.find((name) => !this[name]) ?? (this.price > -1 ? false : "price");
   }
 
-  /** What the node gets beside address and hash. Its texts in this order are also what is hashed. */
+  /** The form for the node, without address and hash. The hash covers its texts in this order. */
   #content() {
     const { tag, tags, condition, published, currencyPrice, delivery, videoSettings, safeDeal } = this;
     const trade = { t: tag, a: tags, c: condition, p: published, f: currencyPrice, d: delivery };

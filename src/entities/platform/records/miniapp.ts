@@ -3,7 +3,7 @@ import { display, type Display } from "./displays";
 
 const REQUIRED = ["id", "address", "description", "name", "scope"] as const;
 
-/** Registers a mini-app of the platform; with the `hash` of an earlier registration, changes that one. */
+/** Registers a mini-app of the platform. With the `hash` of an earlier registration, changes that one. */
 export class Miniapp implements ChainRecord {
   readonly type = "miniapp";
   id: string | null = null;

@@ -1,4 +1,4 @@
-/** What records use of the page: the older client's application object and marks. */
+/** The globals of the page that records use. */
 interface App {
   user?: { address?: { value: string | null } };
   platform?: {

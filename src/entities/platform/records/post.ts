@@ -8,12 +8,12 @@ export interface PostSettings {
   v?: string | null;
   videos?: unknown;
   image?: string | null;
-  /** Who may see it: "0" everybody, "1" subscribers, "2" registered users, "3" paying subscribers. */
+  /** Its audience: "0" everybody, "1" subscribers, "2" registered users, "3" paying subscribers. */
   f?: string | number | null;
   c?: unknown;
-  /** When it is to appear, in unix seconds. */
+  /** Its publication time, in Unix seconds. */
   t?: number | string | null;
-  /** Format of the article; 2 is the first that counts. */
+  /** Format of the article. Version 1 is not supported any more. */
   version?: number | null;
 }
 
@@ -29,17 +29,17 @@ interface PostParts {
   settings: PostSettings;
 }
 
-/** The tag of offers; it stands alone. */
+/** The tag of offers, which can't be combined with others. */
 export const EXCHANGE_TAG = "nuvot_commerce";
 const EMBEDDED = ["youtube", "vimeo", "bitchute", "brighteon", "stream.brighteon", "ipfs"];
 
 const isAudio = (url: string) => url.replace("peertube://", "").split("/").pop() === "audio";
 
-/** Tells what a post is, by its link and settings. */
+/** The type of a post, by its link and settings. */
 export abstract class Post extends Followed {
   protected abstract parts(): PostParts;
 
-  /** The service that the link leads to; none for an article. */
+  /** The video service of the link. Undefined for an article. */
   #host(): string | null | undefined {
     const { url, settings } = this.parts();
     return url && settings.v !== "a" ? parseVideo(url).type : null;
@@ -58,7 +58,7 @@ export abstract class Post extends Followed {
   }
 }
 
-/** The moment at which a post is to appear, while that lies ahead. */
+/** The publication time of a post, if it is in the future. */
 export function plannedTime({ t }: PostSettings): Date | null {
   const time = Number(t);
   return time > 1 && time > Date.now() / 1000 ? new Date(time * 1000) : null;

@@ -48,7 +48,7 @@ describe("a profile", () => {
     expect(done).toHaveBeenCalledWith();
   });
 
-  test("what is hashed and what the node gets", () => {
+  test("the hashed text, and the form that the node gets", () => {
     const record = named("Alice");
     record.language.set("en");
     record.keys.set(["a", "", "b"]);
@@ -83,7 +83,7 @@ describe("a comment", () => {
   });
 });
 
-test("a transfer keeps only receivers that get something", () => {
+test("a transfer drops receivers without an amount", () => {
   const transfer = new Transaction();
   transfer.reciever.set([{ address: "P1", amount: 1 }, { address: "P2", amount: 0 }, { amount: 3 }]);
   transfer.feemode.set("whatever");

@@ -14,7 +14,7 @@ beforeEach(() => {
   fund(60, ...Array(40).fill(3));
 });
 
-test("what was queued before a reload reaches the chain, and can be read from there", async () => {
+test("records that were queued before a reload are mined, and can be read back", async () => {
   const before = openPage();
   const other = (type: string) =>
     type.startsWith("un") ? { address: "P2" } : type === "subscribePrivate" ? { address: "P3" } : {};

@@ -12,7 +12,7 @@ export const readSwitch = (value: unknown): Switch => (typeof value === "boolean
 
 const readNumber = (value: unknown) => (value && !Number.isNaN(Number(value)) ? (value as number | string) : 0);
 
-/** The settings travel as JSON in one text, `d`; a text that is none counts as empty. */
+/** The settings are sent as JSON in the field `d`. Invalid JSON counts as empty. */
 export function readSettings(form: any): Record<string, any> {
   const { d } = form ?? {};
   if (typeof d !== "string") return d ?? {};
@@ -23,15 +23,15 @@ export function readSettings(form: any): Record<string, any> {
   }
 }
 
-/** The settings of an account that others see. */
+/** Public settings of an account. */
 export class Settings extends Followed implements ChainRecord {
   readonly type = "accSet";
-  /** The post that stands first in the profile. */
+  /** The post that is pinned in the profile. */
   readonly pin = textField("pin", this.changed);
   readonly monetization = valueField<Switch>("monetization", "", this.changed, readSwitch);
-  /** What a paid subscription takes; 0 for none. */
+  /** The price of a paid subscription, or 0. */
   readonly paidsubscription = valueField<number | string>("paidsubscription", "", this.changed, readNumber);
-  /** The address of the profile's cover picture, or the picture itself until it is uploaded. */
+  /** The URL of the cover picture, or the picture itself until it is uploaded. */
   readonly cover = textField("cover", this.changed);
 
   typeop = (): string => this.type;

@@ -34,7 +34,7 @@ test.each<[string, object]>([
   expect(sampleOf("share", more).typeop!()).toBe(operation);
 });
 
-test("tags are cleaned and counted; a refusal changes nothing", () => {
+test("tags are cleaned and limited; a refused list changes nothing", () => {
   const { tags } = new Share();
   expect(tags.set(Array.from({ length: 15 }, (_, i) => `Tag ${i}!`))).toBe(true);
   expect(tags.set("tag 3")).toBe(true);

@@ -10,12 +10,12 @@ import { EXCHANGE_TAG, plannedTime, Post, type Article, type PostSettings } from
 import { tagsField } from "./tags";
 
 interface VideoApp {
-  /** Knows the video servers. */
+  /** Checks videos on the platform's servers. */
   peertubeHandler?: { checkTranscoding(url: string): Promise<unknown> };
 }
 
 const IMAGES = 10;
-/** What a post must say beside its link. */
+/** The text that a post needs in addition to a link. */
 const TEXT_BESIDE_LINK = 30;
 const SIZE_LIMIT = 60_000;
 const ARTICLE_SIZE_LIMIT = 120_000;
@@ -23,7 +23,7 @@ const CHECK_LIMIT_MS = 30_000;
 
 const defaultSettings = (): PostSettings => ({ a: "", v: "", videos: [], image: "", f: "0", c: "" });
 
-/** A post: a text, a link, a video, an article or a repost; with `aliasid` the edit of an earlier one. */
+/** A post: a text, a link, a video, an article or a repost. With `aliasid`, an edit of an earlier one. */
 export class Share extends Post implements ChainRecord {
   readonly type = "share";
   /** The post that this record edits. */
@@ -33,7 +33,7 @@ export class Share extends Post implements ChainRecord {
   readonly caption = textField("caption", this.changed);
   readonly message = valueField<string | Article>("message", "", this.changed);
   readonly url = textField("url", (name, url) => {
-    this.settings.image = ""; // a preview picture belongs to the link that it was made for
+    this.settings.image = ""; // the preview picture belongs to the old link
     this.changed(name, url);
   });
   readonly tags = tagsField(() => this.language.v, this.changed);
@@ -128,7 +128,7 @@ export class Share extends Post implements ChainRecord {
     done();
   }
 
-  /** A video must be ready on its server. The queue waits for the answer, so there is one in any case. */
+  /** Whether the video is ready on its server. The queue waits for `done`, so it is called in any case. */
   async canSend(app: VideoApp, callback: (may: boolean) => void): Promise<void> {
     if (!this.itisvideo()) return callback(true);
     let isReady: unknown = false;

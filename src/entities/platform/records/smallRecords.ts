@@ -2,12 +2,12 @@
 import type { ChainRecord } from "./chainRecord";
 import { plainField, type Field } from "./fields";
 
-/** Sets only what the form holds. */
+/** Leaves out missing fields. */
 function read(field: Field<any>, value: unknown): void {
   if (value) field.set(value);
 }
 
-/** An action that names an account and nothing else. */
+/** A record that contains nothing but an account. */
 abstract class AddressRecord implements ChainRecord {
   abstract readonly type: string;
   readonly address = plainField("");
@@ -99,7 +99,7 @@ export class CommentScore implements ChainRecord {
   }
 }
 
-/** Its fields have the same names for the node, and where it is stored. */
+/** The node and the storage use the same names for its fields. */
 abstract class PlainRecord implements ChainRecord {
   abstract readonly type: string;
   abstract validation(): string | false;
@@ -126,7 +126,7 @@ export class ComplainShare extends PlainRecord {
   serialize = () => `${this.share.v}_${this.reason.v}`;
 }
 
-/** Shows content to the moderators. */
+/** Reports content to the moderators. */
 export class ModFlag extends PlainRecord {
   readonly type = "modFlag";
   /** The content. */

@@ -3,7 +3,7 @@ import { listField, type OnChange } from "./fields";
 import { page } from "./page";
 
 const TAGS = 15;
-/** Beside the site's preferred tags. */
+/** In addition to the site's preferred tags. */
 const CATEGORIES = 2;
 
 /** The older client's category service groups tags; elsewhere there are no categories. */
@@ -12,7 +12,7 @@ function hasTooManyCategories(tags: string[], language: string): boolean {
   return groups.length > CATEGORIES + (page.project_config?.preferredtags?.length ?? 0);
 }
 
-/** Takes a whole list or one more tag, cleans them, and refuses too many. */
+/** `set` takes a list, or a tag to add. Tags are cleaned, and too many are refused. */
 export function tagsField(language: () => string, onChange: OnChange) {
   return {
     ...listField<string>("tags", onChange),

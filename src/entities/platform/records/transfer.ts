@@ -2,17 +2,17 @@ import type { ChainRecord } from "./chainRecord";
 import type { Donation } from "./comment";
 import { plainField } from "./fields";
 
-/** A plain transfer of coins. It has no hash text, so it is no record for the node. */
+/** A plain transfer of coins. It has no text to hash, so the node does not treat it as a record. */
 export class Transaction implements ChainRecord {
   readonly type = "transaction";
-  /** The addresses that pay; the first gets the change. */
+  /** The addresses whose outputs are spent. The first gets the change. */
   readonly source = plainField<string[]>([], (list) => (list as string[]) || []);
   readonly reciever = plainField<Donation[]>([], (list) =>
     ((list as Donation[]) || []).filter(({ address, amount }) => address && amount),
   );
   /** Whether the fee is taken out of the amounts ("include") or paid on top. */
   readonly feemode = plainField("exclude", (mode) => (mode === "include" ? "include" : "exclude"));
-  /** Written into the transaction for everybody to read. */
+  /** A public note in the transaction. */
   readonly message = plainField("", (text) => (text as string) || "");
 
   validation = () => false as const;

@@ -5,10 +5,10 @@ import { isInline, uploadOne, type UploadingApp } from "./images";
 import { page, signedInAddress } from "./page";
 
 const NAME_LENGTH = 20;
-/** Kept for the platform's own voice. */
+/** Reserved for the platform's own accounts. */
 const PLATFORM_WORDS = ["halvora", "merelin"];
 
-/** A user's profile with the keys that others need to write to them. Every change publishes a whole new one. */
+/** A user's profile, with the public keys for encrypted chats. Every edit publishes a complete new one. */
 export class UserInfo implements ChainRecord {
   readonly type = "userInfo";
   on: { change?: OnChange } = {};
@@ -18,11 +18,11 @@ export class UserInfo implements ChainRecord {
   readonly site = textField("site", this.#changed);
   readonly language = textField("language", this.#changed);
   readonly about = textField("about", this.#changed);
-  /** An address, or the picture itself until it is uploaded. */
+  /** A URL, or the picture itself until it is uploaded. */
   readonly image = textField("image", this.#changed);
-  /** For payments. */
+  /** Further addresses for payments. */
   readonly addresses = growingList<object>("addresses", this.#changed);
-  /** The address of the user who brought this one. */
+  /** The address of the referrer. */
   readonly ref = textField("ref", this.#changed);
   readonly keys = growingList<string>("keys", this.#changed);
 
@@ -76,7 +76,7 @@ export class UserInfo implements ChainRecord {
     for (const field of [this.image, this.name, this.language, this.about, this.site, this.addresses]) field.set(null);
   }
 
-  /** Whom a record's author follows is not known from it, so nobody shall ask. */
+  /** The record has no relations to other people, so they are marked as loaded: views would request them otherwise. */
   alias(txid = ""): Display {
     const loaded = { subscribes_loaded: true, subscribers_loaded: true, blocking_loaded: true };
     return display(this.type, this.export(), { ...loaded, txid });

@@ -58,7 +58,7 @@ test.each(cases)("%s: %s", (whose, _case, [known, said, expected, signed]) => {
   expect(!!believed?.unconfirmed).toBe(!!expected.unconfirmed);
 });
 
-test("the only proxy there is changes all but keys and number", () => {
+test("a single proxy can change everything but the keys and the number", () => {
   const circumstances = { isOwn: false, hasOthers: false };
   expect(mergeProfile(undefined, [boris], circumstances)).toMatchObject({ ...boris, unconfirmed: false });
   expect(mergeProfile(boris, [{ ...stranger, n: "Robert", id: 7 }], circumstances)).toMatchObject(robert);

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.close());
 
-test("one proxy alone changes nobody who is known, two do", async () => {
+test("a known profile is only changed when two proxies agree", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { controls } = platform;
   const load = async () => {
@@ -46,7 +46,7 @@ test("one proxy alone changes nobody who is known, two do", async () => {
   expect((await load()).map(({ name }) => name)).toEqual(["Alice", "Mallory"]); // the own profile is signed
 });
 
-test("a proxy that stays silent holds up people who are new for some seconds, and nobody else", async () => {
+test("an unresponsive proxy delays only unknown profiles, by some seconds", async () => {
   await api.set.current(api.get.proxies()[1].id);
   platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
   for (const isShort of [false, true]) {
@@ -60,7 +60,7 @@ test("a proxy that stays silent holds up people who are new for some seconds, an
   }
 });
 
-test("a proxy that was silent a moment ago holds nobody up, until it answers again", async () => {
+test("a proxy that has not responded lately causes no delay until it responds again", async () => {
   const [silent] = api.get.proxies();
   await silent.api.actualping();
   platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
@@ -73,7 +73,7 @@ test("a proxy that was silent a moment ago holds nobody up, until it answers aga
   expect(silent.isUnresponsive).toBe(false);
 });
 
-test("who is paid has no name while the proxies differ about it", async () => {
+test("the payee has no name while the proxies disagree on it", async () => {
   const named = () => sdk.userInfo.confirmedName(people[1]);
   await api.set.current(api.get.proxies()[0].id);
   platform.controls.lie(0, "getuserprofile", ([profile]: object[]) => [{ ...profile, n: "Anna" }]);
@@ -87,7 +87,7 @@ test.each([
   ["has not heard of them", []],
   ["gives no list", "none"],
   ["is far behind and knows them by an earlier name", ([profile]: object[]) => [{ ...profile, n: "Bob" }]],
-])("somebody new is found although one proxy %s", async (_case, answer) => {
+])("a new profile is found although one proxy %s", async (_case, answer) => {
   await api.set.current(api.get.proxies()[0].id);
   platform.controls.lie(0, "getuserprofile", answer);
   platform.controls.lie(0, "getmissedinfo", [{ time: 1 }]);
@@ -95,7 +95,7 @@ test.each([
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 
-test("a name is not believed of somebody whom one proxy makes up, but of a newcomer whom one doesn't know yet", async () => {
+test("ignores the name of a fake profile from one proxy, but not that of a new account", async () => {
   for (const n of ["Boris", " boris"]) {
     platform.controls.lie(0, "getuserprofile", [{ address: "PMallory", id: 9, n, k: "" }]);
     await sdk.userInfo.load(["PMallory"]);
@@ -110,7 +110,7 @@ test.each([
   ["both proxies", undefined],
   ["only the second proxy", []],
   ["only the second proxy, since the first leaves it out,", ([one]: object[]) => [{ ...one, id: undefined }]],
-])("who has just registered has a number as soon as %s can tell it", async (_case, answer) => {
+])("a new account has a number as soon as %s can return it", async (_case, answer) => {
   const [own] = people;
   const { id, ...published } = firstRecord(await api.rpc("getuserprofile", [[own]]));
   await api.set.current(api.get.proxies()[0].id);
@@ -121,7 +121,7 @@ test.each([
   expect(sdk.userInfo.get(own)?.id).toBe(id);
 });
 
-test("profiles asked for at once come with one call, many with several", async () => {
+test("loads profiles with one call, and many with several", async () => {
   await sdk.userInfo.load([people[0]]); // the own one
   sdk.userInfo.expire();
   platform.controls.calls.length = 0;
@@ -138,7 +138,7 @@ test("profiles asked for at once come with one call, many with several", async (
   expect(sdk.userInfo.get("P1")).toBeUndefined();
 });
 
-test("an older copy serves while no node answers, but not who wants to know for sure", async () => {
+test("uses the cached profile while no node responds, except with `update`", async () => {
   await sdk.userInfo.load(people);
   platform.controls.fail("getuserprofile", { error: -32000 }, 99);
   vi.setSystemTime(Date.now() + 3_600_000);

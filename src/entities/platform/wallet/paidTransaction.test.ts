@@ -61,7 +61,7 @@ test.each<[string, unknown, typeof honest]>([
   expect(await findTransaction("f".repeat(64), openPage())).toBe(expected);
 });
 
-test("two nodes are enough where a third is never there", async () => {
+test("two nodes are enough when a third never responds", async () => {
   const { txId } = await pay();
   chain.mine();
   second.answer = honest;
@@ -74,7 +74,7 @@ test("two nodes are enough where a third is never there", async () => {
   expect(await findTransaction("f".repeat(64), page)).toBe(null);
 });
 
-test("who has paid is known where a witness stands in place of the signature, but not of coins from nowhere", async () => {
+test("finds the payer of a SegWit input, but not of coinbase inputs", async () => {
   const { address, output } = bitcoin.payments.p2wpkh({ pubkey: keyPair.publicKey });
   const given = chain.pay(address!, [COIN]);
   const builder = new bitcoin.TransactionBuilder();
@@ -86,7 +86,7 @@ test("who has paid is known where a witness stands in place of the signature, bu
   await expect(findTransaction(given, openPage())).rejects.toBeDefined();
 });
 
-test("one that its sender's device hands over again isn't called lost", async () => {
+test("a payment that the sender's device still broadcasts is not reported as missing", async () => {
   const { queue, txId } = await pay();
   chain.drop(txId);
   expect(await findTransaction(txId, queue)).toBe("unclear");

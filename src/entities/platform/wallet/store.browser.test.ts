@@ -10,7 +10,7 @@ vi.mock("#entities/platform/appInitializer", () => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test("a hidden page asks for no coins at each block, and whoever comes back sees the present ones", async () => {
+test("a hidden page does not reload the balance with each block, but does when it is shown again", async () => {
   vi.useFakeTimers();
   const seen = vi.spyOn(document, "visibilityState", "get");
   const show = (state: "hidden" | "visible") => {

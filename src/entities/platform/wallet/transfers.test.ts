@@ -54,7 +54,7 @@ async function lose(queue: Actions): Promise<() => void> {
 const payments = () => chain.unspent([to]).length;
 const balance = (queue: Actions) => Math.round(queue.addAccount(from).actualBalance().total * COIN);
 
-describe("exactly what was shown is paid", () => {
+describe("pays exactly the displayed amount", () => {
   test.each<[string, number[], number, FeeMode, number]>([
     ["the sender pays the fee", [5, 3, 1], 2, "exclude", 2 * COIN],
     ["the receiver pays the fee", [5, 3, 1], 2, "include", 2 * COIN - 234_000],
@@ -76,7 +76,7 @@ describe("exactly what was shown is paid", () => {
     [{ errors: ["Insufficient data or no feerate found"], blocks: 1 }],
     [{ feerate: "unknown" }],
     [{ feerate: 1e9 }],
-  ])("a node whose fee rate is %o costs next to nothing", async (answer) => {
+  ])("a node that reports the fee rate %o causes hardly any cost", async (answer) => {
     fund(100);
     disturb.estimateSmartFee = [() => answer];
     const queue = openPage();
@@ -84,7 +84,7 @@ describe("exactly what was shown is paid", () => {
     expect(held(from)).toBeGreaterThan(98.9 * COIN);
   });
 
-  test("one proxy alone raises no fee", async () => {
+  test("a single proxy can't raise the fee", async () => {
     fund(100);
     const { fee } = await reckon(openPage(), 1);
     disturb.estimateSmartFee = [() => ({ feerate: 0.0000124 })];
@@ -92,7 +92,7 @@ describe("exactly what was shown is paid", () => {
     expect(await reckon(openPage(), 1)).toMatchObject({ fee });
   });
 
-  test("also when the nodes name less than an output holds", async () => {
+  test("even when the nodes list an output below its value", async () => {
     fund(10);
     const lie = (call: () => unknown) => (call() as object[]).map((output) => ({ ...output, amount: 0.2 }));
     disturb.txunspent = [lie, lie, lie, lie];
@@ -102,7 +102,7 @@ describe("exactly what was shown is paid", () => {
     expect(10 * COIN - held(from)).toBe(offer.delivered + offer.fee);
   });
 
-  test("when the outputs have changed so that it would cost more, nothing is paid", async () => {
+  test("pays nothing when changed outputs would raise the fee", async () => {
     fund(1);
     const queue = openPage();
     const offer = { from, to, delivered: 1 * COIN - 200_500, fee: 200_000 };
@@ -122,7 +122,7 @@ test.each([
   await expect(reckon(openPage(), amount)).rejects.toBe(code);
 });
 
-test("an address with a slip gets nothing", async () => {
+test("refuses an invalid address", async () => {
   fund(1);
   const wrong = to.slice(0, -1) + (to.endsWith("a") ? "b" : "a");
   await expect(planTransfer(openPage(), { from, to: wrong }, COIN, "exclude")).rejects.toThrow();
@@ -142,7 +142,7 @@ describe("paid once", () => {
     expect([taps.map(({ status }) => status), payments()]).toEqual([["fulfilled", "rejected"], 1]);
   });
 
-  test("with a second tab beside", async () => {
+  test("with a second tab", async () => {
     fund(5, 5);
     const [queue, other] = [openPage(), openPage()];
     disturb[SEND] = [(call) => new Promise((resolve) => setTimeout(() => resolve(call()), 20_000))];
@@ -157,7 +157,7 @@ describe("paid once", () => {
     expect([await sending, payments()]).toEqual([true, 1]);
   });
 
-  test("the answer is lost", async () => {
+  test("without a reply", async () => {
     fund(5, 5);
     const queue = openPage();
     disturb[SEND] = [loseAnswer];
@@ -166,7 +166,7 @@ describe("paid once", () => {
     expect([await sending, payments(), openTransfer(queue, from)]).toEqual([true, 1, null]);
   });
 
-  test("the answer is lost, and so are the nodes for a while", async () => {
+  test("without a reply, and with all nodes offline for a while", async () => {
     fund(5, 5);
     const queue = openPage();
     disturb[SEND] = [loseAnswer];
@@ -210,7 +210,7 @@ describe("paid once", () => {
     expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
   });
 
-  test("what can't be signed in time is not sent later, and the next one is", async () => {
+  test("a transfer that is not signed in time is never sent, and the next one is", async () => {
     fund(5, 5);
     const queue = openPage();
     const offer = await reckon(queue, 1);
@@ -224,7 +224,7 @@ describe("paid once", () => {
     expect([await next, payments()]).toEqual([true, 1]);
   });
 
-  test("what did not get out is not sent later", async () => {
+  test("a transfer that reached no node is not sent later", async () => {
     fund(5, 5);
     const queue = openPage();
     const offer = await reckon(queue, 1);
@@ -251,7 +251,7 @@ describe("paid once, also when", () => {
     return openPage();
   }
 
-  test("the node has it already and refuses it for that", async () => {
+  test("the node refuses it because it has it already", async () => {
     fund(5, 4);
     disturb[SEND] = [(call) => (call(), rejectWith(18)())];
     const sending = pay(openPage(), 1);
@@ -259,7 +259,7 @@ describe("paid once, also when", () => {
     expect([await sending, payments()]).toEqual([true, 1]);
   });
 
-  test("a node's answer says nothing: nobody is told that it went out", async () => {
+  test("a reply is inconclusive: the transfer is not reported as sent", async () => {
     fund(5, 4);
     const queue = openPage();
     disturb[SEND] = Array(99).fill(() => ({}));
@@ -268,7 +268,7 @@ describe("paid once, also when", () => {
     expect([await sending, unannouncedTransfers(queue, from)]).toEqual([false, []]);
   });
 
-  test("the device slept after the press: then it stays", async () => {
+  test("the device slept after the click: it is not sent", async () => {
     fund(5, 4);
     const queue = openPage();
     const offer = await reckon(queue, 1);
@@ -278,7 +278,7 @@ describe("paid once, also when", () => {
     expect([sending.end, payments()]).toEqual(["actions_rejectedByTime", 0]);
   });
 
-  test("nothing can be stored: then it stays", async () => {
+  test("nothing can be stored: it is not sent", async () => {
     fund(5, 4);
     vi.spyOn(storage, "set").mockImplementation(() => expect.fail("full"));
     await expect(pay(openPage(), 1)).rejects.toBe("actions_notStored");
@@ -334,7 +334,7 @@ describe("paid once, also when", () => {
   });
 });
 
-describe("nobody hears that a payment did not go out before that is certain", () => {
+describe("a payment is reported as failed only when that is certain", () => {
   /** Both are what a node that lies could do with a payment. */
   test.each([
     ["refused", () => rejectWith(261)()],
@@ -362,7 +362,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
   });
 
-  test("it arrives while its return hangs: the balance counts one of the two", async () => {
+  test("it is mined while its refund hangs: the balance counts only one of them", async () => {
     fund(5, 4);
     const queue = openPage();
     const hanging: (() => unknown)[] = [];
@@ -379,7 +379,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     expect([hanging.length, balance(queue)]).toEqual([2, held(from)]);
   });
 
-  test("it arrives before its coins are back: then it counts", async () => {
+  test("it is mined before its refund: it counts as sent", async () => {
     fund(5, 4);
     const first = openPage();
     const arrive = await lose(first);
@@ -393,7 +393,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     expect(unannouncedTransfers(queue, from)).toMatchObject([{ to, amount: COIN }]);
   });
 
-  test.each(["", ", and one of two nodes is silent"])("its coins are spent elsewhere%s", async (isAlone) => {
+  test.each(["", ", and one of two nodes is silent"])("its inputs are spent on another device%s", async (isAlone) => {
     fund(5);
     const queue = openPage();
     await pay(queue, 1);
@@ -415,7 +415,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
   });
 });
 
-describe("while one of two nodes is silent", () => {
+describe("while one of two nodes doesn't respond", () => {
   /** Gives what publishes the first payment after all. */
   async function cancelTransfer(
     queue: Actions,
@@ -432,7 +432,7 @@ describe("while one of two nodes is silent", () => {
     return kept[0];
   }
 
-  test("the next payment waits for a block that has the first one's coins back", async () => {
+  test("the next payment waits until the refund of the first is mined", async () => {
     fund(5, 4);
     const queue = openPage();
     const arrive = await cancelTransfer(queue, (call) => call());
@@ -449,7 +449,7 @@ describe("while one of two nodes is silent", () => {
     expect([failedTransfer(queue, from), balance(queue)]).toEqual([null, held(from)]);
   });
 
-  test("a payment that the other one has taken goes on, though it was called off", async () => {
+  test("a cancelled payment that the other node has accepted goes on", async () => {
     fund(5, 4);
     const queue = openPage();
     disturb.getrawtransaction = [disconnected];
@@ -458,7 +458,7 @@ describe("while one of two nodes is silent", () => {
     expect([openTransfer(queue, from), unannouncedTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
   });
 
-  test("the first payment is mined after all, though the other node shows its coins: the next one isn't", async () => {
+  test("the first payment is mined after all, though the other node lists its inputs: the next one is not", async () => {
     fund(5, 4);
     const queue = openPage();
     const kept: (() => unknown)[] = [];
@@ -491,7 +491,7 @@ describe("while one of two nodes is silent", () => {
   });
 });
 
-test("a receiver who was told in one tab is told in no other", async () => {
+test("the receiver is informed by one tab only", async () => {
   fund(5);
   const [queue, other] = [openPage(), openPage()];
   await pay(queue, 1);
@@ -504,7 +504,7 @@ test("a receiver who was told in one tab is told in no other", async () => {
   expect([unannouncedTransfers(other, from), unannouncedTransfers(openPage(), from)]).toEqual([[], []]);
 });
 
-test("a payment that a node keeps back arrives in the end, though it is said to stand in a block", async () => {
+test("a payment that a node withholds is sent in the end, though the node reports it as mined", async () => {
   fund(5);
   const queue = openPage();
   second.answer = (method, call) => (method === SEND ? disconnected() : call());
@@ -533,7 +533,7 @@ test.each([0, -20, 20])(
   },
 );
 
-test("the balance holds the change that is on its way", async () => {
+test("the balance includes unconfirmed change", async () => {
   fund(5, 3);
   const queue = openPage();
   const costs = [];

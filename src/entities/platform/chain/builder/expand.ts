@@ -1,4 +1,4 @@
-/** Reads from existing scripts what the builder needs to know of an input. */
+/** Derives the builder's data about an input from its scripts. */
 import { isBytes } from "@noble/hashes/utils.js";
 import { sameBytes } from "../checks";
 import * as classify from "../classify";
@@ -13,7 +13,7 @@ const { types } = classify;
 
 export type Signers = Pick<SigningRecord, "pubkeys" | "signatures" | "maxSignatures"> & { type: classify.ScriptType };
 
-/** Who can sign for an output script: `ownKey`, if it can, or the keys that the script itself names. */
+/** The keys that can sign for an output script: `ownKey` if it can, or those in the script itself. */
 export function expandOutput(script: Uint8Array, ownKey?: Uint8Array): Signers {
   const type = classify.output(script);
   const owner = (isOwner: boolean): Signers =>
@@ -22,7 +22,7 @@ export function expandOutput(script: Uint8Array, ownKey?: Uint8Array): Signers {
 
   switch (type) {
     case types.HTLC:
-      return owner(true); // which of the two keys may sign depends on the way of spending
+      return owner(true); // which of the two keys may sign depends on the branch of the script
     case types.P2PKH:
       return owner(holdsKey(script.slice(3, 23)));
     case types.P2WPKH:

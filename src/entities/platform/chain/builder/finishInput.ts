@@ -1,4 +1,4 @@
-/** Puts keys and signatures together into what spends an output. */
+/** Builds the input script and the witness from keys and signatures. */
 import { types, type ScriptType } from "../classify";
 import { htlc, p2ms } from "../payments/index";
 import { compile, decompile, OPS, toStack } from "../script";
@@ -11,7 +11,7 @@ export interface Spending {
 
 const EMPTY = new Uint8Array();
 
-/** Returns undefined while something is missing. */
+/** Undefined while signatures are missing. */
 export function finishInput(
   type: ScriptType | undefined,
   record: SigningRecord,
@@ -47,7 +47,7 @@ function finishMultisig(record: SigningRecord, allowIncomplete: boolean): Spendi
   const { pubkeys, maxSignatures: m } = record;
   const made = madeSignatures(record);
   if (!made.length || (m && !allowIncomplete && made.length < m)) return undefined;
-  // OP_0 keeps the places of signatures that are still to come
+  // OP_0 stands for missing signatures
   const isOpen = allowIncomplete && made.length !== m;
   const signatures = isOpen ? record.signatures!.map((signature) => signature ?? OPS.OP_0) : made;
   return { script: p2ms({ m, pubkeys, signatures }, { allowIncomplete: isOpen }).input!, witness: [] };

@@ -1,4 +1,4 @@
-/** Assembles a transaction step by step: outputs to spend, new outputs, a signature for each input, the whole. */
+/** Builds a transaction step by step: inputs, outputs, a signature for each input, and the result. */
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import { toOutputScript } from "../address";
 import { expectAmount, expectUint32, sameBytes } from "../checks";
@@ -19,7 +19,7 @@ const INVALIDATES = "No, this would invalidate signatures";
 const POSITIONAL_WARNING =
   "DEPRECATED: TransactionBuilder sign method arguments will change in v6, please use the TxbSignArg interface";
 
-/** What may be known of an input when it is added. */
+/** Optional data about an input that is added. */
 interface InputDetails {
   sequence?: number | null;
   prevOutScript?: Uint8Array;
@@ -84,7 +84,7 @@ export class TransactionBuilder {
     this.__TX.version = version;
   }
 
-  /** `txHash` is a transaction's id, the transaction, or its hash in internal byte order. Returns the position. */
+  /** `txHash` is a transaction's id, the transaction, or its hash in internal byte order. Returns the index. */
   addInput(
     txHash: string | Uint8Array | Transaction,
     vout: number,
@@ -128,14 +128,14 @@ export class TransactionBuilder {
     return vin;
   }
 
-  /** To an address or an output script. Returns the position. */
+  /** To an address or an output script. Returns the index. */
   addOutput(scriptPubKey: string | Uint8Array, value: number): number {
     if (!this.#mayChangeOutputs()) throw new Error(INVALIDATES);
     const script = typeof scriptPubKey === "string" ? toOutputScript(scriptPubKey, this.network) : scriptPubKey;
     return this.__TX.addOutput(script, value);
   }
 
-  /** Signs one input. With a number as first argument, the others count; a record holds them all. */
+  /** Signs one input. Takes either an object with all arguments, or the index of the input followed by the others. */
   sign(
     signParams: number | TxbSignArg,
     keyPair?: InputSigner,
@@ -202,7 +202,7 @@ export class TransactionBuilder {
     return this.#build(false);
   }
 
-  /** The transaction with whatever is there already. */
+  /** The unfinished transaction. */
   buildIncomplete(): Transaction {
     return this.#build(true);
   }
@@ -225,7 +225,7 @@ export class TransactionBuilder {
     return tx;
   }
 
-  /** A last guard against a slip: inputs of unknown value count as nothing. */
+  /** Guards against mistakes. Inputs of unknown value count as 0. */
   #feeRate(tx: Transaction): number {
     const incoming = this.__INPUTS.reduce((sum, record) => sum + (record.value ?? 0), 0);
     const outgoing = tx.outs.reduce((sum, output) => sum + output.value, 0);

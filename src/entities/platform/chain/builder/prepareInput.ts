@@ -1,4 +1,4 @@
-/** Works out from the given scripts what an input's signature must cover, and who can make it. */
+/** Finds out from the given scripts what the signature of an input must cover, and which keys can make it. */
 import { sameBytes } from "../checks";
 import { types } from "../classify";
 import { p2pkh, p2sh, p2wsh } from "../payments/index";

@@ -1,10 +1,10 @@
-/** The arguments of `sign`, in their record form. */
+/** The arguments of `sign` as an object. */
 import { expectAmount, expectBytes } from "../checks";
 import { types, type ScriptType } from "../classify";
 import type { Network } from "../networks";
 import type { SigningRecord } from "./signingRecord";
 
-/** What signs: a key pair, or a device that shows its public key on request. */
+/** A key pair, or a hardware device that returns its public key on request. */
 export interface InputSigner {
   publicKey?: Uint8Array;
   getPublicKey?(): Uint8Array;
@@ -14,7 +14,7 @@ export interface InputSigner {
 
 export interface TxbSignArg {
   prevOutScriptType: string;
-  /** The position of the input. */
+  /** The index of the input. */
   vin: number;
   keyPair: InputSigner;
   redeemScript?: Uint8Array;

@@ -1,12 +1,12 @@
 import type { ScriptType } from "../classify";
 import type { HtlcRecord } from "../payments/index";
 
-/** What the builder knows of one input. Every field may be absent until it is known. */
+/** The builder's data about one input. Fields are undefined until they are known. */
 export interface SigningRecord {
   /** The output that is spent, and its type. */
   prevOutScript?: Uint8Array;
   prevOutType?: ScriptType;
-  /** Its amount; segregated witness signs it. */
+  /** Its amount, which SegWit signatures cover. */
   value?: number;
   htlc?: HtlcRecord;
   redeemScript?: Uint8Array;

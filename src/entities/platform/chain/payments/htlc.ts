@@ -1,7 +1,7 @@
 /**
- * An output with two ways to spend it: the receiver shows a secret whose hash the script holds, or the sender takes it
- * back after a lock. The top item of the spending stack chooses the way. In this form, the one that nodes know, it also stays
- * before the sender's key and shuts that way. Who locks coins puts OP_IFDUP in the first place: then both are open.
+ * A hashed time-lock contract: an output that the receiver spends by revealing a secret, or the sender after a lock time. The top
+ * item of the spending stack selects the branch. In the standard form, which nodes recognise, that item stays on the stack and
+ * makes the sender's branch fail. With OP_IFDUP as the first opcode, both branches work.
  */
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { fromBase58Check, toBase58Check } from "../address";
@@ -18,7 +18,7 @@ export interface HtlcRecord {
   /** For OP_CHECKLOCKTIMEVERIFY. */
   lock: number;
   secret?: string;
-  /** SHA-256 of the secret in hex, for those who don't know the secret. */
+  /** SHA-256 of the secret in hex, when the secret is unknown. */
   secrethash?: string;
 }
 
@@ -41,7 +41,7 @@ function outputScript(record: HtlcRecord): Uint8Array {
   return compile([OPS.OP_DUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
 }
 
-/** What an output script tells of itself: all but the secret. */
+/** Reads an output script: everything but the secret. */
 function readOutput(script: Uint8Array, { pubKeyHash }: Network): HtlcRecord | undefined {
   if (!isHtlc(script)) return undefined;
   const addressAt = (offset: number) => toBase58Check(script.slice(offset, offset + 20), pubKeyHash);

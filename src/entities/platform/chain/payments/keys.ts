@@ -26,7 +26,7 @@ function checkKeyAndSignature({ pubkey, signature }: PaymentFields): void {
     throw new TypeError("Expected a script signature for signature");
 }
 
-/** The 20 bytes behind an address of the wanted version. */
+/** The 20-byte hash of an address with that version. */
 export function hashOfAddress(text: string, version: number): Uint8Array {
   const decoded = address.fromBase58Check(text);
   if (decoded.version !== version) throw new TypeError("Invalid version or Network mismatch");

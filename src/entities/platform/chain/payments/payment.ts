@@ -1,4 +1,4 @@
-/** What all kinds of payment share: fields that are given or computed from the others when first read. */
+/** Common to all payment types: fields are either given, or computed from the others when first read. */
 import { expectBytes, sameBytes } from "../checks";
 import { networks, type Network } from "../networks";
 import type { HtlcRecord } from "./htlc";
@@ -34,7 +34,7 @@ export interface Payment extends PaymentFields {
 export interface PaymentOptions {
   /** Whether contradicting fields are refused; true by default. */
   validate?: boolean;
-  /** Whether places of missing signatures may stay open. */
+  /** Whether signatures may be missing. */
   allowIncomplete?: boolean;
 }
 
@@ -42,7 +42,7 @@ type Rules = { [F in keyof PaymentFields]?: (payment: Payment) => PaymentFields[
 
 const BYTE_FIELDS = ["hash", "output", "input", "pubkey", "signature"] as const;
 
-/** Refuses fields from which nothing can be made. One of `sources` must be given. */
+/** Throws unless one of `sources` is given. */
 export function checkFields(given: PaymentFields, sources: readonly (keyof PaymentFields)[]): void {
   if (!sources.some((field) => given[field] !== undefined)) throw new TypeError("Not enough data");
   for (const field of BYTE_FIELDS) if (given[field] !== undefined) expectBytes(given[field], field);
@@ -65,7 +65,7 @@ export function createPayment(name: string, given: PaymentFields, rules: Rules):
   return payment;
 }
 
-/** Fails unless all that are there are equal. */
+/** Throws unless all defined values are equal. */
 export function expectEqual(what: string, ...values: (Uint8Array | undefined)[]): void {
   const [first, ...others] = values.filter((value) => value !== undefined);
   if (others.some((other) => !sameBytes(first, other))) throw new TypeError(`${what} mismatch`);

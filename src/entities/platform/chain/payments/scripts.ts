@@ -1,4 +1,4 @@
-/** Outputs that hold the hash of a script; the script itself is shown when they are spent. */
+/** Outputs with the hash of a script. The script itself is revealed when they are spent. */
 import { isBytes } from "@noble/hashes/utils.js";
 import * as address from "../address";
 import { hash160, sha256 } from "../crypto";

@@ -5,7 +5,7 @@ import { russian } from "./russian";
 const words = russian.map((word) => word.normalize("NFC"));
 const unique = (list: string[]) => new Set(list).size;
 
-test("2048 sorted words of 4 to 8 Russian letters without ё, told apart by their first four", () => {
+test("has 2048 sorted words of 4 to 8 Russian letters without ё, with unique first four letters", () => {
   expect(words.filter((word) => !/^[а-я]{4,8}$/.test(word))).toEqual([]);
   expect([words.length, unique(words), unique(words.map((word) => word.slice(0, 4)))]).toEqual([2048, 2048, 2048]);
   expect(russian.toSorted()).toEqual(russian);
