@@ -3,8 +3,8 @@ import { hasCoins, ownerOfName } from "./accountLookups";
 import type { Api } from "./legacy";
 
 test.each([
-  ["a newcomer's coins are seen though the proxy that is asked first hides them", [{ amount: 1 }], true],
-  ["an account without coins has none", [], false],
+  ["finds the coins of a new account though the first proxy hides them", [{ amount: 1 }], true],
+  ["finds no coins for an empty account", [], false],
 ])("%s", async (_what, listed, expected) => {
   const rpc = async (_method: string, _parameters: unknown, options?: { proxy: number }) =>
     options?.proxy === 2 ? listed : [];
@@ -13,8 +13,8 @@ test.each([
 });
 
 test.each([
-  ["free as soon as one proxy says so, though another says nothing", [[], new Promise(() => {})], null],
-  ["taken when all say so", [[{ address: "P" }], [{ address: "P" }]], "P"],
+  ["free as soon as one proxy says so, though another does not respond", [[], new Promise(() => {})], null],
+  ["taken when all proxies say so", [[{ address: "P" }], [{ address: "P" }]], "P"],
 ])("a name is %s", async (_what, answers, owner) => {
   const rpc = async (_method: string, _parameters: unknown, { proxy }: { proxy: number }) => answers[proxy];
   const api = { rpc, get: { proxies: () => [{ id: 0 }, { id: 1 }] } } as unknown as Api;

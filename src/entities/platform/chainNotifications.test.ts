@@ -72,7 +72,7 @@ test("reports blocks, own transactions and changed profiles once each, and misse
   controls.mine();
   const withJunk = ([block, ...notices]: unknown[]) => [block, null, ...notices];
   for (const proxy of [0, 1]) controls.lie(proxy, "getmissedinfo", withJunk);
-  controls.delay("getmissedinfo", 300); // so that its answer holds what the socket has told meanwhile
+  controls.delay("getmissedinfo", 300); // so that its answer repeats notifications of the socket
   await expect.poll(() => controls.calls.at(-1)!.call).toBe("getmissedinfo");
   const next = pay();
   controls.mine();

@@ -36,7 +36,7 @@ function openStorage(): { storage: Storage; rows: () => string[] } {
   return { storage, rows: () => rows.map(({ syncOrder, name }) => `${syncOrder} ${name}`) };
 }
 
-/** The page before may still be on its way from one of the servers. */
+/** One of the servers may not have returned the previous page yet. */
 const untilItFails = (load: () => Promise<void>, error: () => string | null) =>
   expect.poll(() => load().then(error)).toBeTruthy();
 
@@ -129,7 +129,7 @@ test("deleted posts are gone when a channel is opened again later", async () => 
   channels.clearActiveChannel();
   vi.setSystemTime(Date.now() + 60_000);
   onTestFinished(() => void vi.useRealTimers());
-  platform.controls.lie(0, "getprofilefeed", () => []); // it is behind
+  platform.controls.lie(0, "getprofilefeed", () => []); // it lags
   platform.controls.lie(1, "getprofilefeed", (posts: object[]) => sleep(300).then(() => posts));
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(3);

@@ -1,4 +1,4 @@
-/** Posts against the local network's nodes, with the older client's real queue. */
+/** Posts with the nodes of the local network and the real action queue. */
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { sleep } from "#shared/lib/async/timeout";
 import { accountFromKey } from "../../../../devnet/accounts";
@@ -16,7 +16,7 @@ function write(author: string, content: object = {}): string {
   return txid;
 }
 
-/** As above, and the reader sees it. */
+/** As above, and loads it for the user. */
 async function show(author: string): Promise<string> {
   const txid = write(author);
   await posts.loadPost(txid);
@@ -77,7 +77,7 @@ test("loads a post that only one proxy has, and a reposted post by its own id", 
   const last = write(boris.address);
   await posts.loadPost(last);
   await controls.stopProxy(0);
-  expect(await posts.verifyPost(last), "the connection is gone: what is read stays").toBeUndefined();
+  expect(await posts.verifyPost(last), "offline, the shown version stays").toBeUndefined();
   await controls.startProxy(0);
   await controls.startProxy(1);
   controls.calm();
@@ -95,7 +95,7 @@ test("a comment is pending until the nodes return it", async () => {
   const { controls } = platform;
   controls.mine();
   const { get } = (await loadPlatform()).api;
-  controls.lie(get.proxies().indexOf(get.current()!), "getcomments", []); // its node catches up
+  controls.lie(get.proxies().indexOf(get.current()!), "getcomments", []); // its node lags
   const corrected = vi.fn();
   expect(await posts.loadPostComments(post, corrected)).toEqual([]);
   await expect.poll(() => corrected.mock.lastCall).toMatchObject([[{ message: "First!", address: alice.address }]]);
@@ -144,9 +144,9 @@ test.each(["is silent", "calls itself behind"])(
     type Block = { time: number };
     if (how !== "is silent") controls.lie(0, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: 1 }]);
     const lie = (call: string, change: (answer: object[]) => object[]) => {
-      let told = 0;
+      let calls = 0;
       controls.lie(0, call, (answer: object[]) => {
-        if (told++ && how === "is silent") throw new Error("silent");
+        if (calls++ && how === "is silent") throw new Error("silent");
         return change(answer);
       });
     };
@@ -190,18 +190,18 @@ test("refuses a rating or comment when the post is not as the user saw it", asyn
   const { controls } = platform;
   const { api, actions } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
-  const told = vi.fn();
-  const stop = posts.onPostAction(told);
+  const onAction = vi.fn();
+  const stop = posts.onPostAction(onAction);
   const [theirs, edited] = [write(boris.address), write(boris.address)];
   const sign = async (txid: string) => [await posts.submitUpvote(txid, 5), await posts.submitComment(txid, "True")];
   controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   await posts.loadPost(theirs);
   expect(await sign(theirs)).toEqual([false, true]);
-  expect(told).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "post_changed" }));
+  expect(onAction).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "post_changed" }));
   expect(posts.getCachedPost(theirs)).toMatchObject({ caption: "Hello" });
   controls.calm();
 
-  // no signature proves the words of an edited post
+  // the text of an edited post can't be verified by a signature
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: edited });
   controls.mine();
   expect(await posts.loadPost(edited)).toMatchObject({ caption: "Edited" });
@@ -213,7 +213,7 @@ test("refuses a rating or comment when the post is not as the user saw it", asyn
   await actions.addAccount(alice.address).loadUnspents();
   await controls.stopProxy(1);
   await posts.loadPost(another);
-  expect(await sign(another), "while one proxy is dead").toEqual([true, true]);
+  expect(await sign(another), "while one proxy is offline").toEqual([true, true]);
   await controls.startProxy(1);
   stop();
 });
@@ -230,7 +230,7 @@ test("an edited post can be rated once its new version is shown", async () => {
   controls.mine();
   expect(await posts.submitUpvote(post, 5)).toBe(false);
   expect(posts.getCachedPost(post)).toMatchObject({ caption: "Edited" });
-  expect(await posts.verifyPost(post), "another card of it").toBeUndefined();
+  expect(await posts.verifyPost(post), "a second card of the post").toBeUndefined();
   expect(await posts.submitUpvote(post, 5)).toBe(true);
 });
 
@@ -270,10 +270,15 @@ test("a comment fails within seconds while no proxy responds", async () => {
 test("a comment without coins fails at once", async () => {
   signIn(accountFromKey("c3".repeat(32)));
   const post = await show(boris.address);
-  const told = vi.fn();
-  const stop = posts.onPostAction(told);
+  const onAction = vi.fn();
+  const stop = posts.onPostAction(onAction);
   expect(await posts.submitUpvote(post, 5)).toBe(false);
-  expect(told).toHaveBeenCalledWith({ kind: "upvoteShare", txid: post, status: "rejected", code: "actions_noinputs" });
+  expect(onAction).toHaveBeenCalledWith({
+    kind: "upvoteShare",
+    txid: post,
+    status: "rejected",
+    code: "actions_noinputs",
+  });
   stop();
 });
 
@@ -286,8 +291,8 @@ test("one proxy can't change the time of signed transactions; two can correct th
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
   await service.api.set.current(service.api.get.proxies()[0].id);
-  let told = 0;
-  controls.lie(0, "getnodeinfo", () => (told++ ? Promise.reject(new Error("silent")) : made));
+  let calls = 0;
+  controls.lie(0, "getnodeinfo", () => (calls++ ? Promise.reject(new Error("silent")) : made));
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
   controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, time: "soon" }));
@@ -300,7 +305,7 @@ test("one proxy can't change the time of signed transactions; two can correct th
     controls.lie(0, "getnodeinfo", (info: object) => sleep(2000).then(() => info));
     await service.syncNodeTime();
     controls.calm();
-    expect(Math.abs(ahead() - shift), "else what is signed next could seem older").toBeLessThanOrEqual(1);
+    expect(Math.abs(ahead() - shift), "or the next signature could seem older").toBeLessThanOrEqual(1);
   }
   controls.shiftClock(7200);
   await service.syncNodeTime();
@@ -360,7 +365,7 @@ test("replaces a text that one proxy has forged by the signed one", async () => 
   expect(await posts.loadPost("f".repeat(64))).toMatchObject({ caption: "Made up" });
   expect(await posts.verifyPost("f".repeat(64))).toBeNull();
 
-  // the honest one is away for a while
+  // the honest proxy is offline for a while
   lie((record) => ({ ...record, c: "Send me coins" }));
   const late = write(boris.address);
   await controls.stopProxy(1);
@@ -377,7 +382,7 @@ test("replaces a text that one proxy has forged by the signed one", async () => 
   await controls.startProxy(1);
   expect(await posts.verifyPost(late)).toMatchObject({ caption: "Hello" });
 
-  // an edit that the other proxy, which catches up, has not heard of
+  // an edit that the other proxy, which lags, doesn't know yet
   lie((record) => ({ ...record, c: "Edited" }));
   type Block = { time: number };
   controls.lie(1, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: block.time - 12_000 }]);

@@ -65,7 +65,7 @@ it("does not notify views again and again for an address without a profile", asy
   const ask = vi.fn(() => users.getUser("PNobody") ?? users.enqueueProfiles(["PNobody"]));
   watchEffect(ask, { flush: "sync" });
   await vi.advanceTimersByTimeAsync(50_000);
-  expect(ask).toHaveBeenCalledTimes(2); // the second time, it is known that there is none
+  expect(ask).toHaveBeenCalledTimes(2); // the second time after the answer
 });
 
 it("retries when no node has responded", async () => {
@@ -86,7 +86,7 @@ it("looks up addresses without a profile once more, in few calls", async () => {
   users.enqueueProfiles(addresses);
   await vi.advanceTimersByTimeAsync(5000);
   onChain.set("P1", { name: "Ben" });
-  vi.setSystemTime(Date.now() - 86_400_000); // the clock was ahead, and is put right
+  vi.setSystemTime(Date.now() - 86_400_000); // the clock was ahead, and is corrected
   await vi.advanceTimersByTimeAsync(60_000);
   expect(users.getUser("P1")?.name).toBe("Ben");
   await vi.advanceTimersByTimeAsync(3_600_000);

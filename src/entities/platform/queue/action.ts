@@ -1,5 +1,5 @@
 /**
- * One chain record on its way into a block: what it is, how it is stored, and how views show it. `lifecycle.ts` has its
+ * An action of the queue: its chain record, how it is stored, and how views show it. `lifecycle.ts` has its
  * state, and `processing.ts` decides what to do with it next.
  */
 import { makeid } from "#entities/platform/lib/random";

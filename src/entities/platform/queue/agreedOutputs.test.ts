@@ -1,4 +1,4 @@
-/** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
+/** The balance with two nodes, one of which lies, is offline or lags. */
 import { randomBytes } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
 import { Chain } from "../../../../devnet/platform/chain";
@@ -49,7 +49,7 @@ async function write(page: Actions, text: string): Promise<void> {
   for (let i = 0; i < 11; i++) chain.mine();
 }
 
-/** To somebody else, the fee included. */
+/** Pays somebody else, the fee included. */
 async function send(page: Actions, amount: number): Promise<void> {
   const payment = new Transaction();
   payment.source.set([address]);
@@ -99,8 +99,12 @@ test("a node that leaves out many known outputs does not change the balance", as
 
 test("a node that misreports the account's own transaction does not change the balance", async () => {
   disturb.getrawtransaction = Array(99).fill((call: () => unknown) => {
-    const told = call() as FullTransaction;
-    return { ...told, vin: chain.unspent([address]), vout: told.vout.map((output) => ({ ...output, value: 1000 })) };
+    const answer = call() as FullTransaction;
+    return {
+      ...answer,
+      vin: chain.unspent([address]),
+      vout: answer.vout.map((output) => ({ ...output, value: 1000 })),
+    };
   });
   const page = openPage();
   await balance(page);
@@ -140,10 +144,10 @@ test("spent outputs don't count though a node lists them, whichever device has s
   await minutes(60);
   await pay(openPage(), 1);
   storage.clear();
-  for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  for (const [key, value] of stored) storage.set(key, value); // the first device has no record of it
   disturb.txunspent = Array(99).fill(() => structuredClone(before));
   const known = openPage();
-  await balance(known); // as it knows it, until the others have answered
+  await balance(known); // the known one, until the other node has responded
   await vi.advanceTimersByTimeAsync(1);
   expect(known.addAccount(address).shownBalance().total).toBeCloseTo(4, 1);
 
@@ -182,7 +186,7 @@ test("the balance includes the change of another device before it is mined", asy
   storage.clear();
   fund(10);
   await send(openPage(), 1);
-  for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  for (const [key, value] of stored) storage.set(key, value); // the first device has no record of it
   await balance(here);
   await vi.advanceTimersByTimeAsync(1);
   expect(here.addAccount(address).shownBalance().total).toBe(14);
@@ -200,7 +204,7 @@ test.each([
   if (answer) storage.clear();
   await pay(answer ? openPage() : here, 6);
   await minutes(5);
-  if (answer) for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  if (answer) for (const [key, value] of stored) storage.set(key, value); // the first device has no record of it
   expect(await balance(here)).toBe(0);
 });
 
@@ -234,7 +238,7 @@ test("spent change of another device doesn't count in addition to the change tha
   void send(openPage(), 0.2);
   await soon();
   storage.clear();
-  for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  for (const [key, value] of stored) storage.set(key, value); // the first device has no record of it
   await balance(here);
   await soon();
   expect(here.addAccount(address).shownBalance().total).toBeCloseTo(0.3, 6);
@@ -357,7 +361,7 @@ test("after a failed attempt with fake outputs, real ones are spent", async () =
   const fresh = openPage();
   await pay(fresh, 1);
   fund(4);
-  await minutes(1); // until then it could be that the first one arrives
+  await minutes(1); // until then the first transaction could still be mined
   await pay(fresh, 1);
   expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBeLessThanOrEqual(3e8);
 });

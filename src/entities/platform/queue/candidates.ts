@@ -22,7 +22,7 @@ export function filterUnspents(action: Action, outputs: UnspentOutput[]): Unspen
   return outputs.filter(({ address }) => source.includes(address));
 }
 
-/** A profile may spend whatever is in a block. Other records wait for more confirmations. */
+/** For a profile, one confirmation is enough. Other records need more. */
 export const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
   account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 

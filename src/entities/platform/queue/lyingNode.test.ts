@@ -1,4 +1,4 @@
-/** What a node says of an account's outputs costs nobody more than what was agreed. */
+/** A node that lists outputs wrongly can't make anybody pay too much. */
 import { beforeEach, describe, expect, test } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import { Comment, ContentBoost, UserInfo, type ChainRecord } from "#entities/platform/records/index";
@@ -17,7 +17,7 @@ const profile = () => fill(new UserInfo(), { name: "Alice", language: "en", keys
 const comment = () => fill(new Comment("a".repeat(64)), { message: "hello" });
 const boost = () => fill(new ContentBoost("a".repeat(64)), { amount: 1 });
 
-/** From now on the node lists the outputs like this. */
+/** Changes how the node lists the outputs from now on. */
 function list(change: (output: UnspentOutput) => object): void {
   const lie = (call: () => unknown) => (call() as UnspentOutput[]).map((output) => ({ ...output, ...change(output) }));
   disturb.txunspent = Array(1000).fill(lie);
@@ -67,7 +67,7 @@ describe("no payment is made", () => {
   test.each<[string, (hex: string) => unknown]>([
     ["nothing", () => ({})],
     ["a part of it", (hex) => hex.slice(0, -20)],
-    ["another one", () => [...chain.transactions.values()][0].hex],
+    ["a different one", () => [...chain.transactions.values()][0].hex],
     ["one with other amounts", (hex) => hex.replace("0065cd1d00000000", "0065cd0d00000000")],
   ])("when the node returns %s instead of the transaction", async (_lie, change) => {
     list(({ amount }) => ({ amount: amount / 2 }));

@@ -1,4 +1,4 @@
-/** Two honest nodes in trouble: nobody pays twice, or hears that a payment failed which arrives. */
+/** Two honest nodes in trouble: no payment is made twice, or reported as failed and then mined. */
 import { beforeEach, expect, test } from "vitest";
 import { Comment, Transaction, UserInfo } from "#entities/platform/records/index";
 import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, second } from "./testPages";
@@ -29,8 +29,8 @@ function pay() {
   return page.addActionAndSendIfCan(payment, null, address).catch((code: unknown) => code);
 }
 
-/** Both nodes hold it back, and nobody hears of it. */
-async function payUnheard(): Promise<void> {
+/** Both nodes withhold the payment and don't respond. */
+async function payWithoutReply(): Promise<void> {
   const lose = (call: () => unknown) => (held.push(call), disconnected());
   disturb[SEND] = Array(999).fill(lose);
   second.answer = (method, call) => (method === SEND ? lose(call) : call());
@@ -60,7 +60,7 @@ test("a payment that one node refuses and the other accepts late does not fail",
 });
 
 test("a lost payment blocks the next one, though another transaction is sent in between", async () => {
-  await payUnheard();
+  await payWithoutReply();
   fund(5);
   await page.addAccount(address).loadUnspents();
   const comment = new Comment("a".repeat(64));
@@ -76,7 +76,7 @@ test("a lost payment blocks the next one, though another transaction is sent in 
 });
 
 test("a failed payment that one node has mined is completed, though the other still lists its inputs", async () => {
-  await payUnheard();
+  await payWithoutReply();
   const [{ ttxid }] = page.addAccount(address).actions.value;
   held[0]();
   chain.mine();

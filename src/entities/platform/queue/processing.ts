@@ -1,4 +1,4 @@
-/** What the queue does with an action on each pass: one step towards a block, and what follows when that fails. */
+/** One pass of the queue over an action: takes a step towards a block, and deals with a failure. */
 import type { Action } from "./action";
 import { codeOf, type Code } from "./failures";
 import { refund } from "./replacement";

@@ -1,4 +1,4 @@
-/** The whole way of a record, against a chain that checks payload, signatures and amounts as a node does. */
+/** All stages of a record, against a chain that checks payload, signatures and amounts like a node. */
 import { describe, expect, test, vi } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import { sendProfile } from "#entities/platform/profileEdit";
@@ -36,7 +36,7 @@ function comment(text: string): Comment {
   return record;
 }
 
-/** As the messenger does for a newcomer, whom the chain does not know yet. */
+/** As the messenger registers a new account. */
 async function register(queue: Actions, record = profile("Alice")): Promise<Action> {
   await queue.addAccount(address).loadUnspents();
   const action = await queue.addActionAndSendIfCan(record, null, address);
@@ -77,8 +77,8 @@ test("a profile passes all stages: queued, sent, mined, completed", async () => 
 
 describe("nothing is sent twice when the page is closed", () => {
   test.each([
-    ["before the node has answered", (call: () => unknown) => (call(), new Promise(() => {}))],
-    ["before the node has got it", () => new Promise(() => {})],
+    ["before the node has replied", (call: () => unknown) => (call(), new Promise(() => {}))],
+    ["before the node has received it", () => new Promise(() => {})],
   ])("%s", async (_when, hang) => {
     fund(0.2, 0.2);
     disturb[PROFILE] = [hang];
@@ -88,7 +88,7 @@ describe("nothing is sent twice when the page is closed", () => {
     first.destroy();
 
     const second = openPage();
-    const again = second.addActionAndSendIfCan(profile("Alice"), null, address); // the registration starts over
+    const again = second.addActionAndSendIfCan(profile("Alice"), null, address); // the registration starts again
     await minutes(1);
     chain.mine();
     await minutes(5);
@@ -126,7 +126,7 @@ test("comments sent at the same moment spend different outputs", async () => {
   const queue = await registeredPage(...Array(12).fill(0.1));
   const texts = ["one", "two", "three", "four", "five", "six"];
   await Promise.all(texts.map((text) => queue.addActionAndSendIfCan(comment(text), 2, address)));
-  expect(calls.filter((method) => method === PROFILE)).toHaveLength(texts.length); // a refusal would lead to another try
+  expect(calls.filter((method) => method === PROFILE)).toHaveLength(texts.length); // a refusal would cause a second attempt
   expect(sentRecords() - 1).toBe(texts.length);
 });
 
@@ -142,7 +142,7 @@ test("comments and ratings work right after signing in", async () => {
   const post = chain.mine().transactions.find(({ record }) => record?.kind === "share")!;
   const rating = new UpvoteShare();
   rating.share.set(post.txid);
-  rating.address.set("Pliar"); // as a node has told; the chain would refuse that
+  rating.address.set("Pliar"); // a wrong address from a node, which the chain would refuse
   rating.value.set(5);
   const second = await queue.addActionAndSendIfCan(rating, null, address);
   chain.mine();

@@ -1,4 +1,4 @@
-/** What is signed arrives, once and in its order, though a node keeps it back, loses it or is late. */
+/** Signed transactions are mined once and in order, though a node withholds or drops them or is slow. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "#entities/platform/records/index";
 import {
@@ -60,7 +60,7 @@ test.each([0, 3])(
 );
 
 test.each<[string, typeof second.answer]>([
-  ["never answers", disconnected],
+  ["never responds", disconnected],
   [
     "is far behind",
     (method, call) => {
@@ -247,7 +247,7 @@ test.each([
   for (const [key, value] of stored) storage.set(key, value);
   second.answer = disconnected;
   let now = 0;
-  if (areMany) vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // hardly any is found in time
+  if (areMany) vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // the time limit cuts the search short
   await page.addAccount(address).loadUnspents();
   void page.addActionAndSendIfCan(comment("five"), null, address);
   await minutes(1);
@@ -262,12 +262,12 @@ test("a rejection is reported once, not again after a reload", async () => {
   await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(26);
   page.destroy();
   page = openPage();
-  const told = vi.fn();
-  page.on("actionFiltered", ({ action }) => told(action.rejected));
+  const onStatus = vi.fn();
+  page.on("actionFiltered", ({ action }) => onStatus(action.rejected));
   await openPage().addActionAndSendIfCan(comment("other"), null, address);
   page.readOtherTabs();
-  expect(told).toHaveBeenCalled();
-  expect(told).not.toHaveBeenCalledWith(26);
+  expect(onStatus).toHaveBeenCalled();
+  expect(onStatus).not.toHaveBeenCalledWith(26);
 });
 
 test("a comment that a node refuses but keeps is not mined twice", async () => {
@@ -300,8 +300,8 @@ test("a refused comment that is mined after all is not duplicated when it is wri
 });
 
 test.each<[string, () => unknown]>([
-  ["is dead", disconnected],
-  ["never answers", () => new Promise(() => {})],
+  ["is offline", disconnected],
+  ["never responds", () => new Promise(() => {})],
 ])("a rejection is reported within seconds, though the other node %s", async (_how, answer) => {
   const page = openPage();
   await page.addAccount(address).loadUnspents();
@@ -310,7 +310,7 @@ test.each<[string, () => unknown]>([
   const refused = expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
   await minutes(0.1);
   await refused;
-  disturb[SEND] = [rejectWith(7)]; // whom one doesn't follow
+  disturb[SEND] = [rejectWith(7)]; // the account does not follow that address
   const unfollowed = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
   await minutes(0.1);
   expect(await unfollowed).toHaveProperty("completed", true);

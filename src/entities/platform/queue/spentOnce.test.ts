@@ -1,4 +1,4 @@
-/** A donation, a boost and a registration cost what they cost, whatever becomes of the nodes' answers. */
+/** Donations, boosts and registrations are paid once, even when replies of the nodes are lost. */
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "#entities/platform/records/index";
 import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages";
@@ -86,9 +86,9 @@ describe.each(kinds)("%s is paid once", (_kind, make) => {
   const spent = () => Math.round((360 * COIN - held()) / COIN);
 
   test.each<[string, (call: () => unknown) => unknown]>([
-    ["that gets lost on its way", (call) => (keep(call), disconnected())],
-    ["that a node keeps back and refuses", (call) => (keep(call), rejectWith(-26)())],
-    ["that a node keeps back, naming another", (call) => (keep(call), "f".repeat(64))],
+    ["which got lost", (call) => (keep(call), disconnected())],
+    ["which a node withholds and refuses", (call) => (keep(call), rejectWith(-26)())],
+    ["which a node withholds, returning another id", (call) => (keep(call), "f".repeat(64))],
   ])("when the first transaction, %s, arrives late", async (_way, answer) => {
     disturb[SEND] = [answer];
     const queue = openPage();
@@ -96,7 +96,7 @@ describe.each(kinds)("%s is paid once", (_kind, make) => {
     const submit = () => queue.addActionAndSendIfCan(make(), null, address).catch(() => {});
     void submit();
     await minutes(10);
-    if (!spent()) void submit(); // told that it failed, the person tries again
+    if (!spent()) void submit(); // the user sees a failure and tries again
     await minutes(5);
     try {
       arrive();

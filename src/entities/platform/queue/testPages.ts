@@ -1,4 +1,4 @@
-/** For tests: pages with a queue each, over one storage, against a chain that checks transactions as a node does. */
+/** For tests: pages with a queue each and a common storage, against a chain that checks transactions like a node. */
 import { afterEach, beforeEach, vi } from "vitest";
 import { Chain } from "../../../../devnet/platform/chain";
 import { NodeError } from "../../../../devnet/platform/errors";
@@ -14,18 +14,18 @@ export const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).add
 export let chain: Chain;
 export let storage: Map<string, string>;
 /**
- * Replaces the answers to the next calls of a method. The call gets what the node would do. "proof": the transaction itself,
- * which is asked for before an output of it is spent.
+ * Replaces the answers to the next calls of a method. Each function gets the original call. "proof" is the raw transaction, which is
+ * fetched before one of its outputs is spent.
  */
 export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
 export let calls: string[];
-/** Another node, which is asked only where all are. It gets the method, and what the first would answer. */
+/** A second node. Its function gets the method and the first node's answer. */
 export let second: { answer?: (method: string, call: () => unknown, parameters: unknown[]) => unknown };
 let queues: Actions[];
 
 const unavailable = () => Promise.reject(new Error("no such screen"));
 
-/** What a page has: its own queue over the shared storage. */
+/** Opens a page: a new queue with the shared storage. */
 export function openPage(): Actions {
   const app: QueueApp = {
     user: { address: { value: address }, keys: () => keyPair },

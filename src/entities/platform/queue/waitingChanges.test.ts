@@ -1,4 +1,4 @@
-/** What becomes of a change whose coins wait for a block. */
+/** Profile edits whose inputs are not mined yet. */
 import { beforeEach, expect, test } from "vitest";
 import { sendProfile } from "#entities/platform/profileEdit";
 import { Subscribe, Unsubscribe, UserInfo } from "#entities/platform/records/index";
@@ -17,7 +17,7 @@ const shownName = () => chain.social.profiles.get(address)!.data.n;
 
 beforeEach(() => {
   chain.publish(address, { kind: "userInfo", data: profile("Alice").export() });
-  fund(0.0009); // the change of so little is not split
+  fund(0.0009); // too little for several change outputs
 });
 
 test("unfollowing fails with the reason while all outputs await confirmations", async () => {
@@ -43,7 +43,7 @@ test("a second profile edit that a node postpones is sent once the first is mine
   expect(shownName()).toBe("Berta");
 });
 
-/** It learns how far its clock is behind only after a while. */
+/** The clock offset becomes known only after a while. */
 function openSlowPage(): Actions {
   const page = openPage();
   page.app.platform.timeDifference = chain.clockShift = 600;
@@ -51,9 +51,9 @@ function openSlowPage(): Actions {
 }
 
 test.each([
-  ["goes out from a page that opens a day later", "Berta", 24],
-  ["surprises nobody weeks later", "Anna", 400],
-  ["gives way to a newer one of another device", "Phone", 1],
+  ["is sent by a page that opens a day later", "Berta", 24],
+  ["is not sent weeks later", "Anna", 400],
+  ["is superseded by a newer one of another device", "Phone", 1],
 ])("a second profile edit that waits for outputs %s", async (_what, name, hours) => {
   const page = openSlowPage();
   for (const edited of ["Anna", "Ann", "Berta"]) await edit(page, edited);

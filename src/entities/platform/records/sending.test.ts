@@ -1,4 +1,4 @@
-/** Every kind of record, through the queue and a reload to the chain, which checks it as a node does. */
+/** Sends every kind of record through the queue, after a reload, to a chain that checks it like a node. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
 import { address, chain, fund, minutes, openPage } from "#entities/platform/queue/testPages";
@@ -27,7 +27,7 @@ test("records that were queued before a reload are mined, and can be read back",
   await minutes(2);
   const actions = queued.map((id) => after.getActionById(id));
   expect(actions.map((action) => [action?.object.type, action?.status])).toEqual(
-    // a payment goes out only from the page where somebody has pressed "Send"
+    // only the page on which the user has pressed "Send" sends a transfer
     kinds.map((type) => [type, type === "transaction" ? "rejected" : "completed"]),
   );
 
@@ -42,7 +42,7 @@ test("records that were queued before a reload are mined, and can be read back",
 
 test.each([
   ["fails", () => Promise.reject(new Error("no such video"))],
-  ["gets no answer", () => new Promise(() => {})],
+  ["gets no response", () => new Promise(() => {})],
 ])("a video whose check %s waits alone", async (_how, check) => {
   const queue = openPage();
   const checkTranscoding = vi.fn(check);

@@ -9,15 +9,15 @@ const offer = { tags: ["nuvot_commerce"] };
 
 test.each<[string, string | false, object]>([
   ["with a caption and a tag only", false, { message: "", images: [] }],
-  ["that says nothing", "message", noText],
-  ["that only reposts", false, { ...noText, tags: [], repost: "txid" }],
+  ["without any content", "message", noText],
+  ["that is only a repost", false, { ...noText, tags: [], repost: "txid" }],
   ["without a language", "language", { language: "" }],
   ["without a tag", "tags", { tags: [] }],
   ["with a bare link", "url", { url, message: `${url} `, images: [] }],
   ["with a link and a picture", false, { url, message: url }],
   ["with a link and some words", false, { url, message: `${url} says what everybody should know`, images: [] }],
   ["with a video that has no title", "videocaption", { url: video, caption: "" }],
-  ["with a time that counts as none", "ntime1", { settings: { t: 1 } }],
+  ["with an ignored publication time", "ntime1", { settings: { t: 1 } }],
   ["of an offer", false, offer],
   ["of an offer with a link", "nuvot_commerce_tag", { ...offer, url: video }],
 ])("a post %s: %s", (_what, code, more) => {

@@ -2,7 +2,7 @@ import { accountFromKey } from "../../../../devnet/accounts";
 import { kits, type ChainRecord } from "./index";
 
 const txid = "a".repeat(64);
-/** Wrote what is rated, gets what is paid. */
+/** The author of the rated content, and receiver of payments. */
 export const { address } = accountFromKey("b2".repeat(32));
 const picture = "https://images.example/1.png";
 const followed = { address };

@@ -84,9 +84,9 @@ test("the payee has no name while the proxies disagree on it", async () => {
 });
 
 test.each([
-  ["has not heard of them", []],
-  ["gives no list", "none"],
-  ["is far behind and knows them by an earlier name", ([profile]: object[]) => [{ ...profile, n: "Bob" }]],
+  ["doesn't know them", []],
+  ["returns no list", "none"],
+  ["lags and returns an earlier name", ([profile]: object[]) => [{ ...profile, n: "Bob" }]],
 ])("a new profile is found although one proxy %s", async (_case, answer) => {
   await api.set.current(api.get.proxies()[0].id);
   platform.controls.lie(0, "getuserprofile", answer);
@@ -126,7 +126,7 @@ test("loads profiles with one call, and many with several", async () => {
   sdk.userInfo.expire();
   platform.controls.calls.length = 0;
   await Promise.all([sdk.userInfo.load([people[0]]), sdk.userInfo.load(people), sdk.userInfo.load([people[1]], true)]);
-  expect(profileCalls()).toHaveLength(3); // about somebody new, both are asked
+  expect(profileCalls()).toHaveLength(3); // both proxies are asked about a new profile
   expect(sdk.userInfo.get(people[1])).toMatchObject({ address: people[1], name: "Boris", id: 1002 });
   expect(sdk.userInfo.get(people[1])!.keys).toHaveLength(12);
 
@@ -134,7 +134,7 @@ test("loads profiles with one call, and many with several", async () => {
   platform.controls.calls.length = 0;
   await sdk.userInfo.load([...people, ...strangers]);
   const asked = profileCalls().map(({ body }) => body.parameters[0].length);
-  expect(asked.toSorted()).toEqual([30, 30, 70, 70]); // whom one proxy doesn't know may be known to others
+  expect(asked.toSorted()).toEqual([30, 30, 70, 70]); // profiles that one proxy doesn't know are requested from all
   expect(sdk.userInfo.get("P1")).toBeUndefined();
 });
 

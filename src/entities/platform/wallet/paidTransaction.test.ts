@@ -1,4 +1,4 @@
-/** One node can neither make a payment up nor deny one, and what a payment says is read from what was signed. */
+/** A single node can neither invent nor deny a payment, and its details come from the signed transaction. */
 import { expect, test, vi } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import {
@@ -34,11 +34,11 @@ async function pay() {
 }
 
 test.each<[string, unknown, typeof honest | undefined]>([
-  ["both have it", { isMined: true }, honest],
-  ["the other doesn't know it", "unclear", () => Promise.reject({ code: -5 })],
-  ["the other is silent", { isMined: false }, disconnected],
-  ["the other is far behind", { isMined: false }, farBehind],
-  ["there is no other", { isMined: true }, undefined],
+  ["both nodes have it", { isMined: true }, honest],
+  ["the other node doesn't know it", "unclear", () => Promise.reject({ code: -5 })],
+  ["the other node doesn't respond", { isMined: false }, disconnected],
+  ["the other node lags", { isMined: false }, farBehind],
+  ["there is only one node", { isMined: true }, undefined],
 ])("a payment: %s", async (_case, expected, answer) => {
   const { txId } = await pay();
   chain.mine();
@@ -53,9 +53,9 @@ test.each<[string, unknown, typeof honest | undefined]>([
 });
 
 test.each<[string, unknown, typeof honest]>([
-  ["neither has it", null, honest],
-  ["the other says so", "unclear", () => ({ txid: "f".repeat(64), confirmations: 9 })],
-  ["the other is silent", "unclear", disconnected],
+  ["neither node has it", null, honest],
+  ["the other node returns a wrong one", "unclear", () => ({ txid: "f".repeat(64), confirmations: 9 })],
+  ["the other node doesn't respond", "unclear", disconnected],
 ])("no payment: %s", async (_case, expected, answer) => {
   second.answer = answer;
   expect(await findTransaction("f".repeat(64), openPage())).toBe(expected);

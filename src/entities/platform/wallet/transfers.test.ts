@@ -1,4 +1,4 @@
-/** Money, against a chain that checks transactions as a node does. */
+/** Transfers, against a chain that checks transactions like a node. */
 import { describe, expect, test, vi } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import {
@@ -41,7 +41,7 @@ async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
 
 const minutesLater = (count: number, call: () => unknown) =>
   new Promise((resolve) => setTimeout(resolve, count * 60_000)).then(call);
-/** No node gets a payment for so long that it is given up. From then on its coins are sent back. */
+/** No node gets the payment until it fails. From then on it is refunded. */
 async function lose(queue: Actions): Promise<() => void> {
   const kept: (() => unknown)[] = [];
   disturb[SEND] = Array(999).fill((call: () => unknown) => (kept.push(call), disconnected()));
@@ -59,9 +59,9 @@ describe("pays exactly the displayed amount", () => {
     ["the sender pays the fee", [5, 3, 1], 2, "exclude", 2 * COIN],
     ["the receiver pays the fee", [5, 3, 1], 2, "include", 2 * COIN - 234_000],
     ["from several outputs", [0.5, 0.5, 0.5], 1.2, "exclude", 1.2 * COIN],
-    ["an amount that no binary fraction hits", [0.3, 0.3], 0.29, "exclude", 0.29 * COIN],
+    ["an amount without an exact binary fraction", [0.3, 0.3], 0.29, "exclude", 0.29 * COIN],
     ["everything", [1.1, 2.2], 3.3, "include", 3.3 * COIN - 382_000],
-    ["all but dust, which goes with the fee", [2.000007], 2, "include", 2 * COIN - 234_000],
+    ["everything but dust, which is added to the fee", [2.000007], 2, "include", 2 * COIN - 234_000],
   ])("%s", async (_case, coins, amount, feeMode, delivered) => {
     fund(...coins);
     const queue = openPage();
@@ -113,8 +113,8 @@ describe("pays exactly the displayed amount", () => {
 });
 
 test.each([
-  ["more than there is", [1], 1, "actions_totalAmountSmaller_amount_fee"],
-  ["nothing there", [], 1, "actions_totalAmountSmaller_amount_fee"],
+  ["more than the balance", [1], 1, "actions_totalAmountSmaller_amount_fee"],
+  ["an empty account", [], 1, "actions_totalAmountSmaller_amount_fee"],
   ["too small", [1], 0.000007, "actions_amountTooSmall"],
   ["too many small outputs", Array(400).fill(0.01), 3.5, "actions_tooManyInputs"],
 ])("refused: %s", async (_case, coins, amount, code) => {
@@ -181,15 +181,15 @@ describe("paid once", () => {
   });
 
   test.each([
-    ["before the node has answered", { [SEND]: [arrivesUnanswered] }, 1],
-    ["before the node has got it", { [SEND]: [getsLost] }, 1],
-    ["and the node never gets it", { [SEND]: [getsLost, ...Array(999).fill(disconnected)] }, 0],
+    ["before the node has replied", { [SEND]: [arrivesUnanswered] }, 1],
+    ["before the node has received it", { [SEND]: [getsLost] }, 1],
+    ["and the node never receives it", { [SEND]: [getsLost, ...Array(999).fill(disconnected)] }, 0],
     ["before there is a transaction", { txunspent: [passes, passes, getsLost] }, 0],
   ])("the page closes %s", async (_when, answers, expected) => {
     fund(5, 5);
     const first = openPage();
     Object.assign(disturb, answers);
-    pay(first, 1).catch(() => {}); // nobody hears it
+    pay(first, 1).catch(() => {}); // the page is closed by then
     await minutes(0.01);
     first.destroy();
 
@@ -206,8 +206,8 @@ describe("paid once", () => {
     expect(unannouncedTransfers(second, from)).toHaveLength(expected);
     const lost = failedTransfer(second, from);
     lost?.acknowledge();
-    const told = [lost, failedTransfer(second, from)];
-    expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
+    const reported = [lost, failedTransfer(second, from)];
+    expect(reported).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
   });
 
   test("a transfer that is not signed in time is never sent, and the next one is", async () => {
@@ -236,7 +236,7 @@ describe("paid once", () => {
 });
 
 describe("paid once, also when", () => {
-  /** Its end is in the object once there is one. */
+  /** The returned object gets the result once there is one. */
   function follow(sending: Promise<boolean>) {
     const result: { end?: unknown } = {};
     sending.then(
@@ -335,10 +335,10 @@ describe("paid once, also when", () => {
 });
 
 describe("a payment is reported as failed only when that is certain", () => {
-  /** Both are what a node that lies could do with a payment. */
+  /** A hostile node could do both. */
   test.each([
     ["refused", () => rejectWith(261)()],
-    ["called off", disconnected],
+    ["cancelled", disconnected],
   ])("it was %s, and a node keeps it", async (end, answer) => {
     fund(5, 4);
     const queue = openPage();
@@ -346,7 +346,7 @@ describe("a payment is reported as failed only when that is certain", () => {
     disturb[SEND] = [(call) => ((arrive = () => void call()), answer())];
     const sending = pay(queue, 1);
     await minutes(0.01);
-    if (end === "called off") await queue.cancelAction(from, openTransfer(queue, from)!.id);
+    if (end === "cancelled") await queue.cancelAction(from, openTransfer(queue, from)!.id);
     await minutes(2);
     expect([await sending, openTransfer(queue, from), failedTransfer(queue, from)]).toMatchObject([
       false,
@@ -416,7 +416,7 @@ describe("a payment is reported as failed only when that is certain", () => {
 });
 
 describe("while one of two nodes doesn't respond", () => {
-  /** Gives what publishes the first payment after all. */
+  /** Returns a function that publishes the first payment after all. */
   async function cancelTransfer(
     queue: Actions,
     later: (call: () => unknown) => unknown,
