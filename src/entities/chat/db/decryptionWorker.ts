@@ -1,6 +1,6 @@
 /**
- * Retries events that could not be decrypted when they arrived, mostly because keys were missing. Each has a job in the database,
- * which survives a reload. One tab works on the jobs at a time.
+ * Retries events that could not be decrypted when they arrived, mostly because keys were missing. Each has a job in the
+ * database, which survives a reload. One tab works on the jobs at a time.
  */
 import { liveQuery, type Subscription } from "dexie";
 import { cryptoTrace } from "#entities/chat/crypto/index";

@@ -41,8 +41,8 @@ export async function deleteWithoutTrace(
     const message = await messages.getByEventId(eventId);
     if (message?.roomId !== roomId || message.senderId !== senderId) return;
     await messages.softDelete(eventId); // deletes its pending work too
-    // The row of a transfer is kept, hidden from the timeline, so that no other message can show the same coins. A copy that was
-    // sent twice need not be kept.
+    // The row of a transfer is kept, hidden from the timeline, so that no other message can show the same coins. A copy that
+    // was sent twice need not be kept.
     if (message.transferInfo && !(await hasCopy(db, message)))
       await db.messages.update(message.localId!, { eventId: null });
     else await db.messages.delete(message.localId!);

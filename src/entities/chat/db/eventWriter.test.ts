@@ -262,7 +262,7 @@ describe("changes of a message", () => {
   it.each([true, false])("removes a reaction from an old message (target stored: %s)", async (isNoted) => {
     await write();
     await react("👍")();
-    if (!isNoted) await db.syncState.clear(); // as an earlier version has stored it
+    if (!isNoted) await db.syncState.clear(); // as stored by an earlier version
     const later = Array.from({ length: 600 }, () => incoming({ timestamp: message.timestamp + 1 }));
     await writer.writeMessages(later);
     await writer.writeRedaction({ redactedEventId: "$r", roomId: "!elsewhere" });
@@ -270,7 +270,7 @@ describe("changes of a message", () => {
     await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
     expect((await stored("$m")).reactions).toEqual({});
     writer = new EventWriter(db, messages, rooms);
-    await react("👍")(); // a client that has just started repeats it
+    await react("👍")(); // the client reports it again after its start
     expect((await stored("$m")).reactions).toEqual({});
   });
 
@@ -342,7 +342,7 @@ it("does not let events in one room change messages in another", async () => {
   await writer.writeReaction({ ...elsewhere, eventId: "$r", targetEventId: "$m", emoji: "👎" });
   await writer.writeVote({ ...elsewhere, pollEventId: "$poll", voter: PEER, optionId: "a" });
   await writer.writePollEnd("$poll", PEER, elsewhere.roomId);
-  await writer.writeMessages([message]); // it comes again with its history
+  await writer.writeMessages([message]); // arrives again with the history
   expect(await db.messages.toArray()).toEqual(before);
 });
 
@@ -390,7 +390,7 @@ it("writes the other messages of a batch when one can't be stored", async () => 
   await writer.writeMessages([incoming({ content: "three" }), incoming({ pollInfo: unstorable })]);
   expect(await texts()).toEqual(["one", "two", "three"]);
   vi.spyOn(db.messages, "bulkAdd").mockRejectedValue(new DOMException("", "QuotaExceededError"));
-  await expect(writer.writeMessages([incoming()])).rejects.toThrow(); // it is to be loaded again
+  await expect(writer.writeMessages([incoming()])).rejects.toThrow(); // the caller loads them again
 });
 
 it("limits the number and length of edits and reactions stored for a message", async () => {

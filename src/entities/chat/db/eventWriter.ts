@@ -1,6 +1,6 @@
 /**
- * Writes the events of the home server into the database. Live messages and reactions are collected in batches, each of which is
- * written in one transaction.
+ * Writes the events of the home server into the database. Live messages and reactions are collected in batches, each of which
+ * is written in one transaction.
  */
 import {
   ENCRYPTED_PLACEHOLDER,
@@ -64,8 +64,8 @@ const isUnstorable = (error: unknown) =>
 const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map(({ roomId }) => roomId));
 
 /**
- * An event only changes messages of its own room, since its sender may lack the right to do so in another one. The functions bound
- * with `op` are in the files imported here.
+ * An event only changes messages of its own room, since its sender may lack the right to do so in another one. The functions
+ * bound with `op` are in the files imported here.
  */
 export class EventWriter implements EventContext {
   /** Called for each room with events that could not be stored. */
@@ -140,8 +140,8 @@ export class EventWriter implements EventContext {
   }
 
   /**
-   * Stores a page of history, or missed messages, together with their reactions. Leaves out messages that can never be stored, and
-   * throws if the database fails.
+   * Stores a page of history, or missed messages, together with their reactions. Leaves out messages that can never be stored,
+   * and throws if the database fails.
    */
   async writeMessages(
     messages: readonly IncomingMessage[],

@@ -5,7 +5,7 @@ import type { ChatDatabase } from "./database";
 export interface HistoryGap {
   after: number;
   before: number;
-  /** Pagination token for loading backwards from the end of the gap. Without it, that begins at the newest event of the room. */
+  /** Pagination token for loading backwards from the end of the gap. Without it, loading begins at the room's newest event. */
   token?: string;
   /** Pagination token for loading forwards from the start of the gap, behind messages that the user has jumped to. */
   next?: string;

@@ -32,8 +32,8 @@ export async function recoverStuckMedia(context: MessageContext, maxAgeMs = 120_
 }
 
 /**
- * Creates new object URLs for files that are not sent yet, since such URLs are only valid in the page that created them. Deletes
- * the stored files of sent messages, which earlier versions kept.
+ * Creates new object URLs for files that are not sent yet, since such URLs are only valid in the page that created them.
+ * Deletes the stored files of sent messages, which earlier versions kept.
  */
 export function renewBlobUrls(db: ChatDatabase): Promise<void> {
   return db.changeMessages(async () => {

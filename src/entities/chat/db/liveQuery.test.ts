@@ -48,7 +48,7 @@ it("shows the result of each run, even if data changes before it ends", async ()
   for (const count of [0, 1, 2]) {
     await expect.poll(() => ends.length).toBe(count + 1);
     await writer.writeMessage(incoming());
-    await new Promise((resolve) => setTimeout(resolve, 10)); // Dexie tells of changes a little later
+    await new Promise((resolve) => setTimeout(resolve, 10)); // Dexie reports changes with a delay
     ends[count]();
     await expect.poll(() => data.value).toBe(count);
   }
@@ -59,7 +59,7 @@ it("runs again if all data may have changed during its first run", async () => {
   const { data } = effectScope().run(() => useLiveQuery(query, undefined, ""))!;
   await expect.poll(() => query.mock.calls.length).toBe(1);
   Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
-  expect(query).toHaveBeenCalledOnce(); // no second reading beside the first
+  expect(query).toHaveBeenCalledOnce(); // not again while the first run is reading
   await expect.poll(() => data.value).toBe("read anew");
 });
 

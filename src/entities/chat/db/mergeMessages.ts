@@ -38,7 +38,10 @@ function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo
 
 const eventIdOf = (message: LocalMessage) => message.eventId!;
 
-/** Merges all messages in one transaction and returns the outcome for each. `deferred` has the ids of those to be decrypted later. */
+/**
+ * Merges messages in one transaction, and returns the outcome for each. `deferred` has the event ids of messages that are only
+ * decrypted once their room is shown.
+ */
 export async function bulkInsert(
   context: MessageContext,
   messages: readonly LocalMessage[],
@@ -51,12 +54,13 @@ export async function bulkInsert(
     const added: LocalMessage[] = [];
     const outcomes: MergeOutcome[] = [];
     const times = new Map<number, number>();
-    const untraced = [...byEventId.values()].filter(({ isTraced }) => !isTraced).map(({ localId }) => localId!);
+    const withoutMark = [...byEventId.values()].filter(({ isTraced }) => !isTraced).map(({ localId }) => localId!);
     for (const message of messages) {
       const own = byClientId.get(message.clientId);
       const known = byEventId.get(eventIdOf(message));
       const stored = own ?? known;
       if (own?.eventId && own.eventId !== message.eventId) {
+        // the message was sent twice: the second event is deleted at the server
         if (!isDeletedMessage(message)) await queueRedaction(db, message.roomId, eventIdOf(message), WITHOUT_TRACE);
         outcomes.push("duplicate");
         continue;
@@ -77,7 +81,7 @@ export async function bulkInsert(
       outcomes[outcomes.length - 1] = "updated";
     }
     if (times.size) await applyServerTimes(db, times);
-    if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
+    if (withoutMark.length) await db.messages.where("localId").anyOf(withoutMark).modify({ isTraced: true });
     await emptyQuotesOfDeleted(db, added);
     await db.messages.bulkAdd(added);
     await addDecryptionJobs(db, added, deferred);

@@ -52,8 +52,8 @@ export async function deletePendingWork(db: ChatDatabase, messages: readonly Loc
 
 /**
  * Marks a message as deleted, and cancels its sending. `id` is the event id, or the client id of an unsent message. The content
- * is deleted too, unless it `mayBeRestored` because the server can still refuse. The transaction of a transfer is kept: no other
- * message may show the same coins. Returns the message as it was before.
+ * is deleted too, unless it `mayBeRestored` because the server can still refuse. The transaction of a transfer is kept: no
+ * other message may show the same coins. Returns the message as it was before.
  */
 export async function softDelete(
   db: ChatDatabase,

@@ -1,6 +1,6 @@
 /**
- * Access to the table `messages`. This file only lists the operations. They are plain functions in the files imported here, and call
- * each other directly. `op` passes the database to them, and `timedOp` also the home server's clock.
+ * Access to the table `messages`. This file only lists the operations. They are plain functions in the files imported here, and
+ * call each other directly. `op` passes the database to them, and `timedOp` also the home server's clock.
  */
 import * as confirming from "./confirmSent";
 import type { ChatDatabase } from "./database";

@@ -34,7 +34,7 @@ export interface NewLocalMessage extends Pick<
   clientId?: string;
 }
 
-/** Clocks may differ by this much: a reply gets a later time than the room's last message, even if that is slightly in the future. */
+/** Clocks may differ by this much: a reply gets a later time than the room's last message, even if that is in the future. */
 export const CLOCK_TOLERANCE_MS = 5000;
 
 export function newMessage({ serverNow }: MessageContext, input: NewLocalMessage, index = 0): LocalMessage {
@@ -52,8 +52,8 @@ export function newMessage({ serverNow }: MessageContext, input: NewLocalMessage
 }
 
 /**
- * Stores an own message as the last one of its room. `alsoStore` adds the outbox operation and the file in the same transaction. It
- * must not wait for anything but the database.
+ * Stores an own message as the last one of its room. `alsoStore` adds the outbox operation and the file in the same
+ * transaction. It must not wait for anything but the database.
  */
 export async function createLocal(
   context: MessageContext,
@@ -88,7 +88,8 @@ async function putLast(db: ChatDatabase, message: LocalMessage): Promise<void> {
   const afterLast = Math.max(room?.lastMessageTimestamp ?? 0, clearedAt) + 1;
   if (now <= clearedAt || (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS)) message.timestamp = afterLast;
   const quoted = message.replyTo && (await getByClientId(db, message.replyTo.id));
-  if (quoted?.eventId) message.replyTo = { ...message.replyTo!, id: quoted.eventId }; // it has been sent since the user began the reply
+  // the quoted message was sent after the user had begun the reply
+  if (quoted?.eventId) message.replyTo = { ...message.replyTo!, id: quoted.eventId };
   if (quoted && isDeletedMessage(quoted)) message.replyTo = emptiedQuote(message.replyTo!);
   await emptyQuotesOfDeleted(db, [message]);
   message.localId = await db.messages.add(message);

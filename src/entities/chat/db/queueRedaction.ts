@@ -1,8 +1,8 @@
 import type { ChatDatabase } from "./database";
 
 /**
- * The reason of deletions that leave no "message deleted" in the chat. Used for the edits of a deleted message, and for the copy of a
- * message that was sent twice: browsers repeat a request by themselves when the connection ends.
+ * The reason of deletions that leave no "message deleted" in the chat. Used for the edits of a deleted message, and for the
+ * copy of a message that was sent twice: browsers repeat a request by themselves when the connection ends.
  */
 export const WITHOUT_TRACE = "m.merelin.without_trace";
 

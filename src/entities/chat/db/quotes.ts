@@ -10,7 +10,7 @@ import { updateByEventId } from "./updateMessages";
 /** So many messages are searched for quotes before the deletion is complete, and the others in the background. */
 const QUOTE_WINDOW = 200;
 
-/** A deleted message whose later quotes are still to be emptied. Stored in `syncState`, so that a reload does not end the search. */
+/** A deleted message whose later quotes are not emptied yet. It is stored in `syncState`, to continue after a reload. */
 type DeletedMessage = Pick<LocalMessage, "roomId" | "timestamp"> & { eventId: string };
 const KEY_PREFIX = "quoted:";
 
@@ -29,8 +29,8 @@ export async function emptyQuotesOfDeleted(db: ChatDatabase, messages: readonly 
 }
 
 /**
- * Empties the quotes of a deleted message. Only later messages of its room can have them. Most follow soon, and the rest, which may
- * be years of messages, is searched in the background.
+ * Empties the quotes of a deleted message. Only later messages of its room can have them. Most follow soon, and the rest, which
+ * may be years of messages, is searched in the background.
  */
 export async function markReplyDeleted(db: ChatDatabase, eventId: string, roomId: string): Promise<void> {
   const message = await getByEventId(db, eventId);

@@ -1,6 +1,6 @@
 /**
- * Stores which message each reaction belongs to. The removal of a reaction only names the reaction's own id, and its message can be
- * years old.
+ * Stores which message each reaction belongs to. The removal of a reaction only names the reaction's own id, and its message
+ * can be years old.
  */
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";

@@ -32,7 +32,8 @@ async function readNewest(db: ChatDatabase, roomId: string, range: TimeRange, li
 }
 
 async function readOldest(db: ChatDatabase, roomId: string, range: TimeRange, limit: number): Promise<LocalMessage[]> {
-  const rows = await inRoom(db, roomId, range).limit(limit).toArray(); // without a filter, which would make the browser read row by row
+  // without a filter, which would make the browser read row by row
+  const rows = await inRoom(db, roomId, range).limit(limit).toArray();
   if (rows.length < limit || rows.every(isVisible)) return rows.filter(isVisible);
   return inRoom(db, roomId, range).filter(isVisible).limit(limit).toArray();
 }
@@ -106,8 +107,8 @@ export async function getLastSentTime(db: ChatDatabase, roomId: string, range: T
 }
 
 /**
- * The time of the newest message of another sender, or 0. Ignores those with their event id in `except`. Own messages don't show that
- * the ones before them are stored, since they are stored when they are written.
+ * The time of the newest message of another sender, or 0. Ignores those with their event id in `except`. Own messages don't
+ * show that the ones before them are stored, since they are stored when they are written.
  */
 export async function getLastTimeOfOthers(
   db: ChatDatabase,
@@ -119,7 +120,9 @@ export async function getLastTimeOfOthers(
   return lastSentTime(db, roomId, range, isCounted);
 }
 
-/** Whether the newest message of others in the range was stored by a version that records all gaps: see `LocalMessage.isTraced`. */
+/**
+ * Whether the newest message of others in the range was stored by a version that records all gaps: see `LocalMessage.isTraced`.
+ */
 export async function hasRecordedGaps(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== db.address;
   const last = await inRoom(db, roomId, range).reverse().filter(isOfOthers).first();

@@ -3,8 +3,8 @@ import { operationsOf } from "./pendingOperations";
 import type { IncomingReaction } from "./votesAndReactions";
 
 /**
- * Filters out own reactions that the user removed while they were being sent. The outbox still has to remove them at the server, so
- * their event ids are added to its operations. Has to be called inside `ChatDatabase.changeMessages`.
+ * Filters out own reactions that the user removed while they were being sent. The outbox still has to remove them at the
+ * server, so their event ids are added to its operations. Has to be called inside `ChatDatabase.changeMessages`.
  */
 export async function withoutRemovedReactions(
   db: ChatDatabase,

@@ -8,8 +8,8 @@ export type RoomChange = { type: "upsert"; room: LocalRoom } | { type: "delete";
 export const roomIdOf = (change: RoomChange) => (change.type === "upsert" ? change.room.id : change.roomId);
 
 /**
- * Calls back once for each transaction, with its changes in the order of the writes. Includes those of other tabs. Returns a function
- * that unsubscribes.
+ * Calls back once for each transaction, with its changes in the order of the writes. Includes those of other tabs. Returns a
+ * function that unsubscribes.
  */
 export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomChange[]) => void): () => void {
   const pending = new Map<Transaction, RoomChange[]>();

@@ -8,14 +8,14 @@ import { changesForLast, isFromPush } from "./roomRepository";
 import { newRoom } from "./roomSync";
 
 /**
- * A message may arrive before its room is stored. Until the client reports the room, it counts as a group, so that nothing is done to
- * a group that is only meant for chats of two, such as ending it.
+ * A message may arrive before its room is stored. Until the client reports the room, it counts as a group, so that nothing is
+ * done to a group that is only meant for chats of two, such as ending it.
  */
 const placeholderFor = (id: string) => newRoom({ id, name: id, isGroup: true, avatar: "", topic: "", syncedAt: 0 });
 
 /**
- * Copies the newest stored messages into the rows of their rooms: those in `changed`, and those without a last message. `change`
- * returns further changes of the row. All rooms are read and written together.
+ * Copies the newest stored messages into the rows of their rooms: those in `changed`, and those without a last message.
+ * `change` returns further changes of the row. All rooms are read and written together.
  */
 export async function refreshLastMessages(
   db: ChatDatabase,

@@ -28,7 +28,8 @@ const noLastMessage = {
 } satisfies Partial<LocalRoom>;
 
 /**
- * Whether the last message is only known from a push notification. Its time may be too late, so any message that arrives replaces it.
+ * Whether the last message is only known from a push notification. Its time may be too late, so any message that arrives
+ * replaces it.
  */
 export const isFromPush = ({ lastMessageEventId, lastMessageLocalStatus }: LocalRoom): boolean =>
   !!lastMessageEventId && !lastMessageLocalStatus;

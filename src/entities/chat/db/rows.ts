@@ -45,7 +45,9 @@ export interface OperationPayloads {
   edit_message: { eventId: string; newContent: string };
   delete_message: { eventId: string; reason?: string; editIds?: string[] };
   send_reaction: { eventId: string; emoji: string };
-  /** `eventId` is the message's. `reactionEventId` is the client id of the "send_reaction" until the server has the reaction. */
+  /**
+   * `eventId` is the message's. `reactionEventId` is the client id of the "send_reaction" until the server has the reaction.
+   */
   remove_reaction: { reactionEventId: string; eventId: string; emoji: string };
   send_poll: { question: string; options: string[] };
   /** `previous` is the vote that the server has. */

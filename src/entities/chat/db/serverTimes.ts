@@ -1,6 +1,6 @@
 /**
- * Own messages are sorted by the time when they were written, until the home server has them. Then they get the server's time, and
- * stand where all others see them.
+ * Own messages are sorted by the time when they were written, until the home server has them. Then they get the server's time,
+ * and stand where all others see them.
  */
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
@@ -16,8 +16,8 @@ export const lacksServerTime = ({ status, serverTs, timestamp }: LocalMessage) =
 const CLOCK_TOLERANCE_MS = 5000;
 
 /**
- * Whether the server's time differs from the stored one and has to replace it. An event with a time in the future was stored with the
- * time of its arrival. It keeps that, or it would move to the end whenever it arrives again.
+ * Whether the server's time differs from the stored one and has to replace it. An event with a time in the future was stored
+ * with the time of its arrival. It keeps that, or it would move to the end whenever it arrives again.
  */
 export const hasNewServerTime = ({ serverTs, timestamp }: LocalMessage, time: number) =>
   time !== timestamp && (serverTs !== timestamp || time < timestamp + CLOCK_TOLERANCE_MS);
@@ -31,8 +31,8 @@ const newestIn = (db: ChatDatabase, roomId: string) =>
     .first();
 
 /**
- * Sets the server's times of messages, by local id. Own messages that were written later and are still unsent are moved behind them.
- * Has to be called inside `ChatDatabase.changeMessages`.
+ * Sets the server's times of messages, by local id. Own messages that were written later and are still unsent are moved behind
+ * them. Has to be called inside `ChatDatabase.changeMessages`.
  */
 export async function applyServerTimes(db: ChatDatabase, times: ReadonlyMap<number, number>): Promise<void> {
   const stored = (await db.messages.bulkGet([...times.keys()])).filter((row) => row !== undefined);

@@ -5,8 +5,8 @@ import type { EventContext } from "./eventContext";
 import { refreshLast } from "./lastMessage";
 
 /**
- * Stores whether the transaction of a transfer exists. Several messages can claim the same one. It counts for the first one that
- * `judge` accepts, even if that was deleted since, and is missing for the others.
+ * Stores whether the transaction of a transfer exists. Several messages can claim the same one. It counts for the first one
+ * that `judge` accepts, even if that was deleted since, and is missing for the others.
  */
 export async function writeTransferProof(
   { db }: EventContext,

@@ -96,8 +96,8 @@ export function removeReactionOf(reactions: Reactions, emoji: string, address: s
 }
 
 /**
- * Removes a reaction by its event id. Undefined if there is none. A user can have removed it and added the same emoji again, and the
- * new event may arrive first: then that one is kept.
+ * Removes a reaction by its event id. Undefined if there is none. A user can have removed it and added the same emoji again,
+ * and the new event may arrive first: then that one is kept.
  */
 export function removeReactionEvent(reactions: Reactions | undefined, eventId: string): Reactions | undefined {
   for (const [emoji, summary] of Object.entries(reactions ?? {})) {

@@ -62,7 +62,8 @@ async function downloadByPhone(
   try {
     return await native.download(await mediaRequest(url, account), handlePercent);
   } catch (error) {
-    const [status] = /\b(?:403|404|410|415)\b/.exec(String(error)) ?? []; // the shell reports the status only in the text of its error
+    // the shell reports the status only in the text of its error
+    const [status] = /\b(?:403|404|410|415)\b/.exec(String(error)) ?? [];
     throw status ? statusError(Number(status)) : error;
   }
 }

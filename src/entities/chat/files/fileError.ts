@@ -6,7 +6,9 @@ export type FileErrorKind =
   /** Keys of the room have not arrived yet. */
   | "keys"
   | "crypto"
-  /** The file can be saved but not shown: the browser does not support its format, or the picture is too large for the memory. */
+  /**
+   * The file can be saved but not shown: the browser does not support its format, or the picture is too large for the memory.
+   */
   | "format"
   | "unknown";
 

@@ -29,8 +29,8 @@ function filesOf(chat: ChatStore): Files {
 }
 
 /**
- * The reactive state of a message's file. Call this in a `computed` with the current message, so that the state follows when the
- * message has been sent.
+ * The reactive state of a message's file. Call this in a `computed` with the current message, so that the state follows when
+ * the message has been sent.
  */
 export function fileOf(message: DisplayMessage): MessageFile {
   const chat = useChatStore();

@@ -29,8 +29,9 @@ export interface MessageFile {
   /** Loads the file again, for instance because it is damaged. */
   retry(): Promise<string | undefined>;
   /**
-   * Called when an element that shows the file comes near the viewport. Loads the file if that is done automatically, or if this device
-   * has it. Returns a function for when the element leaves. Once all have left, a download that has not started is cancelled.
+   * Called when an element that shows the file comes near the viewport. Loads the file if that is done automatically, or if
+   * this device has it. Returns a function for when the element leaves. Once all have left, a download that has not started is
+   * cancelled.
    */
   enterView(): () => void;
 }
@@ -204,8 +205,8 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   }
 
   /**
-   * Takes over a new version of the message. Must not read reactive state, or views would trigger each other. The blob URL of a file
-   * stays when it has been sent, since the file may be playing.
+   * Takes over a new version of the message. Must not read reactive state, or views would trigger each other. The blob URL of a
+   * file stays when it has been sent, since the file may be playing.
    */
   function update(next: DisplayMessage): void {
     const before = message;

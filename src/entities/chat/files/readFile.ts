@@ -29,7 +29,7 @@ const isOnPage = (url: string) => /^(blob|data):/.test(url);
 export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =>
   id === _key && !!fileInfo?.url.startsWith("blob:");
 
-/** Reads the file from the media cache. Earlier versions used the URL as the key, also for encrypted files, which have another size. */
+/** Reads the file from the media cache. Earlier versions used the URL as the key, also for encrypted files: their size differs. */
 export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | undefined> {
   if (!fileInfo?.url || isOnPage(fileInfo.url)) return undefined;
   try {

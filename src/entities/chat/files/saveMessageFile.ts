@@ -5,7 +5,9 @@ import { useToast } from "#shared/lib/page/toast";
 import { saveFile } from "#shared/native/saveFile";
 import { fileOf } from "./fileOf";
 
-/** Loads the file if necessary, saves it on the device, and shows the result. If loading fails, the file's state has the reason. */
+/**
+ * Loads the file if necessary, saves it on the device, and shows the result. If loading fails, the file's state has the reason.
+ */
 export async function saveMessageFile(message: DisplayMessage): Promise<void> {
   const { fileInfo } = message;
   const url = fileInfo && (await fileOf(message).load());

@@ -7,8 +7,8 @@ interface Described {
 }
 
 /**
- * Finds the file of an own message that earlier versions stored with a blob URL, which is no longer valid. Fetches the event from the
- * server, and stores its URL.
+ * Finds the file of an own message that earlier versions stored with a blob URL, which is no longer valid. Fetches the event
+ * from the server, and stores its URL.
  */
 export async function findServerFile(
   chat: ChatStore,

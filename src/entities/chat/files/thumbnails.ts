@@ -1,4 +1,6 @@
-/** Loads thumbnails that the home server creates. They protect from small files with huge pictures, which would fill the memory. */
+/**
+ * Loads thumbnails that the home server creates. They protect from small files with huge pictures, which would fill the memory.
+ */
 import { fetchMedia, thumbnailUrls } from "#entities/chat/matrix/index";
 import { getMediaCache, safeType, thumbnailKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";

@@ -4,7 +4,7 @@ import { fileOf } from "./fileOf";
 
 const MARGIN = "400px";
 
-/** The file of the message that a component shows in `area`. Files that load automatically do so once the area is near the viewport. */
+/** The file of the message that a component shows in `area`. It may load automatically once that is near the viewport. */
 export function useFileInView(getMessage: () => DisplayMessage, area: Readonly<Ref<HTMLElement | null>>) {
   const file = computed(() => fileOf(getMessage()));
   watch([area, file], ([element, shown]) => {

@@ -31,8 +31,8 @@ function picturesOf(chat: ChatStore): Pictures {
 }
 
 /**
- * The URL of a picture at the home server that is not the file of a message, such as the avatar of a group. Undefined while it is loading,
- * and empty if there is none: then it is requested again when the connection is back.
+ * The URL of a picture at the home server that is not the file of a message, such as the avatar of a group. Undefined while it
+ * is loading, and empty if there is none: then it is requested again when the connection is back.
  */
 export function useServerPicture(getPicture: () => Thumbnail | "" | undefined): ComputedRef<string | undefined> {
   const chat = useChatStore();

@@ -96,7 +96,7 @@ it("offers a reload when the device has deleted the databases of the running pag
   vi.spyOn(IDBFactory.prototype, "open").mockImplementation(() => {
     throw new DOMException("Connection to Indexed Database server lost. Refresh the page to try again", "UnknownError");
   });
-  db.close({ disableAutoOpen: false }); // as the browser does it
+  db.close({ disableAutoOpen: false }); // as if the browser had closed it
   await expect(db.messages.count()).rejects.toThrow();
   vi.restoreAllMocks();
   const { message, action, close } = useToast();
@@ -113,7 +113,7 @@ it("carries out once what a closed page has begun, in another page or at the nex
   void write(gone, "one");
   await expect.poll(() => countBegun("PFifth")).toBe(1);
   const next = new ChatDbKit("PFifth", noCrypto);
-  await write(next, "two"); // at once: it comes after what was begun before
+  await write(next, "two"); // carried out after the earlier entries
   expect(await textsOf("PFifth")).toEqual(["one", "two"]);
   void write(gone, "three");
   await write(next, "four");

@@ -31,7 +31,7 @@ const RECOVERY_DELAY_MS = 1000;
 const ROOM_RETRY_DELAY_MS = 500;
 /** After an error of the database, such as a full disk. */
 const ERROR_RETRY_MS = 3000;
-/** Larger files are not written to the log, since there may be no space for a copy. The page warns before it is closed meanwhile. */
+/** Larger files are not logged, since there may be no space for a copy. The page warns before it is closed meanwhile. */
 const MAX_LOGGED_BYTES = 50_000_000;
 
 /** Resolves to null or undefined for rooms that the client does not know. */

@@ -1,4 +1,4 @@
-/** The user's changes of messages. Each is one transaction, which changes the stored messages and queues the operation for the server. */
+/** The user's changes of messages. Each transaction changes the stored messages and queues the operation for the server. */
 import { Dexie } from "dexie";
 import {
   submitEdit,

@@ -1,7 +1,7 @@
 /**
- * Makes sure that an action of the user is carried out exactly once, even if the page is closed at that moment. Each action is first
- * written to a log: a small database of its own, where the write does not have to wait for others. Another open page replays the
- * entries that a closed one has left, or the next page does at its start.
+ * Makes sure that an action of the user is carried out exactly once, even if the page is closed at that moment. Each action is
+ * first written to a log: a small database of its own, where the write does not have to wait for others. Another open page
+ * replays the entries that a closed one has left, or the next page does at its start.
  */
 import { Dexie, RangeSet, type Table } from "dexie";
 import type { ChatDatabase } from "#entities/chat/db/index";
@@ -39,7 +39,8 @@ export class WriteAheadLog<Actions extends Record<string, Action>> {
     private readonly onReplayed: () => Promise<unknown>,
   ) {
     const name = `merelin-chat-begun-${db.address}`;
-    const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange }); // never opened again after it was deleted with its account
+    // `autoOpen` would create the database again after the account was deleted
+    const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange });
     database.version(1).stores({ notes: "id" });
     this.entries = database.table("notes");
     this.opening = database.open();

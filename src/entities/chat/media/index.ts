@@ -38,8 +38,8 @@ export async function dropMediaCache(): Promise<void> {
 }
 
 /**
- * Deletes files from a phone when an account is removed: cached media, which phones keep outside the database, and files shared with other
- * applications. Those of the current account are kept.
+ * Deletes files from a phone when an account is removed: cached media, which phones keep outside the database, and files shared
+ * with other applications. Those of the current account are kept.
  */
 export async function removeFiles(): Promise<void> {
   if (!isNative) return;

@@ -6,7 +6,8 @@ test("keeps the server's answers, but no errors", async () => {
   const service = { getUrlPreview: ask };
   ask.mockRejectedValueOnce(new Error("offline")).mockResolvedValueOnce({ imageUrl: "https://boats.example/a.png" });
   await expect(fetchPreview(service, "https://boats.example")).rejects.toThrow("offline");
-  for (let i = 0; i < 2; i++) expect(await fetchPreview(service, "https://boats.example")).toBeNull(); // a picture alone is none
+  // a picture without text is not enough for a preview
+  for (let i = 0; i < 2; i++) expect(await fetchPreview(service, "https://boats.example")).toBeNull();
   expect(ask).toHaveBeenCalledTimes(2);
 
   ask.mockResolvedValueOnce({ title: "Boats", description: "x".repeat(500) });

@@ -59,7 +59,7 @@ it("is emptied when the storage is full, and only an error after that is reporte
   await expect(write()).rejects.toThrow();
   await vi.waitFor(async () => expect(await cache.getTotalSize()).toBe(0));
   expect(reportFullStorage).not.toHaveBeenCalled();
-  // until all is gone, others are still to try again
+  // the cache may still be emptied: writes are retried until then
   await expect.poll(() => write().catch(() => vi.mocked(reportFullStorage).mock.calls.length)).toBe(1);
 });
 
@@ -68,10 +68,10 @@ it("does not delete files of other rooms, or files whose URL only begins the sam
   const names = ["mxc://s/a", "mxc://s/a#400", "mxc://s/ab"];
   await Promise.all([...names.map((name) => put(name, 1)), put("mxc://s/other", 1, "!other")]);
   const left = () => db.mediaCacheIndex.toCollection().primaryKeys();
-  const takeBack = (url: string) => cache.forget("!a", { fileInfo: { name: "", type: "", size: 0, url } });
-  for (const url of ["m", "mxc://s/", "mxc://s/other"]) await takeBack(url);
+  const deleteMessage = (url: string) => cache.forget("!a", { fileInfo: { name: "", type: "", size: 0, url } });
+  for (const url of ["m", "mxc://s/", "mxc://s/other"]) await deleteMessage(url);
   expect(await left()).toHaveLength(4);
-  await takeBack("mxc://s/a");
+  await deleteMessage("mxc://s/a");
   expect(await left()).toEqual(["mxc://s/ab", "mxc://s/other"]);
 });
 

@@ -128,7 +128,8 @@ export class MediaCache {
   }
 
   async getTotalSize(): Promise<number> {
-    const entries = await this.index.toArray(); // reads all entries at once, which is far faster than one by one, and needed for each new file
+    // reads all entries at once, which is far faster than one by one, and needed for each new file
+    const entries = await this.index.toArray();
     return entries.reduce((total, { size }) => total + size, 0);
   }
 

@@ -33,7 +33,9 @@ export class IndexedDbMediaStore implements MediaStore {
   }
 }
 
-/** Stores files in the phone's cache directory, which all accounts share. Each has an index of its own files in its database. */
+/**
+ * Stores files in the phone's cache directory, which all accounts share. Each has an index of its own files in its database.
+ */
 export class CacheDirMediaStore implements MediaStore {
   async read(mxc: string): Promise<Blob | null> {
     try {
@@ -58,7 +60,9 @@ export class CacheDirMediaStore implements MediaStore {
     await Filesystem.deleteFile({ path: mediaCachePath(mxc), directory: Directory.Cache });
   }
 
-  /** Also deletes the files of other accounts, which can download them again, and copies that were opened in other applications. */
+  /**
+   * Also deletes the files of other accounts, which can download them again, and copies that were opened in other applications.
+   */
   async clear(): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     await Filesystem.rmdir({ path: "media-cache", directory: Directory.Cache, recursive: true }).catch(() => {});

@@ -45,8 +45,8 @@ export function trimLink(link: string): string {
 const UNSPACED = /[\u0e00-\u109f\u1780-\u17ff\u3040-\ud7ff]/;
 
 /**
- * The first web address in a text, for the link preview. Empty if there is none, or if words of the message may follow it without a
- * space: the home server would see them.
+ * The first web address in a text, for the link preview. Empty if there is none, or if words of the message may follow it
+ * without a space: the home server would see them.
  */
 export function firstLink(text: string): string {
   const link = trimLink(text.match(LINK_PATTERN)?.find((address) => address.startsWith("http")) ?? "");

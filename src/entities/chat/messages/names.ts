@@ -4,8 +4,8 @@ import { accountHexId, matrixId } from "#entities/chat/identifiers";
 import { hexDecodeName, hexEncodeName } from "#entities/platform/hexName";
 
 /**
- * The chain address that a hex name encodes. Undefined for other texts. `hexDecodeName` would accept capitals and an odd number of
- * digits, which hex names don't have.
+ * The chain address that a hex name encodes. Undefined for other texts. `hexDecodeName` would accept capitals and an odd number
+ * of digits, which hex names don't have.
  */
 function decodedName(hex: string): string | undefined {
   const text = hexDecodeName(hex);

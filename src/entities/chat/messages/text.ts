@@ -2,7 +2,7 @@ import { settings } from "#shared/config/settings";
 
 // Patterns with the flag "g" are only for replaceAll and matchAll: `test` and `exec` would continue after the last match.
 
-/** Chinese and Japanese punctuation ends a link, since no space follows it in these languages, unless it belongs to a title in the URL. */
+/** Chinese and Japanese punctuation ends a link, as no space follows it in these languages, unless it is part of a title. */
 export const LINK_PATTERN = /(?:https?:\/\/|www\.)(?:(?!(?<=[!-~])[、-】！-？])[^\s<>])+/g;
 
 /** "@", an address or its hex name, ":" and the name shown. */

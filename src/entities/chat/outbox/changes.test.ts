@@ -107,7 +107,7 @@ describe("edits", () => {
     server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
     await submitEdit(outbox, eventId, "after");
     await until(async () => (await shown(eventId)) === "failed: after");
-    await write("next"); // held up by nothing
+    await write("next"); // not delayed by the refused edit
     await until(() => textsIn().length === 2);
     const { clientId } = (await messages.getByEventId(eventId))!;
     expect(await outbox.retryMessage(clientId)).toBe(true);
@@ -158,7 +158,7 @@ describe("edits", () => {
     outbox.setOnline(true);
     await until(() => textsIn().includes("third"));
     await hear("third", late + 1);
-    await hear("second", late + 2); // once more, on another device
+    await hear("second", late + 2); // the same text again, from another device
     expect(await shown(eventId)).toBe("sent: second");
   });
 

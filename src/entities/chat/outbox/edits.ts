@@ -29,7 +29,7 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
   });
 }
 
-/** Whether the edit still has the message's text. If not, it must not be sent: it would replace a newer one, maybe from another device. */
+/** Whether the message still has the text of the edit. If not, sending it would replace a newer one, maybe from another device. */
 export async function isEditCurrent(
   { messages }: OutboxData,
   { payload }: OperationOf<"edit_message">,
@@ -41,10 +41,10 @@ export async function isEditCurrent(
 export async function setEditFailed(
   outbox: OutboxData,
   op: OperationOf<"edit_message">,
-  editFailed?: true,
+  hasFailed: boolean,
 ): Promise<void> {
   const message = await outbox.messages.getById(op.payload.eventId);
-  if (message) await updateMessage(outbox, message, { editFailed });
+  if (message) await updateMessage(outbox, message, { editFailed: hasFailed || undefined });
 }
 
 async function updateMessage(outbox: OutboxData, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {

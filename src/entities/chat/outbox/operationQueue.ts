@@ -23,7 +23,7 @@ export interface OutboxData {
 /** Operations that send a message. Their client id is that of the message. */
 export const MESSAGE_OP_TYPES: readonly OperationType[] = ["send_message", "send_file", "send_transfer", "send_poll"];
 
-/** Messages wait this long for a file that was sent before them: a photo keeps its place, and a long video does not block the chat. */
+/** Messages wait this long for earlier files. So a photo keeps its place, and a long video does not block the chat. */
 const FILE_LEAD_MS = 15_000;
 
 /** A file is uploaded before its event is sent. A retry does not repeat a finished upload. */
@@ -109,9 +109,9 @@ export class OperationQueue {
   }
 
   /**
-   * Takes the oldest operation that is due, in a room without one in progress. If there is none, returns when the next one is due. The
-   * operation's `lastAttemptAt` is only set if the server may have received that attempt. `connectedSince`: since when files can
-   * be uploaded.
+   * Takes the oldest operation that is due, in a room without one in progress. If there is none, returns when the next one is
+   * due. The operation's `lastAttemptAt` is only set if the server may have received that attempt. `connectedSince`: since when
+   * files can be uploaded.
    */
   async claim(busyRooms: ReadonlySet<string>, connectedSince: number): Promise<ClaimResult> {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
@@ -133,8 +133,8 @@ export class OperationQueue {
   }
 
   /**
-   * Queues operations again that were in progress when their page was closed, and returns how many. All operations become due now,
-   * since the device's clock may have been corrected.
+   * Queues operations again that were in progress when their page was closed, and returns how many. All operations become due
+   * now, since the device's clock may have been corrected.
    */
   async requeueInterrupted(): Promise<number> {
     let interrupted = 0;
@@ -150,8 +150,8 @@ export class OperationQueue {
   }
 
   /**
-   * Queues operations again that are marked as in progress although the leader does not run them, and returns how many. Another tab may
-   * have started them just before it ceased to be the leader.
+   * Queues operations again that are marked as in progress although the leader does not run them, and returns how many. Another
+   * tab may have started them just before it ceased to be the leader.
    */
   async requeueOrphans(activeRooms: ReadonlySet<string>): Promise<number> {
     return this.db.pendingOps

@@ -1,7 +1,7 @@
 /**
- * Sends the operations in the chat database to the home server, in order, and retries them until it has them. One tab, the leader,
- * does this for all. If it can't reach the server, another one takes over. Then both may send the same operation: that is safe, since
- * its transaction id stays the same.
+ * Sends the operations in the chat database to the home server, in order, and retries them until it has them. One tab, the
+ * leader, does this for all. If it can't reach the server, another one takes over. Then both may send the same operation: that
+ * is safe, since its transaction id stays the same.
  */
 import { liveQuery, type Subscription } from "dexie";
 import { MatrixError } from "matrix-js-sdk";
@@ -39,13 +39,15 @@ const WATCHDOG_INTERVAL_MS = 30_000;
 const LEADER_CHECK_DELAY_MS = 1000;
 const LEADER_CHECK_INTERVAL_MS = 5000;
 const READY_CHECK_INTERVAL_MS = 50;
-/** The `errorMessage` of operations that the user does not want to send, or that are too large. Only the user can retry them. */
+/**
+ * The `errorMessage` of operations that the user does not want to send, or that are too large. Only the user can retry them.
+ */
 const DECLINED = "declined";
 /** After a failed write to the database: a full disk may have space again soon. */
 const STORE_RETRY_MS = 1000;
 /**
- * Added to the delay of an operation that the server's rate limit rejects for the first time. Those rejected before go first, so that many
- * messages in one chat don't delay the others.
+ * Added to the delay of an operation that the server's rate limit rejects for the first time. Those rejected before go first,
+ * so that many messages in one chat don't delay the others.
  */
 const FIRST_REJECTION_DELAY_MS = 500;
 
@@ -267,7 +269,7 @@ export class Outbox implements OutboxData {
       await this.queue.restart(ops);
       for (const op of ops) {
         const { clientId, type } = op;
-        if (type === "edit_message") await setEditFailed(this, op);
+        if (type === "edit_message") await setEditFailed(this, op, false);
         const message = MESSAGE_OP_TYPES.includes(type) ? await this.messages.getByClientId(clientId) : undefined;
         if (message?.status !== "failed") continue;
         await this.messages.updateStatus({ clientId }, "pending");
@@ -346,8 +348,8 @@ export class Outbox implements OutboxData {
   }
 
   /**
-   * Sends what can be sent now, before the account is closed. Does not wait for uploads. Right after a start, this waits until the
-   * client is connected and a tab is the leader.
+   * Sends what can be sent now, before the account is closed. Does not wait for uploads. Right after a start, this waits until
+   * the client is connected and a tab is the leader.
    */
   async finishSending(): Promise<void> {
     while (this.online) {

@@ -11,8 +11,8 @@ import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
 /**
- * Adds the reaction, or removes it if the user has added it before. A user has one reaction per message: a new one replaces it. An
- * operation that is still waiting is deleted instead of being reversed by another one.
+ * Adds the reaction, or removes it if the user has added it before. A user has one reaction per message: a new one replaces it.
+ * An operation that is still waiting is deleted instead of being reversed by another one.
  */
 export async function toggleReaction(outbox: OutboxData, id: string, emoji: string): Promise<void> {
   const { db, messages } = outbox;
@@ -73,7 +73,7 @@ async function hide(
   await rooms.updateLastMessageReaction(roomId, eventId!, message ? lastReactionOf(message) : null);
 }
 
-/** The server has the reaction as the event `reactionEventId`. If the user has removed it meanwhile, that operation needs the id. */
+/** The server has the reaction as the event `reactionEventId`. If the user has removed it meanwhile, the removal needs the id. */
 export async function confirmReaction(
   outbox: OutboxData,
   op: OperationOf<"send_reaction">,

@@ -44,7 +44,7 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
     if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
   }
   if (message && !message.eventId) {
-    await checkRecipients(sender, op.roomId); // needed for unencrypted messages too, and the room may have changed since a file was encrypted
+    await checkRecipients(sender, op.roomId); // also for unencrypted messages and for files encrypted earlier
     await sender.beforeSending?.(op.roomId);
   }
   if (op.type === "send_file") return sendFile(sender, op, message);
@@ -142,8 +142,8 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: Operation
 }
 
 /**
- * Deletes a message and its edits, which contain its text too. The edits are deleted last: if the server refuses the deletion, others
- * still see the newest text. Their ids are stored first, since the server may not list them after the deletion.
+ * Deletes a message and its edits, which contain its text too. The edits are deleted last: if the server refuses the deletion,
+ * others still see the newest text. Their ids are stored first, since the server may not list them after the deletion.
  */
 async function deleteMessage(sender: Sender, { id, roomId, payload }: OperationOf<"delete_message">): Promise<void> {
   const { db, service } = sender;

@@ -93,7 +93,7 @@ describe("texts", () => {
     const eventId = await service.sendText(roomId, btoa("once"), clientId);
     await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() });
     await until(() => textsIn().length === 1);
-    // much is said from another device
+    // many messages from another device
     await Promise.all(Array.from({ length: 100 }, () => service.sendText(roomId, "")));
     service.getRoom(roomId)!.resetLiveTimeline("gap");
     server.controls.forgetTransactions();
@@ -116,14 +116,14 @@ describe("texts", () => {
     await until(async () => (await db.pendingOps.toCollection().first())?.retries);
     server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 1);
     await until(isIdle);
-    expect(finding).toHaveBeenCalledTimes(2); // the first try may still have got out
+    expect(finding).toHaveBeenCalledTimes(2); // the first attempt may have reached the server
   });
 
   it("in one chat are not delayed by many in another one, when the server limits the rate", async () => {
     const service = getMatrixClientService();
     const send = service.sendEncryptedText.bind(service);
     let openAt = 0;
-    let work = Promise.resolve(); // whoever comes meanwhile hears later how long to wait
+    let work = Promise.resolve(); // responses to rejected requests are delayed too
     const sending = vi.spyOn(service, "sendEncryptedText").mockImplementation(async (...message) => {
       const retry_after_ms = openAt - Date.now();
       if (retry_after_ms <= 0) {
@@ -174,7 +174,7 @@ describe("texts", () => {
       throw new DOMException("full", "QuotaExceededError");
     });
     await until(() => textsIn().length === 1);
-    await sleep(500); // what is tried again at once fails, too
+    await sleep(500); // immediate retries fail too
     put.mockRestore();
     await write("after");
     await until(isIdle, 10_000);
@@ -244,7 +244,7 @@ it("uses the event id in replies to and edits of a message that was unsent at fi
   const question = await write("question");
   const payload = { content: "answer", replyToEventId: question.clientId };
   await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
-  await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() }); // it may have got out
+  await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() }); // the server may have received it
   await submitEdit(outbox, question.clientId, "better question");
   outbox.setOnline(true);
   await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);

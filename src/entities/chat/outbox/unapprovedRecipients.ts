@@ -1,6 +1,6 @@
 /**
- * Finds recipients that the user has not agreed to: a private room may have become public, or a chat of two may have a third member.
- * The user is asked on each device before it sends the first unencrypted message to a room.
+ * Finds recipients that the user has not agreed to: a private room may have become public, or a chat of two may have a third
+ * member. The user is asked on each device before it sends the first unencrypted message to a room.
  */
 import type { Room } from "matrix-js-sdk";
 import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";

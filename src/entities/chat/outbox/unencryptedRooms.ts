@@ -3,7 +3,10 @@ import { isUnencryptedRoom } from "#entities/chat/crypto/index";
 import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 
-/** Whether messages in a room are sent unencrypted: in public groups and in those too large for encryption, never in a chat of two. */
+/**
+ * Whether messages in a room are sent unencrypted: in public groups and in those too large for encryption, never in a chat of
+ * two.
+ */
 export function isSentUnencrypted(
   service: MatrixClientService,
   room: Room | null,

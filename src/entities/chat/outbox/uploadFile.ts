@@ -71,8 +71,8 @@ async function uploadWithRetries(
 }
 
 /**
- * Whether a proxy before the home server has refused the file because of its size. The browser hides such a response, and reports a
- * connection error. But if the home server can be reached, the connection works.
+ * Whether a proxy before the home server has refused the file because of its size. The browser hides such a response, and
+ * reports a connection error. But if the home server can be reached, the connection works.
  */
 async function isRefusedByProxy(service: MatrixClientService, { size }: Blob): Promise<boolean> {
   if (size < MIN_PROXY_LIMIT) return false;
