@@ -9,7 +9,7 @@ type Listener = (...values: any[]) => void;
 const page = globalThis as Record<string, any>;
 
 let host: Host;
-let place: HTMLElement;
+let container: HTMLElement;
 /** Of the post. */
 let signer: string;
 const load = vi.fn();
@@ -19,7 +19,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   localStorage.clear();
   document.body.innerHTML = "<main></main>";
-  place = document.querySelector("main")!;
+  container = document.querySelector("main")!;
   host = {
     options: { url: "site.example" },
     user: { address: { value: "PAlice" }, isState: (done: Listener) => done(true) },
@@ -31,7 +31,7 @@ beforeEach(() => {
       accSet: { get: () => undefined },
       userInfo: { getmy: () => own, get: () => undefined },
     },
-    el: { app: place },
+    el: { app: container },
     width: 800,
     height: 600,
   } as unknown as Host;
@@ -49,22 +49,22 @@ function picture(width: number, height: number): string {
 test("article decoration sets the pictures' aspect ratio, opens the gallery and embeds links to the site", async () => {
   const [wide, tall] = [picture(20, 10), picture(10, 40)];
   const blocks = [{ type: "carousel", data: [{ url: wide }, { url: tall }] }];
-  place.innerHTML = `<div class="shareBgCaption"></div><div class="articleCover" image="${picture(400, 500)}"></div>
+  container.innerHTML = `<div class="shareBgCaption"></div><div class="articleCover" image="${picture(400, 500)}"></div>
     <div class="article_carousel"><div class="article_carousel_container">
       <div class="img" image="${wide}" i="${wide}"></div><div class="img" image="${tall}" i="${tall}"></div>
     </div></div>
     <div class="article_this_embed" href="no link"></div>
     <div class="article_this_embed" href="https://site.example/post?s=other"></div>`;
   const article = Object.assign(post.clone(), { message: { blocks }, images: ["cover"] });
-  await new Promise<void>((done) => void host.platform.ui.articledecoration(place, article, true, done));
-  expect(place.className).toBe("ready");
-  expect(place.querySelector(".shareBgCaption")!.className).toBe("shareBgCaption caption_medium verticalcover");
-  const pictures = [...place.querySelectorAll<HTMLElement>(".img")];
+  await new Promise<void>((done) => void host.platform.ui.articledecoration(container, article, true, done));
+  expect(container.className).toBe("ready");
+  expect(container.querySelector(".shareBgCaption")!.className).toBe("shareBgCaption caption_medium verticalcover");
+  const pictures = [...container.querySelectorAll<HTMLElement>(".img")];
   // the text doesn't wait for the pictures
   const ratios = () => pictures.map(({ style }) => parseFloat(style.aspectRatio).toFixed(2));
   await expect.poll(ratios).toEqual(["2.00", "0.50"]);
   await expect.poll(() => pictures[1].style.backgroundImage).toContain(tall);
-  await expect.poll(() => place.querySelectorAll(".carousel_markers > *")).toHaveLength(2);
+  await expect.poll(() => container.querySelectorAll(".carousel_markers > *")).toHaveLength(2);
   const [embedded] = load.mock.calls[0];
   expect(embedded).toMatchObject({ id: "lenta", essenseData: { txids: ["other"], openapi: true } });
   pictures[1].click();
@@ -74,26 +74,26 @@ test("article decoration sets the pictures' aspect ratio, opens the gallery and 
 
 test("without the application, a link to the site is embedded as an iframe", () => {
   delete page.HALVORAINSTANCE;
-  place.setAttribute("href", "https://site.example/post?s=other");
-  host.platform.ui.embeding(place);
-  expect(place.querySelector("iframe")!.src).toContain("id=other");
+  container.setAttribute("href", "https://site.example/post?s=other");
+  host.platform.ui.embeding(container);
+  expect(container.querySelector("iframe")!.src).toContain("id=other");
 });
 
 test("an article is shown even if its cover is missing or loads too slowly", async () => {
-  place.innerHTML = '<div class="shareBgCaption"></div>';
+  container.innerHTML = '<div class="shareBgCaption"></div>';
   const done = vi.fn();
-  await host.platform.ui.articledecoration(place, post, false, done);
-  expect(place.firstElementChild!.classList).toContain("withoutimage");
+  await host.platform.ui.articledecoration(container, post, false, done);
+  expect(container.firstElementChild!.classList).toContain("withoutimage");
   expect(done).toHaveBeenCalledOnce();
 });
 
 test("a banner to follow an author appears four times a day, and names the author twice", () => {
-  place.innerHTML = '<div class="bannerComment"></div>';
+  container.innerHTML = '<div class="bannerComment"></div>';
   const { showCommentBanner } = host.platform.ui;
   vi.spyOn(host.platform.sdk.user, "me").mockReturnValue(own as never);
   const invited = (address = "PBoris", block?: boolean) => {
     load.mockClear();
-    const isOff = showCommentBanner(place, undefined, address, block);
+    const isOff = showCommentBanner(container, undefined, address, block);
     return isOff ?? load.mock.calls.map(([{ essenseData }]) => essenseData.address);
   };
   expect(Array.from({ length: 5 }, () => invited())).toEqual([[undefined], [undefined], ["PBoris"], ["PBoris"], []]);
@@ -108,25 +108,25 @@ test("a banner to follow an author appears four times a day, and names the autho
 test("only one effect plays at a time, and its element is removed afterwards", async () => {
   const { effects, sdk } = host.platform;
   const done = vi.fn();
-  effects.templates.donatehearts(place, done);
+  effects.templates.donatehearts(container, done);
   expect(done).toHaveBeenCalledOnce(); // the page has no player
   const played: any[] = [];
   page.FX_Manager = class {
     prepare = (ready: Listener) => ready();
     effect = (...values: unknown[]) => void played.push(values);
   };
-  effects.templates.donatehearts(place, done);
-  effects.templates.paidsubscription(place, done);
+  effects.templates.donatehearts(container, done);
+  effects.templates.paidsubscription(container, done);
   expect(done).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => expect(played).toHaveLength(1));
-  const [, kind, look, end] = played[0];
-  expect([kind, look]).toEqual(["hearts", expect.objectContaining({ color: "#ed1f1f", opacity: 0.9 })]);
-  expect(place.querySelectorAll(".effect")).toHaveLength(1);
+  const [, kind, options, end] = played[0];
+  expect([kind, options]).toEqual(["hearts", expect.objectContaining({ color: "#ed1f1f", opacity: 0.9 })]);
+  expect(container.querySelectorAll(".effect")).toHaveLength(1);
   end();
   expect(done).toHaveBeenCalledTimes(3);
-  expect(place.querySelector(".effect")).toBeNull();
+  expect(container.querySelector(".effect")).toBeNull();
   sdk.usersettings.meta.useanimations.value = false;
-  effects.templates.paidsubscription(place, done);
+  effects.templates.paidsubscription(container, done);
   expect(done).toHaveBeenCalledTimes(4);
 });
 
@@ -142,8 +142,8 @@ test("a payment for a post goes only to the author who signed it", async () => {
   const explain = vi.spyOn(host.platform, "errorHandler").mockReturnValue("");
   for (signer of ["PMallory", "PBoris"]) {
     expect(load).not.toHaveBeenCalled();
-    place.innerHTML = "<button>…</button>";
-    host.platform.api.metmenu(place.querySelector("button")!, "post", {} as never);
+    container.innerHTML = "<button>…</button>";
+    host.platform.api.metmenu(container.querySelector("button")!, "post", {} as never);
     await vi.waitFor(() => expect(document.querySelector(".donate")).toBeTruthy());
     document.querySelector<HTMLElement>(".donate")!.click();
     await vi.waitFor(() => expect(explain).toHaveBeenCalledExactlyOnceWith("proxies_disagree", true));
@@ -153,8 +153,8 @@ test("a payment for a post goes only to the author who signed it", async () => {
 
 test("the post menu asks for confirmation, closes, and keeps the pin's icon if unpinning fails", async () => {
   showMenuWith("unpin");
-  place.innerHTML = '<div class="metatable"><button>…</button><div class="pinnedIcon"><i></i></div></div>';
-  const [button] = place.querySelectorAll("button");
+  container.innerHTML = '<div class="metatable"><button>…</button><div class="pinnedIcon"><i></i></div></div>';
+  const [button] = container.querySelectorAll("button");
   const choose = async (name: string) => {
     host.platform.api.metmenu(button, "post", {} as never);
     await vi.waitFor(() => expect(document.querySelector(`.${name}`)).toBeTruthy());
@@ -173,7 +173,7 @@ test("the post menu asks for confirmation, closes, and keeps the pin's icon if u
     }
     document.querySelector<HTMLElement>(".dialog .btn1")!.click();
     expect(set).toHaveBeenLastCalledWith({ pin: "" }, expect.any(Function));
-    expect(place.querySelectorAll(".pinnedIcon > *")).toHaveLength(error ? 1 : 0);
+    expect(container.querySelectorAll(".pinnedIcon > *")).toHaveLength(error ? 1 : 0);
   }
   expect(explain).toHaveBeenCalledExactlyOnceWith("network", true);
 });
@@ -184,31 +184,31 @@ test("the scroll-to-top button appears after scrolling, and an element gets only
   const isShown = (top: number) => {
     host.lastScrollTop = top;
     Object.values(host.events!.scroll).forEach((listener) => listener());
-    return place.querySelector(".upbutton")!.classList.contains("active");
+    return container.querySelector(".upbutton")!.classList.contains("active");
   };
-  const button = upbutton(place, {});
+  const button = upbutton(container, {});
   expect([249, 250].map(isShown)).toEqual([false, true]);
   button.destroy();
   expect(Object.keys({ ...host.events.scroll, ...host.events.resize })).toEqual([]);
-  for (const text of ["one", "<b>two</b>"]) plissing({ el: place, text });
-  expect(place.textContent).toBe("<b>two</b>");
+  for (const text of ["one", "<b>two</b>"]) plissing({ el: container, text });
+  expect(container.textContent).toBe("<b>two</b>");
 });
 
 test("a horizontal list of posts has arrows, and is shown once it has posts", async () => {
   const loaded = vi.fn();
   const settings = { caption: "<b>More</b>", hasshares: loaded };
-  host.platform.hapi.horizontalLenta(place, null, settings);
+  host.platform.hapi.horizontalLenta(container, null, settings);
   await vi.waitFor(() => expect(load).toHaveBeenCalledOnce());
   const [{ el, essenseData }] = load.mock.calls[0];
   expect(el.className).toBe("showmoreby");
   el.style = "width: 3000px; height: 10px";
   const row = Object.assign(el.parentElement, { style: "width: 300px; overflow: auto" });
-  place.querySelector<HTMLElement>(".controlright")!.click();
+  container.querySelector<HTMLElement>(".controlright")!.click();
   await vi.waitFor(() => expect(row.scrollLeft).toBe(270));
   essenseData.hasshares(["post"]);
   expect(loaded).toHaveBeenCalledWith(["post"]);
-  await vi.waitFor(() => expect(place.firstElementChild!.className).toContain("hasitems"));
-  expect(place.textContent).toBe("<b>More</b>");
+  await vi.waitFor(() => expect(container.firstElementChild!.className).toContain("hasitems"));
+  expect(container.textContent).toBe("<b>More</b>");
 });
 
 test("a chart is exported as a picture", async () => {
@@ -219,6 +219,6 @@ test("a chart is exported as a picture", async () => {
     },
   };
   const graph = new host.platform.objects.graph({ chart: { height: 100, caption: "Coins" } });
-  const picture = await new Promise<any>((done) => void graph.exportToPdf({ el: place, sizeRatio: 2 }, done));
+  const picture = await new Promise<any>((done) => void graph.exportToPdf({ el: container, sizeRatio: 2 }, done));
   expect(picture).toMatchObject({ caption: "Coins", ratio: 7, img: expect.stringMatching(/^data:image\/jpeg/) });
 });

@@ -5,11 +5,11 @@ import { HVWIDGETS } from "./embeds";
 const widgets = new HVWIDGETS();
 const SITE = "https://site.example";
 const page = globalThis as { HALVORAINSTANCE?: object; iFrameResize?: unknown; halvoradomain?: string };
-const place = document.createElement("div");
+const container = document.createElement("div");
 beforeEach(() => {
   page.HALVORAINSTANCE = undefined;
   page.halvoradomain = "site.example";
-  document.body.replaceChildren(place);
+  document.body.replaceChildren(container);
 });
 
 test.each([
@@ -33,31 +33,37 @@ test("the application's component is used if it exists", () => {
   const hapi = { lenta: vi.fn(), transaction: vi.fn() };
   const curation = vi.fn(() => false);
   page.HALVORAINSTANCE = { platform: { hapi }, curation };
-  place.remove(); // before the post is added to the page
-  expect(widgets.makefromurl(place, `${SITE}/index?s=a&node=n`, undefined, { more: 1 })).toBe(true);
+  container.remove(); // before the post is added to the page
+  expect(widgets.makefromurl(container, `${SITE}/index?s=a&node=n`, undefined, { more: 1 })).toBe(true);
   const additional = { commentPs: { commentid: null, parentid: null }, node: "n", more: 1 };
   const shown = expect.objectContaining({ black: false, openapi: true, ...additional });
-  expect(hapi.lenta).toHaveBeenCalledExactlyOnceWith("a", place.querySelector(".openapihvra"), null, shown, additional);
-  expect(widgets.makefromurl(place, `${SITE}/index?stx=t`)).toBe(false);
+  expect(hapi.lenta).toHaveBeenCalledExactlyOnceWith(
+    "a",
+    container.querySelector(".openapihvra"),
+    null,
+    shown,
+    additional,
+  );
+  expect(widgets.makefromurl(container, `${SITE}/index?stx=t`)).toBe(false);
   for (const unknown of ["publicroom", "constructor"])
-    expect(widgets.make(1, unknown, "a", "", true, place)).toBe(false);
+    expect(widgets.make(1, unknown, "a", "", true, container)).toBe(false);
   curation.mockReturnValue(true);
-  expect(widgets.makefromurl(place, `${SITE}/index?s=a`)).toBe(false);
+  expect(widgets.makefromurl(container, `${SITE}/index?s=a`)).toBe(false);
 });
 
 test("without the application, an iframe is used, and the link is escaped", () => {
   const resized = vi.fn();
   page.iFrameResize = vi.fn((options: any) => (options.onBeforeResize(1), options.onResized()));
   const id = `"><img src=x onerror="isHarmed = true">&action=x`;
-  widgets.makefromurl(place, `${SITE}/index?s=${encodeURIComponent(id)}`, resized);
-  const frame = place.querySelector("iframe")!;
-  expect(place.querySelectorAll("*")).toHaveLength(2);
+  widgets.makefromurl(container, `${SITE}/index?s=${encodeURIComponent(id)}`, resized);
+  const frame = container.querySelector("iframe")!;
+  expect(container.querySelectorAll("*")).toHaveLength(2);
   const address = new URL(frame.src);
   expect([address.host, address.pathname]).toEqual(["site.example", "/openapi.html"]);
   expect([...address.searchParams.keys()]).toEqual(["action", "id", "embeddingSettigns"]);
   expect(address.searchParams.get("id")).toBe(id);
   expect(page.iFrameResize).toHaveBeenCalledWith(expect.objectContaining({ checkOrigin: [SITE] }), frame);
   expect(resized.mock.calls).toEqual([[true], []]);
-  widgets.makefromurl(place, `${SITE}/index?s=a`, true);
+  widgets.makefromurl(container, `${SITE}/index?s=a`, true);
   expect(page.iFrameResize).toHaveBeenCalledTimes(2);
 });

@@ -34,16 +34,16 @@ test("dialogs", () => {
 });
 
 test("containers for content", async () => {
-  const place = jQuery("<div>").appendTo("body");
-  successCheck({ el: place });
-  await expect.poll(() => place.children().length).toBe(1);
+  const container = jQuery("<div>").appendTo("body");
+  successCheck({ el: container });
+  await expect.poll(() => container.children().length).toBe(1);
 });
 
 test("windows, tooltips and search boxes", async () => {
   const [clbk, shown, fastsearch] = [vi.fn(), vi.fn(), vi.fn()];
-  const place = jQuery("<div>").appendTo("body");
+  const container = jQuery("<div>").appendTo("body");
   const app: any = { localization: { e: (key: string) => key } };
-  wnd({ app, content: "<p>Text</p>", el: place, clbk });
+  wnd({ app, content: "<p>Text</p>", el: container, clbk });
   await expect.poll(() => clbk.mock.calls.length).toBe(1);
   const [window, element] = clbk.mock.lastCall!;
   expect(window.find("p").text()).toBe(element.find("p").text());
@@ -52,8 +52,8 @@ test("windows, tooltips and search boxes", async () => {
   element.trigger("show");
   await expect.poll(() => shown.mock.lastCall?.[0].el.text()).toBe("Told");
 
-  search(place, { time: 0, events: { fastsearch } });
-  place.find("input").val("ab").trigger("keyup");
+  search(container, { time: 0, events: { fastsearch } });
+  container.find("input").val("ab").trigger("keyup");
   expect(fastsearch.mock.lastCall![0]).toBe("ab");
 });
 

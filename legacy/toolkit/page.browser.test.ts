@@ -6,13 +6,13 @@ import * as toolkit from "./index";
 import { startPage } from "./page";
 
 beforeEach(() => document.body.replaceChildren());
-const place = (html: string) => {
+const render = (html: string) => {
   document.body.innerHTML = html;
   return document.body.firstElementChild as HTMLElement;
 };
 
 test("content is copied to each target, and existing elements move to the last one", () => {
-  place(`<i id="moved"></i><p></p><p></p>`);
+  render(`<i id="moved"></i><p></p><p></p>`);
   const targets = document.querySelectorAll("p");
   toolkit.append(targets, "text");
   toolkit.prepend(targets, document.querySelectorAll("#moved"));
@@ -30,7 +30,7 @@ test("content is copied to each target, and existing elements move to the last o
 test("a text is copied without changing the page", async () => {
   const copied = vi.fn();
   document.addEventListener("copy", () => copied(getSelection()!.toString()), { once: true });
-  const element = place(`<button text=" from the attribute ">text</button>`);
+  const element = render(`<button text=" from the attribute ">text</button>`);
   element.onclick = () => copyText(element);
   await page.getByText("text").click(); // browsers allow copying only after a click
   expect(copied).toHaveBeenCalledExactlyOnceWith("from the attribute");
@@ -52,7 +52,7 @@ test.each([
 ])('a touch that moves %i, %i px in %i ms has the direction "%s"', (x, y, time, direction) => {
   vi.useFakeTimers();
   const done = vi.fn();
-  const element = place("<p></p>");
+  const element = render("<p></p>");
   swipedetect(element, done);
   const touch = (type: string, pageX: number, pageY: number) =>
     element.dispatchEvent(
@@ -67,7 +67,7 @@ test.each([
 
 test('the splash screen disappears at the end of a rotation, and a dragged file causes "dragout" events', async () => {
   vi.useFakeTimers();
-  const screen = place(`<div id="splashScreen"><i class="icon zoom-in"></i></div>`);
+  const screen = render(`<div id="splashScreen"><i class="icon zoom-in"></i></div>`);
   startPage();
   await vi.advanceTimersByTimeAsync(600);
   expect(screen.innerHTML).toBe(`<i class="icon rotate"></i>`);
@@ -80,7 +80,7 @@ test('the splash screen disappears at the end of a rotation, and a dragged file 
   expect(screen.isConnected).toBe(false);
   vi.useRealTimers();
 
-  place(`<div class="zone"><p></p><b></b></div><i></i>`);
+  render(`<div class="zone"><p></p><b></b></div><i></i>`);
   const left: string[] = [];
   const elements = [".zone", "p", "i"].map((name) => document.querySelector(name)!);
   for (const element of elements) element.addEventListener("dragout", () => left.push(element.localName));
@@ -95,7 +95,7 @@ test('the splash screen disappears at the end of a rotation, and a dragged file 
 
 test("a click pauses a loading bar", () => {
   const [changed, warned] = [vi.fn(), vi.fn()];
-  const bar = new LoadingBar(place("<p></p>"), { barColor: "red" });
+  const bar = new LoadingBar(render("<p></p>"), { barColor: "red" });
   bar.listenStateChange(changed);
   bar.listenErrors(({ text }) => warned(text));
   bar.elem.click();
@@ -110,7 +110,7 @@ test("a click pauses a loading bar", () => {
 });
 
 test("circles stay within their limits", () => {
-  const target = place("<div></div>");
+  const target = render("<div></div>");
   new Circles({ target, fillMode: "ring", quantity: 9, radius: { min: 5, max: 10 } });
   const sizes = [...target.children].map((circle) => parseInt((circle as HTMLElement).style.width, 10));
   expect(sizes).toHaveLength(9);

@@ -4,17 +4,17 @@ import { mobsearch, search } from "./index";
 
 type Done = (html?: string, bind?: (...values: any[]) => void) => void;
 const events = { search: vi.fn(), fastsearch: vi.fn(), clear: vi.fn(), blank: vi.fn(), active: vi.fn() };
-const place = document.createElement("div");
+const container = document.createElement("div");
 let box: ReturnType<typeof search>;
-const field = () => place.querySelector("input")!;
-const results = () => place.querySelector(".fastSearchShow .searchFastResultWrapper")?.textContent;
+const field = () => container.querySelector("input")!;
+const results = () => container.querySelector(".fastSearchShow .searchFastResultWrapper")?.textContent;
 const answer = (call: number, ...values: Parameters<Done>) =>
   (events.fastsearch.mock.calls[call][1] as Done)(...values);
 
 beforeEach(() => {
   vi.resetAllMocks();
-  document.body.replaceChildren(place);
-  box = search(place, { events, time: 30, placeholder: `"><img>` });
+  document.body.replaceChildren(container);
+  box = search(container, { events, time: 30, placeholder: `"><img>` });
   box.focus();
 });
 afterEach(() => box.destroy());
@@ -44,20 +44,20 @@ test("a full search cancels the fast search", async () => {
   await userEvent.keyboard("c{Enter}");
   const asked = events.fastsearch.mock.calls.length; // on a slow machine, "abc" may be searched, too
   expect(events.search.mock.lastCall![0]).toBe("abc");
-  expect(place.querySelector(".searchActive")).not.toBeNull();
+  expect(container.querySelector(".searchActive")).not.toBeNull();
   answer(asked - 1, "late");
   events.search.mock.lastCall![1]();
-  expect(place.querySelector(".searchActive")).toBeNull();
+  expect(container.querySelector(".searchActive")).toBeNull();
   await new Promise((done) => setTimeout(done, 60));
   expect(events.fastsearch).toHaveBeenCalledTimes(asked);
   expect(results()).toBeUndefined();
 });
 
 test('the "clear" event tells how the text was removed', async () => {
-  place.querySelector<HTMLElement>(".searchIconLabel")!.click();
+  container.querySelector<HTMLElement>(".searchIconLabel")!.click();
   expect(events.blank).toHaveBeenCalledOnce();
   box.setvalue("text");
-  place.querySelector<HTMLElement>("[event=clear]")!.click();
+  container.querySelector<HTMLElement>("[event=clear]")!.click();
   expect(events.clear).toHaveBeenLastCalledWith("text");
   expect(box.getvalue()).toBe("");
   box.focus();
@@ -68,8 +68,8 @@ test('the "clear" event tells how the text was removed', async () => {
 test("on phones, a button opens a separate search page", async () => {
   const mobilesearch = vi.fn();
   const options = { mobileSearch: true, app: { platform: { ui: { mobilesearch } } } as any, placeholder: "Find" };
-  expect(mobsearch(place, options)).toBeNull();
-  await expect.poll(() => place.textContent).toBe("Find");
-  place.querySelector("button")!.click();
+  expect(mobsearch(container, options)).toBeNull();
+  await expect.poll(() => container.textContent).toBe("Find");
+  container.querySelector("button")!.click();
   expect(mobilesearch).toHaveBeenCalledExactlyOnceWith(options);
 });

@@ -22,11 +22,11 @@ test("a click opens a tooltip within the page, and closes any other one", async 
   expect(first.el()).toBeUndefined();
   await page.getByText("One").click();
   await expect.poll(shown).toEqual(["First"]);
-  const [place, origin] = [".lighttooltip", "button"].map((part) =>
+  const [box, origin] = [".lighttooltip", "button"].map((part) =>
     document.querySelector(part)!.getBoundingClientRect(),
   );
-  expect(place.top).toBeGreaterThanOrEqual(origin.bottom);
-  expect(place.left).toBeGreaterThanOrEqual(0);
+  expect(box.top).toBeGreaterThanOrEqual(origin.bottom);
+  expect(box.left).toBeGreaterThanOrEqual(0);
   await page.getByText("Two").click();
   await expect.poll(shown).toEqual(["Second"]);
   expect(destroy).toHaveBeenCalledOnce();
@@ -47,34 +47,34 @@ test.each(["75%", "150%"])("the tooltip is placed beside its element at a zoom o
   scrollTo(0, 50);
   const origin = button("One");
   origin.style.marginLeft = "80px";
-  const { instance } = tooltip({ el: origin, content: "Told" });
+  const { instance } = tooltip({ el: origin, content: "Description" });
   instance.open();
-  const [place, { left, width, bottom }] = [document.querySelector(".lighttooltip")!, origin].map((element) =>
+  const [box, { left, width, bottom }] = [document.querySelector(".lighttooltip")!, origin].map((element) =>
     element.getBoundingClientRect(),
   );
   instance.close();
   document.documentElement.style.zoom = document.body.style.height = "";
-  expect(place.top - bottom).toBeCloseTo(8, 0);
-  expect(place.left).toBeCloseTo(left + (width - place.width) / 2, 0);
+  expect(box.top - bottom).toBeCloseTo(8, 0);
+  expect(box.left).toBeCloseTo(left + (width - box.width) / 2, 0);
 });
 
 test("a tooltip that opened on hover stays open while the mouse is over it", async () => {
-  tooltip({ el: button("Rest here"), content: "Told", event: "mouseenter" });
-  await page.getByText("Rest here").hover();
-  await expect.poll(shown).toEqual(["Told"]);
-  await page.getByText("Told").hover();
+  tooltip({ el: button("Hover here"), content: "Description", event: "mouseenter" });
+  await page.getByText("Hover here").hover();
+  await expect.poll(shown).toEqual(["Description"]);
+  await page.getByText("Description").hover();
   await new Promise((done) => setTimeout(done, 500));
-  expect(shown()).toEqual(["Told"]);
-  await userEvent.unhover(page.getByText("Told"));
+  expect(shown()).toEqual(["Description"]);
+  await userEvent.unhover(page.getByText("Description"));
   await expect.poll(shown).toEqual([]);
 });
 
 test("another element's click can open a tooltip, and the next click closes it", async () => {
-  const { instance } = tooltip({ el: button("Place"), content: "Told", options: { autoClose: true } });
+  const { instance } = tooltip({ el: button("Place"), content: "Description", options: { autoClose: true } });
   button("Opener").addEventListener("click", instance.open);
   await page.getByText("Opener").click();
   await new Promise((done) => setTimeout(done));
-  expect(shown()).toEqual(["Told"]);
+  expect(shown()).toEqual(["Description"]);
   document.body.click();
   expect(shown()).toEqual([]);
 });

@@ -12,7 +12,7 @@ afterEach(() => host.end());
 
 const opened = () => vi.mocked(host.app.nav.api.load).mock.calls.map(([request]) => request as Record<string, any>);
 /** Wraps an element like jQuery. */
-const place = () => [{ innerHTML: "" }] as unknown as HTMLElement[] & { innerHTML: string }[];
+const createContainer = () => [{ innerHTML: "" }] as unknown as HTMLElement[] & { innerHTML: string }[];
 const markup = '"><img src=x onerror=steal()>';
 
 test("a channel is found by its address or exact name, not by a similar name", async () => {
@@ -23,7 +23,7 @@ test("a channel is found by its address or exact name, not by a similar name", a
   const { hapi } = app.platform;
   const ids = { "anna.k": boris.address, annak: alice.address, [`${boris.address}. `]: boris.address, nobody: null };
   for (const [id, address] of Object.entries(ids)) {
-    const el = place();
+    const el = createContainer();
     hapi.channel(id, el);
     await vi.waitFor(() => expect(opened()).toHaveLength(1));
     expect(opened()[0], id).toMatchObject({ open: true, href: "channel", el, essenseData: { id: address } });
@@ -36,7 +36,7 @@ test("a post opens with its author's profile, and also if no node knows it", asy
   controls.publish(boris.address, "userInfo", { n: "boris", b: "[]" });
   const txid = controls.publish(boris.address, "share", { m: "birds", l: "en", t: [], i: [], s: {} });
   controls.mine();
-  app.platform.hapi.post(txid, place(), null, { comments: "no", eid: "_1" });
+  app.platform.hapi.post(txid, createContainer(), null, { comments: "no", eid: "_1" });
   await vi.waitFor(() => expect(opened()).toHaveLength(1));
   expect(opened()[0]).toMatchObject({ href: "post", eid: `${txid}_1`, essenseData: { share: txid, openapi: true } });
   expect(app.hsdk.userInfo.get(boris.address)).toBeTruthy();
@@ -50,7 +50,7 @@ test("pages of the site and actions of external links are shown as escaped texts
   app.options.url = "site.example";
   app.map = { index: { href: "index" } };
   const { hapi } = app.platform;
-  const [page, request, damaged] = [place(), place(), place()];
+  const [page, request, damaged] = [createContainer(), createContainer(), createContainer()];
   hapi.channel("Index", page);
   expect(page[0].innerHTML).toContain('href="https://site.example/index"');
   hapi.route(markup, page);
@@ -73,7 +73,7 @@ test("the chart library gets fewer points and escaped names", () => {
   }
   vi.stubGlobal("Highcharts", { Chart, StockChart: Chart });
   const element = [{ querySelector: () => "chart" }] as never;
-  const graph = new Graph({ el: place(), unit: "dollars", shell: (_request, done) => done(element) });
+  const graph = new Graph({ el: createContainer(), unit: "dollars", shell: (_request, done) => done(element) });
   const data = Array.from({ length: 31 }, (_, x) => ({ x, y: x }));
   graph.series = [{ name: markup, data }];
   const done = vi.fn();

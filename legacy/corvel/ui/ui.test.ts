@@ -27,7 +27,7 @@ afterEach(() => host.end());
 /** Returns the application's last request to open a page. */
 const opened = () => vi.mocked(host.app.nav.api.load).mock.lastCall?.[0] as Record<string, any> | undefined;
 const ui = () => host.app.platform.ui;
-const place = [] as ArrayLike<Element>;
+const container = [] as ArrayLike<Element>;
 
 // ---- captcha ----
 
@@ -211,7 +211,7 @@ test("a video is saved in the chosen quality, whose label is escaped", async () 
 test("recommended videos have a stable order, without the current one and the user's own", () => {
   const video = (txid: string, address: string, tags: string[] = []) => ({ txid, address, tags }) as hShare;
   const seen = video("ab12", boris.address, ["birds"]);
-  ui().recommendations(place, seen, { basecount: 2 });
+  ui().recommendations(container, seen, { basecount: 2 });
   const { essenseData, href } = opened()!;
   expect([href, Object.keys(essenseData.loaders)]).toEqual([
     "recommendations",
