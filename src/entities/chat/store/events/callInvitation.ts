@@ -1,28 +1,28 @@
-/** Who has called, only the invitation to a call tells, never its end. */
+/** Finds the invitation to a call that has ended: only this event names the caller. */
 import { liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
 import type { ChatState } from "../state";
 
-/** Invitations by room, while the server is asked for them: a page of history may have many calls. */
-const asked = new WeakMap<ChatState, Map<string, Promise<RawEvent[]>>>();
-const MAX_ASKED_FOR = 100;
+/** Requests under way, by room: a page of history may have many calls. */
+const requests = new WeakMap<ChatState, Map<string, Promise<RawEvent[]>>>();
+const MAX_OLDER_INVITATIONS = 100;
 
-/** From the newest back to well before the end of a call, however many calls there were since. */
-async function askForInvitations({ service }: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
+/** Loads all invitations since the call, and a number of older ones, which other calls of the same page may need. */
+async function fetchInvitations({ service }: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
   const invitations: RawEvent[] = [];
   let older = 0;
   for await (const event of service.eventsFrom(undefined, roomId, "m.call.invite")) {
     invitations.push(event);
-    if (event.origin_server_ts <= end.origin_server_ts! && ++older >= MAX_ASKED_FOR) break;
+    if (event.origin_server_ts <= end.origin_server_ts! && ++older >= MAX_OLDER_INVITATIONS) break;
   }
   return invitations;
 }
 
-function invitationsIn(state: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
-  const rooms = asked.get(state) ?? new Map<string, Promise<RawEvent[]>>();
-  asked.set(state, rooms);
-  const asking = rooms.get(roomId) ?? askForInvitations(state, roomId, end).finally(() => rooms.delete(roomId));
-  rooms.set(roomId, asking);
-  return asking;
+function fetchInvitationsOnce(state: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
+  const rooms = requests.get(state) ?? new Map<string, Promise<RawEvent[]>>();
+  requests.set(state, rooms);
+  const request = rooms.get(roomId) ?? fetchInvitations(state, roomId, end).finally(() => rooms.delete(roomId));
+  rooms.set(roomId, request);
+  return request;
 }
 
 export const isInvitationTo =
@@ -30,15 +30,15 @@ export const isInvitationTo =
   ({ type, content }: RawEvent): boolean =>
     type === "m.call.invite" && content?.call_id === call?.call_id;
 
-/** `nearby`: events among which it may stand. Throws when it is not there and the server can't be asked. */
+/** `nearby` are events that may include the invitation. Throws if the server is needed and can't be reached. */
 export async function findInvitation(
   state: ChatState,
   end: RawEvent,
   roomId: string,
   nearby: RawEvent[],
 ): Promise<RawEvent | undefined> {
-  const isIt = isInvitationTo(end);
+  const isInvitation = isInvitationTo(end);
   const room = state.service.getRoom(roomId);
-  const known = nearby.find(isIt) ?? (room && liveTimelineEvents(room).map(rawEventOf).find(isIt));
-  return known ?? (await invitationsIn(state, roomId, end)).find(isIt);
+  const known = nearby.find(isInvitation) ?? (room && liveTimelineEvents(room).map(rawEventOf).find(isInvitation));
+  return known ?? (await fetchInvitationsOnce(state, roomId, end)).find(isInvitation);
 }

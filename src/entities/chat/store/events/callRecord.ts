@@ -2,7 +2,10 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import type { RawEvent } from "../clientRoom";
 
-/** The record of an ended call, as if its caller had sent it. Nothing where both called at once and the other call went on. */
+/**
+ * The message that records an ended call, with the caller as its sender. Undefined for a call that another one replaced, since both
+ * sides called at the same time.
+ */
 export function callMessageFrom(event: RawEvent, roomId: string, invitation?: RawEvent): DisplayMessage | undefined {
   const timestamp = event.origin_server_ts ?? 0;
   const { call_id, reason, offer_type, version, duration } = event.content ?? {};
@@ -10,7 +13,7 @@ export function callMessageFrom(event: RawEvent, roomId: string, invitation?: Ra
   const senderId = addressFromMatrixId(invitation?.sender ?? event.sender ?? "");
   const longest = invitation ? timestamp - (invitation.origin_server_ts ?? 0) : Infinity;
   const isVideo = offer_type === "video" || version === 1;
-  const missed = reason === "invite_timeout" || (!reason && !duration); // given up before anybody answered
+  const missed = reason === "invite_timeout" || (!reason && !duration); // cancelled by the caller
   const answered = isVideo ? "system.videoCall" : "system.voiceCall";
   const unanswered = isVideo ? "system.missedVideoCall" : "system.missedVoiceCall";
   return {

@@ -1,4 +1,4 @@
-/** Events that change a message: edits, reactions, votes and the end of a poll. Each may come before its message. */
+/** Stores events that change a message: edits, reactions, votes and the end of a poll. Each may arrive before its message. */
 import {
   resolveEditBody,
   withoutEditMark,
@@ -25,8 +25,8 @@ interface Change {
   writer?: EventWriter;
 }
 
-/** The text that an edit gives its message. */
-async function readEdit(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
+/** The new text of the edited message. */
+async function readEditedText(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
   const content = event.content ?? {};
   const text = await resolveEditBody({
     raw: event,
@@ -38,7 +38,7 @@ async function readEdit(state: ChatState, event: RawEvent, roomId: string): Prom
   return withoutEditMark(text);
 }
 
-/** The message with the text of the edit that the server tells of together with its event. */
+/** Applies the latest edit, which the server sends as a part of the message's event. */
 async function withLatestEdit(
   state: ChatState,
   event: RawEvent,
@@ -46,48 +46,48 @@ async function withLatestEdit(
 ): Promise<DisplayMessage | undefined> {
   const latest = latestEditOf(event);
   if (!message || !latest || message.deleted) return message;
-  const content = await readEdit(state, latest, message.roomId);
+  const content = await readEditedText(state, latest, message.roomId);
   return content === ENCRYPTED_PLACEHOLDER ? message : { ...message, ...textUpdate(content, message), edited: true };
 }
 
-/** One message as the server has it. */
+/** Loads a single message from the server. */
 export async function fetchMessage(state: ChatState, roomId: string, id: string): Promise<DisplayMessage | undefined> {
   const event = (await state.service.fetchRoomEvent(roomId, id)) as RawEvent | null;
   return event ? withLatestEdit(state, event, await readMessage(state, event, roomId)) : undefined;
 }
 
-/** Waits for nothing but the database. */
+/** Writes a change that is read and decrypted already. */
 type Write = () => Promise<void> | undefined;
 
-/** Gives the edit itself, so that many are written at once. */
-async function edit({ state, event, roomId, targetId, senderAddress }: Change): Promise<IncomingEdit | undefined> {
-  const newContent = await readEdit(state, event, roomId);
+/** Returns the edit, so that several are written at once. */
+async function readEdit({ state, event, roomId, targetId, senderAddress }: Change): Promise<IncomingEdit | undefined> {
+  const newContent = await readEditedText(state, event, roomId);
   if (isRedacted(event)) return undefined;
   const editTs = event.origin_server_ts;
   return { targetEventId: targetId, senderAddress, newContent, editTs, encryptedRaw: event };
 }
 
-/** What a reaction says; nothing for other events. */
+/** Undefined if the event is no reaction. */
 export function reactionOf(state: ChatState, event: RawEvent, roomId: string): IncomingReaction | undefined {
   const { key: emoji, event_id: targetEventId } = (event.content?.["m.relates_to"] ?? {}) as Record<string, unknown>;
   if (event.type !== "m.reaction" || !event.event_id || isRedacted(event)) return undefined;
   if (typeof emoji !== "string" || typeof targetEventId !== "string") return undefined;
   const senderAddress = addressFromMatrixId(event.sender ?? "");
-  const isMine = senderAddress === state.accountAddress.value; // also while no client could say so
+  const isMine = senderAddress === state.accountAddress.value; // known without a client, too
   return { roomId, eventId: event.event_id, targetEventId, emoji, senderAddress, isMine };
 }
 
-/** Reactions wait for each other, so that many are written at once. */
-async function react({ state, event, roomId, writer }: Change): Promise<undefined> {
+/** The event writer collects reactions, and writes several at once. */
+async function writeReaction({ state, event, roomId, writer }: Change): Promise<undefined> {
   const reaction = reactionOf(state, event, roomId);
   if (reaction) await writer?.writeReaction(reaction);
 }
 
-function vote({ state, event, roomId, targetId, senderAddress, writer }: Change): Write | undefined {
+function readVote({ state, event, roomId, targetId, senderAddress, writer }: Change): Write | undefined {
   const { answers } = event.content?.[POLL_RESPONSE] ?? event.content ?? {};
   const optionId: unknown = Array.isArray(answers) ? answers[0] : undefined;
   if (typeof optionId !== "string") return undefined;
-  const given = {
+  const vote = {
     roomId,
     pollEventId: targetId,
     voter: senderAddress,
@@ -95,19 +95,19 @@ function vote({ state, event, roomId, targetId, senderAddress, writer }: Change)
     isMine: senderAddress === state.accountAddress.value,
     votedAt: event.origin_server_ts,
   };
-  return () => writer?.writeVote(given);
+  return () => writer?.writeVote(vote);
 }
 
-const endPoll =
+const readPollEnd =
   ({ roomId, targetId, senderAddress, writer }: Change): Write =>
   () =>
     writer?.writePollEnd(targetId, senderAddress, roomId);
 
 function readerOf(event: RawEvent) {
-  if (event.type === "m.reaction") return react;
-  if (event.type === POLL_RESPONSE) return vote;
-  if (event.type === POLL_END) return endPoll;
-  return event.type === "m.room.message" && editTargetOf(event) ? edit : undefined;
+  if (event.type === "m.reaction") return writeReaction;
+  if (event.type === POLL_RESPONSE) return readVote;
+  if (event.type === POLL_END) return readPollEnd;
+  return event.type === "m.room.message" && editTargetOf(event) ? readEdit : undefined;
 }
 
 export const changesAnotherMessage = (event: RawEvent): boolean => !!readerOf(event);
@@ -130,7 +130,7 @@ export async function applyChange(state: ChatState, event: RawEvent, roomId: str
   else if (change) await state.chatDbKitRef.value?.eventWriter.writeEdit(roomId, change);
 }
 
-/** A page of history, in one step: after each one all that is shown is read anew. */
+/** For a page of history. Written in one step, since the views read their data again after each. */
 export async function applyChanges(state: ChatState, events: readonly RawEvent[], roomId: string): Promise<void> {
   const read = await Promise.all(events.map((event) => readChange(state, event, roomId)));
   const writes = read.filter((change) => typeof change === "function");

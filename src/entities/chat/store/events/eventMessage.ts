@@ -1,4 +1,4 @@
-/** Reads an event of a room as a message of its conversation: live events and history alike. */
+/** Turns an event of a room into a message of its conversation. */
 import {
   isSafeKey,
   readMessageText,
@@ -26,35 +26,36 @@ import type { ChatState } from "../state";
 import { buildSystemMessage } from "./systemMessage";
 
 export const POLL_START = "org.matrix.msc3381.poll.start";
-const DECRYPTIONS_PER_TURN = 5;
-/** As the protocol has it. */
+/** After so many, the page can respond to the user. */
+const DECRYPTIONS_PER_SLICE = 5;
+/** The limit of the Matrix protocol. */
 const MAX_ANSWERS = 20;
-/** Five times what can be typed here. */
-const LONGEST_IN_POLL = 1000;
+/** Five times the limit of this client's own polls. */
+const MAX_POLL_TEXT_LENGTH = 1000;
 
 type Content = NonNullable<RawEvent["content"]>;
-type Words = { type: MessageType; content: string } & MessageDetails;
+type MessageContent = { type: MessageType; content: string } & MessageDetails;
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
 
-/** Notices of earlier versions name greater amounts in units. */
+/** Earlier versions wrote amounts in units of 1e-8 coins. */
 const inCoins = (amount: unknown) => (Number(amount) > 1000 ? Number(amount) / 1e8 : amount);
 
 export const isRedacted = ({ content, unsigned }: RawEvent): boolean =>
   !!unsigned?.redacted_because || !Object.keys(content ?? {}).length;
 
-/** The id of the message that the event gives a new text. */
+/** The id of the message that the event edits. */
 export function editTargetOf({ content }: RawEvent): string | undefined {
   const relation = content?.["m.relates_to"];
   return relation?.rel_type === "m.replace" ? relation.event_id : undefined;
 }
 
-/** The decrypted body, or the placeholder for it. A burst of events lets the page breathe in between. */
+/** The decrypted body, or a placeholder while the keys are missing. */
 export async function decryptBody(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
   const crypto = await ensureRoomCrypto(state, roomId);
   if (!crypto) return ENCRYPTED_PLACEHOLDER;
-  state.events.decryptionTurns.value = (state.events.decryptionTurns.value + 1) % DECRYPTIONS_PER_TURN;
-  if (!state.events.decryptionTurns.value) await yieldToEventLoop();
+  state.events.decryptionCount.value = (state.events.decryptionCount.value + 1) % DECRYPTIONS_PER_SLICE;
+  if (!state.events.decryptionCount.value) await yieldToEventLoop();
   try {
     return (await crypto.decryptEvent(event)).body;
   } catch (error) {
@@ -78,7 +79,12 @@ function mediaType(msgtype: string, file?: FileInfo): MessageType {
   }
 }
 
-async function textOf(state: ChatState, event: RawEvent, content: Content, roomId: string): Promise<Words> {
+async function readContent(
+  state: ChatState,
+  event: RawEvent,
+  content: Content,
+  roomId: string,
+): Promise<MessageContent> {
   const body = text(content.body);
   const sender = addressFromMatrixId(event.sender ?? "");
   switch (content.msgtype) {
@@ -102,7 +108,7 @@ async function textOf(state: ChatState, event: RawEvent, content: Content, roomI
   }
 }
 
-/** The quoted message is known by its id only; `resolveQuotes` fills in the rest. */
+/** The event has only the id of the quoted message. `resolveQuotes` adds the rest. */
 function quoteOf(content: Content): Pick<MessageDetails, "replyTo"> {
   const relation = content["m.relates_to"];
   const id = relation?.["m.in_reply_to"]?.event_id ?? (relation?.rel_type === "m.reference" && relation.event_id);
@@ -120,13 +126,13 @@ function readPoll(content: Content): PollInfo {
   const answers: Content[] = Array.isArray(poll.answers) ? poll.answers.slice(0, MAX_ANSWERS) : [];
   const options = answers.map((answer) => ({
     id: text(answer?.id),
-    text: (text(answer?.body) || text(answer?.["org.matrix.msc1767.text"])).slice(0, LONGEST_IN_POLL),
+    text: (text(answer?.body) || text(answer?.["org.matrix.msc1767.text"])).slice(0, MAX_POLL_TEXT_LENGTH),
   }));
-  const question = (text(poll.question?.body) || text(poll.question)).slice(0, LONGEST_IN_POLL);
+  const question = (text(poll.question?.body) || text(poll.question)).slice(0, MAX_POLL_TEXT_LENGTH);
   return { question, options: options.filter(({ id }) => isSafeKey(id)), votes: {} };
 }
 
-/** Nothing for events that are no message by themselves. `nearby`: others of the same history, where it is read in pages. */
+/** Undefined for events that are no message, such as edits. `nearby` are the other events of the same page of history. */
 export async function readMessage(
   state: ChatState,
   event: RawEvent,
@@ -140,20 +146,20 @@ export async function readMessage(
     timestamp: event.origin_server_ts ?? 0,
     status: "sent",
   } as const;
-  const takenBack = (): DisplayMessage | undefined =>
+  const deletedMessage = (): DisplayMessage | undefined =>
     isRemovedWithoutTrace(event) ? undefined : { ...base, type: "text", content: "", deleted: true };
   const content = event.content ?? {};
   switch (event.type) {
     case "m.room.message": {
-      if (isRedacted(event)) return takenBack();
+      if (isRedacted(event)) return deletedMessage();
       if (editTargetOf(event)) return undefined;
       const details = { ...quoteOf(content), ...originOf(content) };
-      const words = await textOf(state, event, content, roomId);
-      // it may have been taken back while it was decrypted
-      return isRedacted(event) ? takenBack() : { ...base, ...details, ...words };
+      const own = await readContent(state, event, content, roomId);
+      // it may have been redacted during decryption
+      return isRedacted(event) ? deletedMessage() : { ...base, ...details, ...own };
     }
     case POLL_START: {
-      if (isRedacted(event)) return takenBack();
+      if (isRedacted(event)) return deletedMessage();
       const pollInfo = readPoll(content);
       return { ...base, type: "poll", content: pollInfo.question, pollInfo };
     }
@@ -166,7 +172,7 @@ export async function readMessage(
   }
 }
 
-/** The message as the database takes it. */
+/** Adds what the database needs of the event. */
 export function toIncoming(message: DisplayMessage, event: RawEvent): IncomingMessage {
   const { id: eventId, status: _, _key, edited: __, uploadProgress: ___, decryptionStatus: ____, ...details } = message;
   const isUndecrypted = message.content === ENCRYPTED_PLACEHOLDER && event.content?.msgtype === "m.encrypted";

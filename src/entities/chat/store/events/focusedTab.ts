@@ -1,38 +1,38 @@
-/** While the user looks at one tab, the account's other ones keep their notices to themselves. */
+/** Tells the account's tabs whether the user looks at one of them. The others then show no notifications. */
 import { onScopeDispose, watch } from "vue";
 import type { ChatState } from "../state";
 
 const lockOf = ({ accountAddress }: ChatState) => `in-front:${accountAddress.value}`;
 
-/** The tab in front holds a lock that the others can see. */
+/** The focused tab holds a lock, which the other tabs can query. */
 export function watchTabFocus(state: ChatState): void {
   if (!globalThis.navigator?.locks || typeof document === "undefined") return;
   let release: (() => void) | undefined;
-  const leave = () => {
+  const unlock = () => {
     release?.();
     release = undefined;
   };
-  const check = () => {
-    if (document.visibilityState !== "visible" || !document.hasFocus()) return leave();
+  const update = () => {
+    if (document.visibilityState !== "visible" || !document.hasFocus()) return unlock();
     if (release) return;
-    const inFront = new Promise<void>((resolve) => (release = resolve));
-    void navigator.locks.request(lockOf(state), { mode: "shared" }, () => inFront);
+    const untilUnfocused = new Promise<void>((resolve) => (release = resolve));
+    void navigator.locks.request(lockOf(state), { mode: "shared" }, () => untilUnfocused);
   };
-  const listening = new AbortController();
-  const { signal } = listening;
-  for (const event of ["focus", "blur"]) addEventListener(event, check, { signal });
-  document.addEventListener("visibilitychange", check, { signal });
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  for (const event of ["focus", "blur"]) addEventListener(event, update, { signal });
+  document.addEventListener("visibilitychange", update, { signal });
   watch(
     state.accountAddress,
     () => {
-      leave();
-      check();
+      unlock();
+      update();
     },
     { immediate: true },
   );
   onScopeDispose(() => {
-    listening.abort();
-    leave();
+    listeners.abort();
+    unlock();
   });
 }
 

@@ -1,4 +1,4 @@
-/** Hands on all that the account's client reports: the one place where its events meet the chat. */
+/** Connects the events of the Matrix client with the functions of the chat that handle them. */
 import {
   type MatrixEventHandlers,
   mutedRoomsIn,
@@ -20,59 +20,60 @@ import { fetchHiddenLastMessage } from "../rooms/missedMessages";
 import { applyServerMutes } from "../rooms/pinnedAndMutedRooms";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
-import { announceInvitation, handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
+import { handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
+import { notifyOfInvitation } from "./notificationRules";
 
 const PEER_KEY_CHECK_DELAY_MS = 500;
-const OPENNESS_CHECK_DELAY_MS = 200;
+const CONSENT_CHECK_DELAY_MS = 200;
 
-/** What concerns more than the chat. */
-interface Others {
+/** For events that concern more than the chat. */
+interface AppHandlers {
   onSyncState(syncState: SyncStateName): void;
   onIncomingCall: MatrixEventHandlers["onIncomingCall"];
 }
 
-export function listenToClient(state: ChatState, others?: Others): void {
+export function listenToClient(state: ChatState, app?: AppHandlers): void {
   let wasBroken = false;
   let hasStarted = false;
   /**
-   * What was said while the page was closed is taken in by the refresh that follows, the last text of each room first. Only a room
-   * that was compared with the client before that counts on hearing of everything.
+   * Whether an event is stored at once. Those of the first sync usually are not: the refresh that follows stores missed messages,
+   * beginning with the last one of each room.
    */
-  const isHeard = (roomId: string) => {
-    const isBehind = globalThis.document?.hasFocus() === false; // a notice tells of each text
-    // on a new device, all that was ever said would be news
-    if (!state.roomsInitialized.value) return isBehind && state.rooms.storedRoomMap.value.has(roomId);
+  const isStoredAtOnce = (roomId: string) => {
+    const isInBackground = globalThis.document?.hasFocus() === false; // the user is notified of each message
+    // a new device has no stored rooms, and must not notify of old messages
+    if (!state.roomsInitialized.value) return isInBackground && state.rooms.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
-    const isCompared = !!room && state.conversation.checkedRooms.has(room);
-    return hasStarted || !state.service.isStarting() || isBehind || isCompared;
+    const isChecked = !!room && state.conversation.checkedRooms.has(room); // a skipped event would be an unknown gap
+    return hasStarted || !state.service.isStarting() || isInBackground || isChecked;
   };
   const roomsWithNewRules = new Set<string>();
-  const checkOpenness = () => {
+  const checkConsent = () => {
     for (const roomId of roomsWithNewRules)
-      expireConsent(state, roomId).catch((error) => console.warn("[chat-store] openness not checked:", error));
+      expireConsent(state, roomId).catch((error) => console.warn("[chat-store] consent not checked:", error));
     roomsWithNewRules.clear();
   };
 
   state.service.setHandlers({
     onSync(syncState) {
-      hasStarted ||= state.service.isUpToDate(); // a client that takes over later tells of what has just been said
+      hasStarted ||= state.service.isUpToDate(); // stays true: what a later client brings first is new
       if (syncState === "PREPARED" || syncState === "SYNCING") {
-        // first: what waits for "SYNCING" would hear of it with the next news only, up to a minute later
+        // A full refresh after a break. The state has to end as "SYNCING": the next response can take a minute.
         if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
         refreshRooms(state, syncState);
       } else if (syncState !== "CATCHUP") setSyncState(state, syncState);
-      // "CATCHUP" leaves it as it is: only the next answer ends the break
+      // "CATCHUP" does not end a break, only the next response does
       if (syncState !== "CATCHUP") wasBroken = syncState === "ERROR" || syncState === "RECONNECTING";
       if (wasBroken) console.warn("[chat-store] sync state:", syncState);
-      others?.onSyncState(syncState);
+      app?.onSyncState(syncState);
     },
     onTimeline(event, roomId) {
       markRoomChanged(state, roomId);
-      if (isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
+      if (isStoredAtOnce(roomId)) void handleTimelineEvent(state, event, roomId);
     },
     onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);
-      if (membership !== "join") showTyping(state, roomId, userId, false); // the server tells of it only later
+      if (membership !== "join") showTyping(state, roomId, userId, false); // the server would end it only later
       state.timers.start(`peer keys ${roomId}`, PEER_KEY_CHECK_DELAY_MS, () => void checkPeerKeys(state, roomId));
       refreshRooms(state);
     },
@@ -81,11 +82,11 @@ export function listenToClient(state: ChatState, others?: Others): void {
       markRoomChanged(state, roomId);
       if (previous === "join" && ["leave", "ban"].includes(membership) && state.roomsInitialized.value)
         handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
-      // of what was said between two changes of the own membership, the client may hear nothing
+      // the sync may skip messages between two changes of the account's membership
       if (previous && membership === "join")
-        refetchHistory(state, roomId).catch((error) => console.warn("[chat-store] history not doubted:", error));
+        refetchHistory(state, roomId).catch((error) => console.warn("[chat-store] gap not recorded:", error));
       if (membership === "invite" && previous !== "invite" && state.roomsInitialized.value)
-        void announceInvitation(state, room);
+        void notifyOfInvitation(state, room);
       refreshRooms(state);
     },
     onReceipt: (event, room) => handleReceiptEvent(state, event, room),
@@ -95,14 +96,14 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onRoomRules(roomId) {
       markRoomRulesChanged(state, roomId);
       roomsWithNewRules.add(roomId);
-      if (!state.timers.isRunning("openness")) state.timers.start("openness", OPENNESS_CHECK_DELAY_MS, checkOpenness);
+      if (!state.timers.isRunning("consent")) state.timers.start("consent", CONSENT_CHECK_DELAY_MS, checkConsent);
     },
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
     onAccountData(event) {
       if (event.getType() === PUSH_RULES_TYPE) applyServerMutes(state, mutedRoomsIn(event.getContent()));
       void handleAccountDataEvent(state, event);
     },
-    onIncomingCall: (call) => others?.onIncomingCall(call),
+    onIncomingCall: (call) => app?.onIncomingCall(call),
     async onTimelineReset(room) {
       await handleTimelineReset(state, room);
       await fetchHiddenLastMessage(state, room);

@@ -1,70 +1,61 @@
-/** Live events of the rooms: from the Matrix client into the database, and to the user's notice. */
+/** Stores the events that the sync brings, one by one, and notifies the user of new messages. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import type { DisplayMessage } from "#entities/chat/types";
-import { looksLikeHashName } from "#entities/chat/messages/index";
-import { translate } from "#shared/i18n/index";
-import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
-import { isNative } from "#shared/native/platform";
-import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "../clientRoom";
-import { awaitDisplayName } from "../people/displayNames";
-import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
-import { notifyNewMessage, closeNotificationOfDeleted } from "./notifyNewMessage";
-import { isAnyTabFocused } from "./focusedTab";
-import { reinvitePeer } from "../members/peerWhoLeft";
-import { isBlocked } from "../members/blockedPeople";
-import { inviterOf } from "../members/joiningRooms";
 import { reloadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
-import { applyRedaction, redactedIdOf } from "./redactions";
-import { resolveQuotes } from "./replyQuotes";
-import { formatPreview } from "../rooms/roomPreview";
-import { roomOf } from "../rooms/roomMirror";
+import { reinvitePeer } from "../members/peerWhoLeft";
+import { countSoon } from "../reading/countingTurns";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
+import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessages";
+import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
+import { isRoomInView, notifyOfMessage } from "./notificationRules";
+import { closeNotificationOfDeleted } from "./notifyNewMessage";
+import { applyRedaction, redactedIdOf } from "./redactions";
+import { resolveQuotes } from "./replyQuotes";
 import { isStateEvent } from "./systemMessage";
-import { countSoon } from "../reading/countingTurns";
-import { receiptTimeOf } from "../reading/readUntil";
 
-const AGAIN_MS = 3000;
+const RETRY_MS = 3000;
 const MAX_ATTEMPTS = 20;
 
-let received = 0;
-/** Room id to the newest message of which a notice has told, counted as they came. */
-const lastTold = new Map<string, number>();
+/** Numbers the messages in the order in which they arrive. */
+let lastNumber = 0;
+/** By room id, the number of the newest message that the user was notified of. */
+const notifiedNumbers = new Map<string, number>();
 
-/** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
+/** Never throws. Events may be stored in another order than they arrive, since some take longer to decrypt. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
   const raw = rawEventOf(event);
-  if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
-  noteRoomState(state, raw, roomId);
+  if (!raw.event_id || raw.event_id.startsWith("~")) return; // an own event that the server does not have yet
+  applyRoomState(state, raw, roomId);
   const gaplessRooms = state.chatDbKitRef.value?.eventWriter.gaplessRooms;
   gaplessRooms?.markReceived(roomId, raw.event_id);
-  await untilTaken(state, raw, roomId, async () => {
+  await storeWithRetries(state, raw, roomId, async () => {
+    // messages and reactions are confirmed by the event writer, which stores them a moment later
     if (changesAnotherMessage(raw)) {
       await applyChange(state, raw, roomId);
       await updatePinned(state, roomId, editTargetOf(raw));
-      if (reactionOf(state, raw, roomId)) return; // it waits in a buffer, as messages do
-    } else if ((await receiveMessage(state, raw, roomId)) || raw.type === "m.room.redaction") return;
+      if (reactionOf(state, raw, roomId)) return;
+    } else if ((await storeMessage(state, raw, roomId)) || raw.type === "m.room.redaction") return;
     gaplessRooms?.confirmStored(roomId, [raw.event_id!]);
   });
 }
 
-/** The device may be short of storage for a moment, and an edit or a deletion comes but once. */
-async function untilTaken(
+/** The device may be short of storage for a moment, and the sync brings each event only once. */
+async function storeWithRetries(
   state: ChatState,
   event: RawEvent,
   roomId: string,
-  take: () => Promise<void>,
-  tries = MAX_ATTEMPTS,
+  store: () => Promise<void>,
+  attempts = MAX_ATTEMPTS,
 ): Promise<void> {
   try {
-    await take();
+    await store();
   } catch (error) {
     if (state.closeSignal.aborted) return;
-    console.warn("[chat-store] event not taken:", event.event_id, error);
-    const again = () => void untilTaken(state, event, roomId, take, tries - 1);
-    if (tries > 1) state.timers.start(`event ${event.event_id}`, AGAIN_MS, again);
+    console.warn("[chat-store] event not stored:", event.event_id, error);
+    const retry = () => void storeWithRetries(state, event, roomId, store, attempts - 1);
+    if (attempts > 1) state.timers.start(`event ${event.event_id}`, RETRY_MS, retry);
     else reloadUnstored(state, roomId);
   }
 }
@@ -78,13 +69,13 @@ export async function handleRedactionEvent(
   const redactedId = redactedIdOf(redaction);
   if (!redactedId) return;
   closeNotificationOfDeleted(roomId, redactedId);
-  await untilTaken(state, redaction, roomId, async () => {
+  await storeWithRetries(state, redaction, roomId, async () => {
     await applyRedaction(state, roomId, redactedId, redaction);
     state.chatDbKitRef.value?.eventWriter.gaplessRooms.confirmStored(roomId, [redaction.event_id!]);
   });
 }
 
-function noteRoomState(state: ChatState, event: RawEvent, roomId: string): void {
+function applyRoomState(state: ChatState, event: RawEvent, roomId: string): void {
   const { type, content } = event;
   if (!isStateEvent(event)) return;
   if (type === "m.room.topic") changeRoom(state, roomId, { topic: String(content?.topic ?? "") });
@@ -92,65 +83,28 @@ function noteRoomState(state: ChatState, event: RawEvent, roomId: string): void 
 }
 
 /**
- * Own messages come back this way too: the database joins them with what is stored by their ids. Gives whether there was anything
- * to store.
+ * Returns false if the event is no message. Own messages arrive here as well: the database recognises them by their ids, and adds
+ * what the server knows of them.
  */
-async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<boolean> {
+async function storeMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
-  const place = ++received;
-  // after a start the client repeats the last minutes; and what was missed may be stored while its keys are loaded
-  const isNews = !isSeen(state, roomId) && !(await kit?.messages.getByEventId(raw.event_id!));
+  const number = ++lastNumber;
+  // After a start, the client repeats recent messages. Looked up before decryption: the refresh of the rooms may store it, too.
+  const isNew = !isRoomInView(state, roomId) && !(await kit?.messages.getByEventId(raw.event_id!));
   const read = await readMessage(state, raw, roomId);
   if (!read) return false;
   const [message] = await resolveQuotes(state, [read]);
-  const isOfOthers = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
+  const isIncoming = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
-  if (isOfOthers) countSoon(state, roomId);
+  if (isIncoming) countSoon(state, roomId);
   else if (message.type !== "system")
     reinvitePeer(state, roomId, message.timestamp).catch((error: unknown) =>
-      console.warn("[chat-store] sent to nobody:", error),
+      console.warn("[chat-store] peer not invited again:", error),
     );
-  // a room has but one notice, and the first text after a start takes longest to decrypt
-  if (isNews && isOfOthers && place > (lastTold.get(roomId) ?? 0)) {
-    lastTold.set(roomId, place);
-    void announceMessage(state, message);
+  // a room has one notification at a time, which an older message that took longer to decrypt must not replace
+  if (isNew && isIncoming && number > (notifiedNumbers.get(roomId) ?? 0)) {
+    notifiedNumbers.set(roomId, number);
+    void notifyOfMessage(state, message);
   }
   return true;
-}
-
-/** The user looks at the page, or at least has the room open on a visible one. */
-function isSeen({ activeRoomId }: ChatState, roomId: string): boolean {
-  const { document } = globalThis;
-  return document?.visibilityState === "visible" && (roomId === activeRoomId.value || document.hasFocus());
-}
-
-/** Under the name of the person, unless a title is given. A message may be read on another device by now. */
-async function announce(
-  state: ChatState,
-  roomId: string,
-  personId: string,
-  body: string,
-  title = "",
-  { id: eventId, timestamp = Infinity }: Partial<DisplayMessage> = {},
-): Promise<void> {
-  if (isNative || state.rooms.mutedRoomIds.value.has(roomId) || (await isAnyTabFocused(state))) return;
-  const shownTitle = title || (await awaitDisplayName(state, personId));
-  const room = state.service.getRoom(roomId);
-  if (room && timestamp <= receiptTimeOf(state, room)) return;
-  notifyNewMessage({ roomId, title: shownTitle, body, fallbackTitle: translate("titleBar.appName"), eventId });
-}
-
-function announceMessage(state: ChatState, message: DisplayMessage): Promise<void> {
-  const room = roomOf(state, message.roomId);
-  const title = room?.isGroup && !looksLikeHashName(room.name) ? room.name : "";
-  const preview = formatPreview(state, message, { isGroup: false }, translate);
-  const { roomId, senderId } = message;
-  return announce(state, roomId, senderId, preview || translate("notifications.newMessage"), title, message);
-}
-
-export async function announceInvitation(state: ChatState, { roomId }: Room): Promise<void> {
-  await yieldToEventLoop(); // the client tells of it before it knows who has invited
-  const inviter = inviterOf(state, roomId);
-  if (!inviter || isBlocked(state, inviter)) return;
-  await announce(state, roomId, inviter, translate("contactList.inviteToChat"));
 }

@@ -1,9 +1,9 @@
-/** A sound and a desktop notice for a new message while the window is in the background. */
+/** Plays a sound and shows a desktop notification for a new message while the window is in the background. */
 import { areNotificationsOn, areNotificationsWanted } from "#entities/chat/notificationSetting";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { cancelRoomNotification } from "#shared/native/pushData";
 
-const SOUND_PAUSE_MS = 1500;
+const MIN_SOUND_INTERVAL_MS = 1500;
 
 export interface NewMessageNotification {
   roomId: string;
@@ -11,13 +11,13 @@ export interface NewMessageNotification {
   title?: string;
   /** Used when there is no title. */
   fallbackTitle: string;
-  /** The message that it tells of. */
+  /** The id of the message. */
   eventId?: string;
 }
 
 let openRoom: ((roomId: string) => void) | undefined;
 
-/** Says what a click on a notice does with its room. The returned function takes it back, unless another came since. */
+/** Sets what a click on a notification does. Returns a function that removes the handler, unless it was replaced since. */
 export function setNotificationClickHandler(handler?: (roomId: string) => void): () => void {
   openRoom = handler;
   return () => {
@@ -25,22 +25,22 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
   };
 }
 
-/** The last one of each room. */
-const notices = new Map<string, Notification>();
+/** By room id: a room has one notification at a time. */
+const notifications = new Map<string, Notification>();
 
-/** The room's messages were read, here or on another device. */
+/** After the messages of the room were read, also on another device. */
 export function closeNotification(roomId: string): void {
-  notices.get(roomId)?.close();
-  notices.delete(roomId);
+  notifications.get(roomId)?.close();
+  notifications.delete(roomId);
   void cancelRoomNotification(roomId);
 }
 
-/** The message was deleted: its words may not stay on the screen. */
+/** Closes the notification of a message that was deleted. */
 export function closeNotificationOfDeleted(roomId: string, eventId: string): void {
-  if (notices.get(roomId)?.data === eventId) closeNotification(roomId);
+  if (notifications.get(roomId)?.data === eventId) closeNotification(roomId);
 }
 
-/** The notice, where one is shown. */
+/** Returns the notification if one is shown. */
 export function notifyNewMessage({
   roomId,
   body,
@@ -53,21 +53,21 @@ export function notifyNewMessage({
   try {
     beep();
   } catch {
-    // a page without sound still shows the notice
+    // the notification is shown without a sound
   }
   try {
     if (!areNotificationsOn()) return undefined;
-    const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
-    notices.set(roomId, notice);
-    notice.addEventListener("click", () => {
-      notice.close();
+    const notification = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
+    notifications.set(roomId, notification);
+    notification.addEventListener("click", () => {
+      notification.close();
       window.focus();
       getDesktopBridge()?.showWindow?.();
       openRoom?.(roomId);
     });
-    return notice;
+    return notification;
   } catch {
-    return undefined; // some hosts have no notices, others only allow them from a service worker
+    return undefined; // some browsers have no notifications, others allow them only from a service worker
   }
 }
 
@@ -75,7 +75,7 @@ let audio: AudioContext | undefined;
 let lastBeepAt = -Infinity;
 
 function beep(): void {
-  if (Date.now() - lastBeepAt < SOUND_PAUSE_MS) return;
+  if (Date.now() - lastBeepAt < MIN_SOUND_INTERVAL_MS) return;
   audio ??= new AudioContext();
   lastBeepAt = Date.now();
   if (audio.state === "suspended") audio.resume().catch(() => {});

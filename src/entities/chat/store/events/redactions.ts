@@ -1,4 +1,4 @@
-/** Messages and reactions that were taken back. */
+/** Deletes messages and reactions that were redacted. */
 import { WITHOUT_TRACE } from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { RawEvent } from "../clientRoom";

@@ -1,4 +1,4 @@
-/** Fills in what a reply quotes: its event names the other message by id only. */
+/** Adds the quoted texts to replies, whose events have only the id of the quoted message. */
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { quoteOf, type Quoted } from "#entities/chat/messages/index";
@@ -6,12 +6,12 @@ import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type LocalMessage, type Rep
 import { fetchMessage } from "./changedMessages";
 import type { ChatState } from "../state";
 
-const FETCHED_AT_ONCE = 10;
+const MAX_CONCURRENT = 10;
 
 const isUnresolved = (quote?: ReplyQuote): quote is ReplyQuote =>
   !!quote && !quote.senderId && !quote.content && !quote.deleted;
 
-/** A quote of undecrypted words would keep the placeholder for ever. */
+/** A quote of an undecrypted message would keep its placeholder for ever. */
 const isReadable = ({ content }: { content: string }) => content !== ENCRYPTED_PLACEHOLDER;
 
 async function storedMessages(kit: ChatDbKit, roomId: string, ids: string[]): Promise<Quoted[]> {
@@ -19,25 +19,25 @@ async function storedMessages(kit: ChatDbKit, roomId: string, ids: string[]): Pr
   return rows.filter(isReadable).map((row) => ({ ...row, id: row.eventId!, deleted: isDeletedMessage(row) }));
 }
 
-/** The messages, all of one room, with the quotes that can be told from them and from the database. */
+/** Adds quotes that are found among the messages, which have to be of one room, or in the database. */
 export async function resolveQuotes(state: ChatState, messages: DisplayMessage[]): Promise<DisplayMessage[]> {
   const kit = state.chatDbKitRef.value;
   const ids = new Set(messages.flatMap(({ replyTo }) => (isUnresolved(replyTo) ? replyTo.id : [])));
   if (!ids.size) return messages;
   const known = new Map<string, Quoted>(messages.filter(isReadable).map((message) => [message.id, message]));
-  const elsewhere = [...ids].filter((id) => !known.has(id));
-  if (kit) for (const quoted of await storedMessages(kit, messages[0].roomId, elsewhere)) known.set(quoted.id, quoted);
+  const otherIds = [...ids].filter((id) => !known.has(id));
+  if (kit) for (const quoted of await storedMessages(kit, messages[0].roomId, otherIds)) known.set(quoted.id, quoted);
   return messages.map((message) => {
     const quoted = isUnresolved(message.replyTo) && known.get(message.replyTo.id);
     return quoted ? { ...message, replyTo: quoteOf(quoted) } : message;
   });
 }
 
-/** Completes the stored quotes of messages; what was never loaded is asked of the server, each but once: `asked` says which. */
+/** Adds quotes to stored messages. Requests those that were never loaded, except for the ids in `requested`, and adds them there. */
 export async function resolveReplyQuotes(
   state: ChatState,
   messages: LocalMessage[],
-  asked: Set<string>,
+  requested: Set<string>,
 ): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const replies = messages.filter(({ replyTo }) => isUnresolved(replyTo));
@@ -54,10 +54,10 @@ export async function resolveReplyQuotes(
   const ids = [...new Set(replies.map(({ replyTo }) => replyTo!.id))];
   const stored = await storedMessages(kit, roomId, ids);
   await patch(stored);
-  const missing = ids.filter((id) => !asked.has(id) && !stored.some((quoted) => quoted.id === id));
-  for (const id of missing) asked.add(id);
-  for (let start = 0; start < missing.length; start += FETCHED_AT_ONCE) {
-    const wanted = missing.slice(start, start + FETCHED_AT_ONCE);
+  const missing = ids.filter((id) => !requested.has(id) && !stored.some((quoted) => quoted.id === id));
+  for (const id of missing) requested.add(id);
+  for (let start = 0; start < missing.length; start += MAX_CONCURRENT) {
+    const wanted = missing.slice(start, start + MAX_CONCURRENT);
     const fetched = await Promise.all(wanted.map((id) => fetchMessage(state, roomId, id)));
     await patch(fetched.filter((message) => message !== undefined));
   }

@@ -1,6 +1,6 @@
 import { ref } from "vue";
 
 export const createEventsState = () => ({
-  /** Counts decryptions of live events, which let the page breathe every few turns. */
-  decryptionTurns: ref(0),
+  /** Counts decryptions: after every few, the page yields to the event loop. */
+  decryptionCount: ref(0),
 });

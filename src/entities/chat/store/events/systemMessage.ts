@@ -1,4 +1,4 @@
-/** System lines: what changed in a room, as part of its conversation. */
+/** Turns state events into system messages, such as "Anna changed the group's name". */
 import { addressFromMatrixId, humanizeHexIds, isNearTimestamp } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { createdAt, isBetweenTwo, type RawEvent } from "../clientRoom";
@@ -12,22 +12,22 @@ interface Change {
 }
 
 const MODERATOR_LEVEL = 50;
-/** One-to-one rooms are named so; nobody chose that name. */
+/** The automatic name of a one-to-one room. */
 const HASH_NAME = /^#?[0-9a-f]{20,}$/i;
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
 const previousContent = (event: RawEvent) => event.unsigned?.prev_content;
 
-/** Whether the event belongs to the room's creation, which would fill the conversation with notices. */
-const isSetUp = (state: ChatState, event: RawEvent, roomId: string): boolean => {
+/** Whether the event belongs to the creation of the room, which needs one message, not one for each setting. */
+const isFromCreation = (state: ChatState, event: RawEvent, roomId: string): boolean => {
   const room = state.service.getRoom(roomId);
   const created = room && createdAt(room);
-  // without it the client is only just getting to know the room, as right after an invitation was accepted
+  // the time is missing while the client receives a room that the user has just joined
   return !created || isNearTimestamp(event.origin_server_ts ?? 0, created);
 };
 
-/** Between two, it only says something that the other one has gone. */
-function isIdle(state: ChatState, event: RawEvent, roomId: string): boolean {
+/** In a one-to-one chat, the only change worth a message is that the other person has left. */
+function isNeedless(state: ChatState, event: RawEvent, roomId: string): boolean {
   const [room, matrixKit] = [state.service.getRoom(roomId), state.matrixKit.value];
   if (!room || !matrixKit || !isBetweenTwo(room, matrixKit)) return false;
   return ["invite", "join"].includes(text(event.content?.membership)) || event.sender === state.service.getUserId();
@@ -36,12 +36,13 @@ function isIdle(state: ChatState, event: RawEvent, roomId: string): boolean {
 function membershipChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const membership = event.content?.membership as string;
   const before = previousContent(event)?.membership;
-  if (before === membership) return undefined; // a new name or picture repeats it
-  if (isIdle(state, event, roomId)) return undefined;
+  if (before === membership) return undefined; // only the name or picture of the member has changed
+  if (isNeedless(state, event, roomId)) return undefined;
   const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
   const isOwn = !event.state_key || event.state_key === event.sender;
-  const isSettingUp = (membership === "invite" || (membership === "join" && isOwn)) && isSetUp(state, event, roomId);
-  if (isSettingUp && before !== "leave") return undefined; // who was said to have left is said to be back
+  const isInitial =
+    (membership === "invite" || (membership === "join" && isOwn)) && isFromCreation(state, event, roomId);
+  if (isInitial && before !== "leave") return undefined; // a message has said that the member left
   const left = before === "invite" ? "system.declined" : "system.left";
   const templates: Record<string, string> = {
     join: isOwn ? "system.joined" : "system.added",
@@ -49,15 +50,15 @@ function membershipChange(state: ChatState, event: RawEvent, roomId: string): Ch
     ban: "system.banned",
     invite: "system.invited",
   };
-  const isUnbanned = membership === "leave" && before === "ban"; // who was out stays out
+  const isUnbanned = membership === "leave" && before === "ban"; // nobody has left
   if (isUnbanned || !Object.hasOwn(templates, membership)) return undefined;
   return { template: templates[membership], ...(!isOwn && { targetAddr }) };
 }
 
-/** The first member who became a moderator, or no longer is one. */
+/** Reports only the first member who became a moderator or no longer is one. */
 function rankChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const previous = previousContent(event);
-  if (!previous || isSetUp(state, event, roomId)) return undefined;
+  if (!previous || isFromCreation(state, event, roomId)) return undefined;
   const levelIn = (content: RawEvent["content"], userId: string): number => {
     const own: unknown = Object.hasOwn(content?.users ?? {}, userId) ? content!.users[userId] : content?.users_default;
     return typeof own === "number" ? own : 0;
@@ -82,11 +83,11 @@ function changeOf(state: ChatState, event: RawEvent, roomId: string): Change | u
     case "m.room.name": {
       const name = text(content.name);
       if (!name || HASH_NAME.test(name)) return undefined;
-      const isFirst = !previousContent(event) && isSetUp(state, event, roomId);
+      const isFirst = !previousContent(event) && isFromCreation(state, event, roomId);
       return { template: isFirst ? "system.created" : "system.changedName", extra: { name } };
     }
     case "m.room.avatar":
-      return isSetUp(state, event, roomId) ? undefined : { template: "system.changedPhoto" };
+      return isFromCreation(state, event, roomId) ? undefined : { template: "system.changedPhoto" };
     case "m.room.topic":
       return { template: text(content.topic) ? "system.setDescription" : "system.clearedDescription" };
     case "m.room.pinned_events": {
@@ -100,15 +101,15 @@ function changeOf(state: ChatState, event: RawEvent, roomId: string): Change | u
   }
 }
 
-/** Whether the event has changed the room. Any member may send a message of the same type, which changes nothing. */
+/** A message can have the type of a state event, too. It has no state key, and changes nothing. */
 export const isStateEvent = (event: RawEvent): boolean => event.state_key !== undefined;
 
-/** The line for a state event; none for one that says nothing to the members. */
+/** Undefined for events that members need no message of. */
 export function buildSystemMessage(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
   const change = isStateEvent(event) ? changeOf(state, event, roomId) : undefined;
   if (!change) return undefined;
   const senderAddr = addressFromMatrixId(event.sender ?? "");
-  // for places that cannot translate: "Anna changed name"
+  // the content is shown where the template can't be translated: "Anna changed name"
   const words = change.template.slice("system.".length).replace(/[A-Z]/g, " $&").toLowerCase();
   const names = [senderAddr, change.targetAddr].map((address) => address && getDisplayName(state, address));
   return {
