@@ -1,17 +1,17 @@
 /**
- * The store "chat": what the signed-in account's chat holds, and what can be done with it. Each account has one of its own.
- * Take it once, in the set-up of a component: it stays that account's for as long as you hold it, also after an `await`.
- * When the account is left (`leaveChat`) it is closed, and what still comes in goes nowhere.
+ * The Pinia store "chat": the state of the signed-in account's chat, and all operations on it. Each account has its own store.
+ * Call `useChatStore` once, in the set-up of a component. The store belongs to the same account even after an `await`.
+ * `leaveChat` closes it, and results that arrive later have no effect.
  *
- * This file is a list, and `state.ts` joins all state. The work stands in the other files, one concern each, as plain
- * functions that take the state first: `markRoomAsRead(state, roomId)`. They call one another directly, never through the
- * store, and run in a test on `createChatState(profiles, service)` alone. To add something:
+ * This file only lists the members of the store. The operations are plain functions in the other files, which take the state
+ * first, such as `markRoomAsRead(state, roomId)`. They call one another directly, never through the store, and tests run them
+ * with `createChatState(profiles, service)`. To add something:
  *
  * - a field: put it into the `state.ts` of the folder that changes it.
- * - an operation: write it in the file of its concern, and list it below with `op`, which fills in the state.
- * - a value computed from the state: list it below as `computed`. A watcher or listener stands in its module as
- *   `watchSomething(state)` and is started below; it ends with the store.
- * - a timer: start it in `state.timers`; it ends with the store.
+ * - an operation: write it in the file of its concern, and list it below with `op`, which passes the state.
+ * - a value computed from the state: list it below as `computed`.
+ * - a watcher or listener: write it in its module as `watchSomething(state)`, and start it below. It ends with the store.
+ * - a timer: start it in `state.timers`. It ends with the store.
  */
 import { defineStore, getActivePinia } from "pinia";
 import { computed, markRaw, onScopeDispose } from "vue";
@@ -107,7 +107,7 @@ export const useChatStore = defineStore("chat", () => {
   return {
     // the account
     accountAddress: state.accountAddress,
-    /** Its way to the home server. */
+    /** The account's own connection to the home server. */
     service: markRaw(state.service),
     /** Aborted when the user leaves the account. */
     closeSignal: state.closeSignal,
@@ -117,7 +117,7 @@ export const useChatStore = defineStore("chat", () => {
     setHelpers: op(account.setHelpers),
     bindAccountKeys: op(marked.bindAccountKeys),
 
-    // how far the start has come
+    // progress of the start
     syncState: state.syncState,
     initialSyncStatus: state.initialSyncStatus,
     roomsInitialized: state.roomsInitialized,
@@ -146,7 +146,7 @@ export const useChatStore = defineStore("chat", () => {
     refreshRoomsNow: op(refresh.refreshRoomsNow),
     formatPreview: op(formatPreview),
 
-    // rooms loaded ahead
+    // prefetched rooms
     roomFetchStates: state.rooms.roomFetchStates,
     ensureRoomsLoaded: op(prefetch.ensureRoomsLoaded),
     retryRoomFetch: op(prefetch.retryRoomFetch),
@@ -167,7 +167,7 @@ export const useChatStore = defineStore("chat", () => {
     loadMembersForRooms: op(memberNames.loadMembersForRooms),
     clearProfileCache: op(memberNames.clearProfileCache),
 
-    // coming into rooms and leaving them
+    // joining and leaving rooms
     joinRoomById: op(joining.joinRoomById),
     peekRoom: op(joining.peekRoom),
     inviterOf: op(joining.inviterOf),
@@ -185,7 +185,7 @@ export const useChatStore = defineStore("chat", () => {
     blockPerson: op(blockPerson),
     unblockPerson: op(unblockPerson),
 
-    // groups that are being made or ended
+    // creating and removing groups
     createGroup: op(createGroup),
     groupInvitations: state.members.groupInvitations,
     retryRefusedInvitations: op(invitations.retryRefusedInvitations),
@@ -250,7 +250,7 @@ export const useChatStore = defineStore("chat", () => {
     updatePinned: op(pins.updatePinned),
     cyclePinnedMessage: op(pins.cyclePinnedMessage),
 
-    // what the user is doing with messages
+    // selecting, editing, replying and forwarding
     composerTask: computed(() => composer.currentTask(state)),
     replyingTo: computed(() => composer.taskMessage(state, "reply")),
     editingMessage: computed(() => composer.taskMessage(state, "edit")),
@@ -272,7 +272,7 @@ export const useChatStore = defineStore("chat", () => {
     forwardPost: op(forwarding.forwardPost),
     forwardInto: op(forwardInto),
 
-    // what the Matrix client reports
+    // events of the Matrix client
     listenToClient: op(listenToClient),
     markRoomRulesChanged: op(markRoomRulesChanged),
     readMessage: op(readMessage),
@@ -281,15 +281,15 @@ export const useChatStore = defineStore("chat", () => {
 
 export type ChatStore = ReturnType<typeof useChatStore>;
 
-/** Closes the account's store and its way to the home server. The next `useChatStore` makes another. */
+/** Closes the account's store and its connection to the home server. The next `useChatStore` creates new ones. */
 export function leaveChat(): void {
   const store = useChatStore();
   store.$dispose();
-  delete getActivePinia()!.state.value[store.$id]; // else the next one would take over its fields
+  delete getActivePinia()!.state.value[store.$id]; // the next store would get its values
   resetMatrixClientService();
 }
 
-/** The one line under a room's name, in the language in use. */
+/** Describes the last message of a room in one line, in the current language. */
 export function useMessagePreview() {
   const chat = useChatStore();
   const { t } = useTranslator();

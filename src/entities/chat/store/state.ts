@@ -1,10 +1,9 @@
 /**
- * All that the store "chat" holds for its account. What a folder looks after stands under the folder's name, and is made in its own
- * `state.ts`: the other folders read it, and call a function of that one to change it. The rest is common. The store's modules take
- * the whole as their first argument; nothing else holds chat state.
+ * The whole state of the store "chat", which its functions take as their first argument. Each folder has a part of its own, made in
+ * its `state.ts`. Other folders may read that part, but call a function of the folder to change it.
  *
- * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
- * never shown.
+ * Lists and maps are shallow refs: replace them, or change them in place and call `triggerRef`. Maps that are not refs are never
+ * shown on the screen.
  */
 import { ref, shallowRef } from "vue";
 import type { UserStore } from "#entities/platform/profiles/index";
@@ -19,7 +18,7 @@ import { createReadingState } from "./reading/state";
 import { createRoomsState } from "./rooms/state";
 import { Timers } from "#shared/lib/async/timers";
 
-/** What the chat needs of the store "user". */
+/** The part of the store "user" that the chat needs. */
 export type Profiles = Pick<UserStore, "getUser" | "hasNoProfile" | "enqueueProfiles">;
 
 export const createChatState = (
@@ -36,15 +35,15 @@ export const createChatState = (
   chatDbKitRef: shallowRef<ChatDbKit | null>(null),
   matrixKit: shallowRef<MatrixKit | null>(null),
   hcrypto: shallowRef<Hcrypto | null>(null),
-  /** Timers of this account's work; all end when the account is left. */
+  /** All timers end when the user leaves the account. */
   timers: new Timers(),
   closeSignal,
   activeRoomId: ref<string | null>(null),
 
   syncState: ref<string | null>(null),
-  /** Progress of the first room list; "degraded" means that the start goes on without it. */
+  /** Progress of the first room list. "degraded": the app starts without it. */
   initialSyncStatus: ref<"loading" | "ready" | "degraded">("loading"),
-  /** A first room list was built, or the start was declared degraded. */
+  /** Whether the first room list was built, or the start is "degraded". */
   roomsInitialized: ref(false),
   emptyListConfirmed: ref(false),
 

@@ -16,7 +16,7 @@ afterEach(async () => {
 });
 afterAll(() => server.close());
 
-it("fills the gap that a burst leaves, in the open room and in others", async () => {
+it("fills the gap after a burst of messages, in the open room and in others", async () => {
   const { anna, roomId, say } = await group();
   const before = await say(3);
   await open(anna, roomId);
@@ -35,8 +35,8 @@ it("fills the gap that a burst leaves, in the open room and in others", async ()
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
-/** A member whose page was closed while `count` texts were said, and who is back before the server has told of them. */
-async function startAgain(count: number, answerMs = 3000) {
+/** Closes a member's page, has `count` messages sent, and signs the member in again. The first sync takes `answerMs`. */
+async function restartAfterMissing(count: number, answerMs = 3000) {
   const { anna, ben, roomId, say } = await group();
   const before = await say(2);
   await open(anna, roomId);
@@ -50,52 +50,52 @@ async function startAgain(count: number, answerMs = 3000) {
   return { later, roomId, before, missed };
 }
 
-it("has all that was said before a start, also in a room that is opened before the server answers", async () => {
-  const { later, roomId, before, missed } = await startAgain(3);
+it("shows messages that were sent while the page was closed, even if the room is opened before the first sync ends", async () => {
+  const { later, roomId, before, missed } = await restartAfterMissing(3);
   await open(later, roomId);
   await sees(later, before);
   await sees(later, [...before, ...missed]);
 });
 
-/** What notices say from now on, the page being behind other windows. */
-function hearNotices(): string[] {
-  const notices: string[] = [];
-  class Notice extends EventTarget {
+/** Collects the texts of notifications. The page is in the background from now on. */
+function collectNotifications(): string[] {
+  const notifications: string[] = [];
+  class FakeNotification extends EventTarget {
     static permission = "granted";
     constructor(_title: string, { body }: NotificationOptions) {
       super();
-      notices.push(body!);
+      notifications.push(body!);
     }
   }
-  vi.stubGlobal("Notification", Notice);
+  vi.stubGlobal("Notification", FakeNotification);
   vi.stubGlobal("document", Object.assign(new EventTarget(), { hasFocus: () => false }));
-  return notices;
+  return notifications;
 }
 
-/** A notice waits so long for the name of who has written. */
-const untilNamesAreGivenUp = () => new Promise((resolve) => setTimeout(resolve, 3500));
+/** A notification waits this long for the name of the sender. */
+const untilNameTimeout = () => new Promise((resolve) => setTimeout(resolve, 3500));
 
 it.each([0, 3000])(
-  "tells of the last text that was missed if it starts behind other windows; answer after %s ms",
+  "notifies of the last missed message after a start in the background; first sync after %s ms",
   async (ms) => {
-    const notices = hearNotices();
-    const { missed } = await startAgain(3, ms);
-    await expect.poll(() => notices.at(-1)).toBe(missed.at(-1));
+    const notifications = collectNotifications();
+    const { missed } = await restartAfterMissing(3, ms);
+    await expect.poll(() => notifications.at(-1)).toBe(missed.at(-1));
   },
 );
 
-it("tells a new device nothing of what was said before it came", async () => {
+it("does not notify of older messages on a new device", async () => {
   const { anna, ben, say } = await group();
   await say(3);
   await Promise.all([anna.close(), ben.close()]);
-  await untilNamesAreGivenUp(); // earlier notices
-  const notices = hearNotices();
+  await untilNameTimeout(); // earlier notices
+  const notifications = collectNotifications();
   await signIn({ address: anna.address, device: "new" });
-  await untilNamesAreGivenUp();
-  expect(notices).toEqual([]);
+  await untilNameTimeout();
+  expect(notifications).toEqual([]);
 });
 
-it("tells nothing of what was read on another device meanwhile", async () => {
+it("does not notify of missed messages that were read on another device", async () => {
   const { anna, ben, roomId, say } = await group();
   const phone = anna.client.client!;
   await phone.store.save(true);
@@ -104,22 +104,22 @@ it("tells nothing of what was read on another device meanwhile", async () => {
   await phone.setRoomReadMarkersHttpRequest(roomId, read, read);
   const [unread] = await say(1);
   await ben.close();
-  const notices = hearNotices();
+  const notifications = collectNotifications();
   server.controls.delay("/sync", 500, 1);
   await signIn({ address: anna.address });
-  await expect.poll(() => notices).toContain(unread);
-  expect(notices).not.toContain("read");
+  await expect.poll(() => notifications).toContain(unread);
+  expect(notifications).not.toContain("read");
 });
 
-it("loads what was missed at once, also in a room that was opened before the server told of it", async () => {
-  const { later, roomId, before, missed } = await startAgain(75);
+it("loads missed messages with one request, even if the room is opened before the first sync ends", async () => {
+  const { later, roomId, before, missed } = await restartAfterMissing(75);
   const pages = vi.spyOn(later.client, "fetchHistory");
   await open(later, roomId);
   await until(async () => (await later.kit.db.messages.count()) >= before.length + missed.length);
   expect(pages).toHaveBeenCalledTimes(1);
 });
 
-it("hears of each text that came while another client took over, not of the last one only", async () => {
+it("stores every message that was sent while the client was replaced", async () => {
   const { anna, say } = await group();
   await say(1);
   anna.client.client!.stopClient();
@@ -131,7 +131,7 @@ it("hears of each text that came while another client took over, not of the last
   }, 10_000);
 });
 
-it("has what was missed in the open room by itself, however often the line breaks meanwhile", async () => {
+it("loads missed messages of the open room without the user, retrying when requests fail", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(3);
   await open(anna, roomId);
@@ -142,7 +142,7 @@ it("has what was missed in the open room by itself, however often the line break
   await sees(anna, said);
 });
 
-it("misses nothing of a burst that comes while a page of history is on its way", async () => {
+it("fills the gap after a burst that arrives while a page of history is loaded", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(3);
   const fetchHistory = anna.client.fetchHistory.bind(anna.client);
@@ -158,14 +158,14 @@ it("misses nothing of a burst that comes while a page of history is on its way",
     await open(anna, roomId);
     await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
     await readAll(anna, "Older");
-    await sees(anna, said); // a slow machine shows the newest before those between
+    await sees(anna, said); // a slow machine shows the newest messages first
     anna.run(() => setActiveRoom(anna.state, null));
     await anna.kit.historyGaps.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
   }
 });
 
 it.each(["after a start", "after a new client within the page"])(
-  "misses nothing of a chat that was not looked at %s",
+  "shows the whole history of a chat that was not opened %s",
   async (when) => {
     const { anna, roomId, say } = await group();
     const said = await say(3);
@@ -187,13 +187,13 @@ it.each(["after a start", "after a new client within the page"])(
   },
 );
 
-it("shows all that an earlier version has stored, also without the server, and finds what it lost in between", async () => {
+it("shows messages that an older version has stored while the server fails, and then loads the missing ones", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(150);
   await open(anna, roomId);
   await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
   expect(await readAll(anna, "Older")).toEqual(said);
-  await anna.run(() => markRoomAsRead(anna.state, roomId)); // what is unread would be loaded at once
+  await anna.run(() => markRoomAsRead(anna.state, roomId)); // unread messages would be loaded at once
   await until(async () => !(await anna.kit.rooms.getRoom(roomId))!.unreadCount);
   const { db } = anna.kit;
   const lost = said.slice(20, 40);
@@ -216,7 +216,7 @@ it("shows all that an earlier version has stored, also without the server, and f
   await sees(again, said);
 });
 
-it("reads what was said before an absence, however much was said in it", async () => {
+it("shows messages from before an absence in which many were sent", async () => {
   const { anna, ben, roomId, say } = await group();
   await ben.client.sendStateEvent(roomId, "m.room.history_visibility", { history_visibility: "joined" });
   const before = await say(3);
@@ -230,7 +230,7 @@ it("reads what was said before an absence, however much was said in it", async (
   expect(await readAll(tablet, "Older")).toEqual([...before, ...after]);
 });
 
-it("shows all that is stored without the server, also where nobody but the reader has written", async () => {
+it("shows all stored messages while the server fails, even if all are the user's own", async () => {
   const { ben, roomId, say } = await group();
   await open(ben, roomId);
   const said = await say(130);
@@ -244,7 +244,7 @@ it("shows all that is stored without the server, also where nobody but the reade
   await sees(again, said);
 });
 
-it("a new device has the rest of a chat as soon as somebody scrolls again after the line broke", async () => {
+it("loads the rest of the history when the user scrolls on after failed requests", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(130);
   const phone = await signIn({ address: anna.address, device: "-phone" });
@@ -257,7 +257,7 @@ it("a new device has the rest of a chat as soon as somebody scrolls again after 
   expect(await readAll(phone, "Older")).toEqual(said);
 });
 
-it("stores the reactions of a page of history together with it", async () => {
+it("stores a page of history and its reactions in one step", async () => {
   const { anna, ben, roomId } = await group();
   const liked = await ben.client.sendText(roomId, "liked");
   await ben.client.sendReaction(roomId, liked, "👍");
@@ -268,7 +268,7 @@ it("stores the reactions of a page of history together with it", async () => {
   expect(await tablet.kit.messages.getByEventId(liked)).toMatchObject({ reactions: { "👍": { count: 1 } } });
 });
 
-it("finds again what could not be stored when it came", async () => {
+it("loads messages again that could not be stored", async () => {
   const { anna, roomId, say } = await group();
   await open(anna, roomId);
   const stored = await say(1);
@@ -282,7 +282,7 @@ it("finds again what could not be stored when it came", async () => {
   failures.mockRestore();
 });
 
-it("loads no more than is missing, however many bursts ask for it at once", async () => {
+it("loads missing messages once when several loads start at the same time", async () => {
   const { ben, roomId, say } = await group();
   const said = await say(160);
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
@@ -294,7 +294,7 @@ it("loads no more than is missing, however many bursts ask for it at once", asyn
   expect((await tablet.kit.messages.getMessages(roomId, 160)).length).toBeLessThan(100);
 });
 
-it("asks once for the history of a chat that has hardly any", async () => {
+it("sends one request for a short history", async () => {
   const { ben, roomId, say } = await group();
   const said = await say(5);
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
@@ -306,7 +306,7 @@ it("asks once for the history of a chat that has hardly any", async () => {
   expect(asking).toHaveBeenCalledOnce();
 });
 
-it("keeps own messages in view while a gap beside them waits to be filled", async () => {
+it("keeps showing own messages next to a gap that can't be filled yet", async () => {
   const { anna, roomId, say } = await group();
   const before = await say(3);
   await open(anna, roomId);
@@ -332,7 +332,7 @@ it("keeps own messages in view while a gap beside them waits to be filled", asyn
   expect(await readAll(anna, "Older")).toEqual([...before, "mine", ...burst, "mine, too"]);
 });
 
-it("pages back to the first message, also after a restart", async () => {
+it("scrolls back to the first message, also after a restart", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(380);
   await open(anna, roomId);
@@ -347,7 +347,7 @@ it("pages back to the first message, also after a restart", async () => {
   expect(texts(again)).toEqual(said.slice(-300));
 });
 
-it("keeps the open conversation whole when another client takes over, and learns what was taken back meanwhile", async () => {
+it("shows missed messages and a removed reaction after the client was replaced", async () => {
   const { anna, ben, roomId, say } = await group();
   const before = await say(5);
   const liked = await ben.client.sendText(roomId, "liked");
@@ -364,7 +364,7 @@ it("keeps the open conversation whole when another client takes over, and learns
   await until(() => !likes().length);
 });
 
-it("learns of a deletion that the client never told of", async () => {
+it("shows a deletion although the client has lost its stored data", async () => {
   const { anna, ben, roomId, say } = await group();
   await say(1);
   const last = await ben.client.sendText(roomId, "a mistake");

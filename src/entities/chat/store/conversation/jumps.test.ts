@@ -11,12 +11,12 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("shows an old message that only the server has, and from there all until the newest", async () => {
+it("jumps to an old message that is only at the server, and scrolls from there to the newest one", async () => {
   const { anna, ben, roomId, say } = await group();
   const before = await say(60);
   const old = await ben.client.sendText(roomId, "old");
   const after = await say(200);
-  // what is unread would come at once, and the old message with it
+  // unread messages would be loaded at once, the old one among them
   const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await until(() => unread() === 261);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
@@ -49,7 +49,7 @@ it("shows an old message that only the server has, and from there all until the 
   expect(await jump(_key!)).toBe("shown");
 });
 
-it("loses nothing between what the sync has told and a newer message that was jumped to", async () => {
+it("fills the gap between the last synced message and a newer one that the user has jumped to", async () => {
   const { anna, ben, roomId, say } = await group();
   const said = await say(60);
   await open(anna, roomId);
@@ -64,7 +64,7 @@ it("loses nothing between what the sync has told and a newer message that was ju
   expect(await readAll(anna, "Older")).toEqual(said);
 });
 
-it("says what an old reply quotes, although nobody has scrolled to either", async () => {
+it("loads the quoted message of an old reply", async () => {
   const { anna, ben, roomId, say } = await group();
   const quoted = await ben.client.sendText(roomId, "Who has the key?");
   await say(60);
@@ -78,7 +78,7 @@ it("says what an old reply quotes, although nobody has scrolled to either", asyn
   await expect.poll(() => anna.shown().find(({ id }) => id === reply)?.replyTo).toMatchObject(quote);
 });
 
-it("a reply shows no words of another conversation, whose ids anybody in it knows", async () => {
+it("quotes no message of another room, although its members know its id", async () => {
   const { anna, ben, roomId } = await group();
   const quoted = await ben.client.sendText(roomId, "The code is 1234");
   await open(anna, roomId);
@@ -93,7 +93,7 @@ it("a reply shows no words of another conversation, whose ids anybody in it know
   expect(anna.shown().at(-1)?.replyTo?.content).toBe("");
 });
 
-it("what is being read stays, whatever arrives", async () => {
+it("keeps older messages on screen when a burst arrives", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(60);
   await open(anna, roomId);
@@ -104,7 +104,7 @@ it("what is being read stays, whatever arrives", async () => {
   await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
 });
 
-it("what is being read stays when the client's rooms become known only then", async () => {
+it("keeps older messages on screen when the first room list arrives later", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(60);
   anna.state.roomsInitialized.value = false;

@@ -9,20 +9,20 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("pins that were replaced don't come back, though one of them can't be read here", async () => {
+it("does not show replaced pins again while it retries to decrypt one of them", async () => {
   const { anna, ben, roomId } = await pair();
   await open(anna, roomId);
   const crypto = (await anna.run(() => ensureRoomCrypto(anna.state, roomId)))!;
   vi.spyOn(crypto, "decryptEvent").mockRejectedValue(new Error("no keys"));
-  const sealed = await ben.say(roomId, "before Anna came");
+  const undecryptable = await ben.say(roomId, "before Anna came");
   const [old, fresh] = [await ben.client.sendText(roomId, "Friday"), await ben.client.sendText(roomId, "May")];
   const pin = (pinned: string[]) => ben.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned });
   const pins = () => anna.state.conversation.pinnedMessages.value.map(({ content }) => content);
-  await pin([sealed, old]);
+  await pin([undecryptable, old]);
   await expect.poll(pins).toEqual(["Friday"]);
   await sleep(1000);
   await pin([fresh]);
   await expect.poll(pins).toEqual(["May"]);
-  await sleep(6000); // the one that can't be read is tried again every few seconds
+  await sleep(6000); // long enough for a retry
   expect(pins()).toEqual(["May"]);
 });

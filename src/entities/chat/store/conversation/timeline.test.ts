@@ -13,7 +13,7 @@ afterEach(async () => {
   await closeChatDb();
 });
 
-it("shows own messages while the database is busy, and takes back what cannot be stored", async () => {
+it("shows own messages before they are stored, and removes them if that fails", async () => {
   const state = createChatState(
     { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
     getMatrixClientService(),

@@ -13,7 +13,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("agrees about edits, reactions, deletions and pins, between people and devices, live and from the history", async () => {
+it("shows the same edits, reactions, deletions and pins on all devices, live and from the history", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   for (const device of [anna, ben, phone]) await open(device, roomId);
@@ -71,7 +71,7 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   await expect.poll(() => pinned()).toEqual(["SECOND"]);
 });
 
-it("a contact can't pin what stands in another chat, and leaves a trace where they take back what others wrote", async () => {
+it("ignores pins of messages from other rooms, and marks messages that another member has deleted", async () => {
   const { anna, ben, roomId } = await pair();
   const { room_id: elsewhere } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await anna.client.joinRoom(elsewhere);
@@ -93,7 +93,7 @@ it("a contact can't pin what stands in another chat, and leaves a trace where th
   await sees(phone, ["", "hello"]);
 });
 
-it("whoever joins later sees no pins that were encrypted for the others", async () => {
+it("hides pinned messages that were encrypted before the user joined", async () => {
   const [anna, ben, cara] = [await signIn(), await signIn(), await signIn()];
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden", invite: [cara.userId] });
   await until(() => anna.client.getRoom(roomId));
@@ -107,7 +107,7 @@ it("whoever joins later sees no pins that were encrypted for the others", async 
   await expect.poll(() => ben.state.conversation.pinnedMessages.value.map(({ content }) => content)).toEqual(["since"]);
 });
 
-it("what is pinned or unpinned shows at once, and no longer when the server refuses it", async () => {
+it("pins and unpins at once, and undoes it if the server refuses", async () => {
   const { anna, roomId } = await pair();
   await open(anna, roomId);
   const [first, second] = [await anna.say(roomId, "first"), await anna.say(roomId, "second")];
@@ -139,7 +139,7 @@ it("what is pinned or unpinned shows at once, and no longer when the server refu
   expect(pins()).toEqual([]);
 });
 
-it("shows a message that came before its keys as soon as they are there", async () => {
+it("shows a message as soon as its keys arrive", async () => {
   const { anna, ben, roomId } = await pair();
   const hcrypto = anna.state.hcrypto.value!;
   const helpers = hcrypto.helpers!;
@@ -153,7 +153,7 @@ it("shows a message that came before its keys as soon as they are there", async 
   await expect.poll(() => anna.state.rooms.sortedRooms.value[0].lastMessage?.content).toBe("early");
 });
 
-it("shows a pinned message once it can be read, and the others before", async () => {
+it("shows readable pins while others are being decrypted", async () => {
   const { anna, ben, roomId } = await pair();
   await open(anna, roomId);
   const crypto = (await anna.run(() => ensureRoomCrypto(anna.state, roomId)))!;
@@ -166,10 +166,10 @@ it("shows a pinned message once it can be read, and the others before", async ()
   decrypting.mockRestore();
   keys.reject(new Error("no keys"));
   await expect.poll(pins).toEqual(["early", "plain"]);
-  expect(pins()[anna.state.conversation.pinnedMessageIndex.value]).toBe("plain"); // as before: somebody may be about to press it
+  expect(pins()[anna.state.conversation.pinnedMessageIndex.value]).toBe("plain"); // as before, since the user may be about to press it
 });
 
-it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {
+it("shows a message that was sent twice only once, and a deleted message without its edit", async () => {
   const { anna, ben, roomId } = await pair();
   for (const device of [anna, ben]) await open(device, roomId);
   const { outbox, eventWriter } = anna.kit;
@@ -204,7 +204,7 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   expect(fetchHistory).not.toHaveBeenCalled(); // nothing seems to be missing
 });
 
-it("takes an edit and a deletion again that could not be stored as they came", async () => {
+it("retries to store an edit and a deletion", async () => {
   const { anna, ben, roomId } = await pair();
   await open(anna, roomId);
   const [edited, deleted] = [await ben.client.sendText(roomId, "one"), await ben.client.sendText(roomId, "two")];
@@ -219,8 +219,8 @@ it("takes an edit and a deletion again that could not be stored as they came", a
 });
 
 describe("while a message is being decrypted", () => {
-  /** Ben says something that Anna's device holds back until it is released. */
-  async function heldBack() {
+  /** Ben sends a message whose decryption on Anna's device lasts until `release` is called. */
+  async function sendUndecrypted() {
     const { anna, ben, roomId } = await pair();
     await open(anna, roomId);
     const crypto = (await anna.run(() => ensureRoomCrypto(anna.state, roomId)))!;
@@ -231,13 +231,13 @@ describe("while a message is being decrypted", () => {
       await gate.promise;
       return body;
     });
-    const eventId = await ben.say(roomId, "held back");
+    const eventId = await ben.say(roomId, "decrypted late");
     await until(() => decrypting.mock.calls.length);
     return { anna, ben, roomId, eventId, release: gate.resolve };
   }
 
-  it("a deletion is not lost", async () => {
-    const { anna, ben, roomId, eventId, release } = await heldBack();
+  it("applies a deletion", async () => {
+    const { anna, ben, roomId, eventId, release } = await sendUndecrypted();
     await ben.client.redactEvent(roomId, eventId);
     await until(() => anna.client.getRoom(roomId)?.findEventById(eventId)?.isRedacted());
     release();

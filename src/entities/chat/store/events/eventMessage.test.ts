@@ -47,7 +47,7 @@ it.each<[string, object, object]>([
   expect(await read("m.room.message", { msgtype, ...content })).toMatchObject(expected);
 });
 
-it("marks what was taken back", async () => {
+it("marks redacted messages as deleted", async () => {
   const redacted = { unsigned: { redacted_because: {} } };
   expect(await read("m.room.message", { body: "x" }, redacted)).toMatchObject({ deleted: true, content: "" });
   expect(await read("m.room.message", {})).toMatchObject({ deleted: true, content: "" });
@@ -87,29 +87,29 @@ it.each<[string, object, object, string | undefined]>([
   expect((await read(type, content, { state_key: "", ...more }))?.content).toBe(expected);
 });
 
-it("between two, only the other one's leaving is told", async () => {
+it("reports in a one-to-one chat only that the other person has left", async () => {
   const { currentState } = service.getRoom();
   const room = { currentState: { ...currentState, getMembers: () => [], once: () => {} } };
   const own = { getRoom: () => room, getUserId: () => BEN } as unknown as MatrixClientService;
   const direct = createChatState(state.profiles, own);
   direct.matrixKit.value = { isTetatetChat: () => true } as unknown as MatrixKit;
-  const told = async (sender: string, membership: string) => {
+  const textFor = async (sender: string, membership: string) => {
     const event = { event_id: "$1", type: "m.room.member", sender, state_key: sender, content: { membership } };
     return (await readMessage(direct, { ...event, origin_server_ts: CREATED + 120_000 }, "!room"))?.content;
   };
-  expect([await told(ANNA, "join"), await told(BEN, "join"), await told(BEN, "leave")]).toEqual(
+  expect([await textFor(ANNA, "join"), await textFor(BEN, "join"), await textFor(BEN, "leave")]).toEqual(
     Array(3).fill(undefined),
   );
-  expect(await told(ANNA, "leave")).toBe("Anna left");
+  expect(await textFor(ANNA, "leave")).toBe("Anna left");
 });
 
-it("a poll with thousands of answers has the first ones", async () => {
+it("keeps only the first answers of a poll with thousands", async () => {
   const answers = Array.from({ length: 5000 }, (_, i) => ({ id: `a${i}`, body: `answer ${i}` }));
   const poll = await read("org.matrix.msc3381.poll.start", { question: { body: "?" }, answers });
   expect(poll?.pollInfo?.options.map(({ id }) => id)).toEqual(answers.slice(0, 20).map(({ id }) => id));
 });
 
-it("nobody is named at endless length as the author of a forwarded message", async () => {
+it("limits the length of a forwarded author's name", async () => {
   const origin = { sender_id: BENS, sender_name: "B".repeat(60_000) };
   const message = await read("m.room.message", { msgtype: "m.text", body: "Hi", forwarded_from: origin });
   expect(message?.forwardedFrom?.senderName).toHaveLength(128);

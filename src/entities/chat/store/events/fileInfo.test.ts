@@ -27,7 +27,7 @@ it.each<[string, Record<string, unknown>, object | undefined]>([
   else expect(read).toBeUndefined();
 });
 
-it("keeps nothing nested that somebody puts in the place of keys or of a waveform: it could not be stored", () => {
+it("drops nested data in place of keys or of a waveform, which could not be stored", () => {
   const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000)) as unknown;
   const file = parseFileInfo({ pbody: { ...described, secrets: { block: 1, keys: deep } } }, "m.file");
   const note = parseFileInfo({ url, info: { waveform: [deep, 1] } }, "m.audio");

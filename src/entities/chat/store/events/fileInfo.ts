@@ -3,7 +3,7 @@ import { ensureFileExtension, isVideoNote } from "#entities/chat/messages/index"
 import type { FileInfo, FileSecrets } from "#entities/chat/types";
 import { plainFileName } from "#shared/lib/text/fileName";
 
-/** More than any recorder gives. */
+/** Longer waveforms are cut off. Recorders write far fewer values. */
 const MAX_BARS = 1000;
 
 type Fields = Record<string, unknown>;
@@ -14,7 +14,7 @@ const text = (value: unknown): string => (typeof value === "string" ? value : ""
 const amount = (value: unknown): number | undefined =>
   typeof value === "number" && Number.isFinite(value) && value > 0 ? value : undefined;
 
-/** A body that is JSON with a URL; the plain name of a file is not. */
+/** Undefined if the body is no JSON with a URL, but the name of the file. */
 function jsonBody(body: unknown): Fields | undefined {
   try {
     const parsed = fields(JSON.parse(text(body)));
