@@ -5,7 +5,7 @@ import { AesSiv } from "./aesSiv";
 
 const emptyStrings = (count: number) => Array.from({ length: count }, () => new Uint8Array());
 
-// RFC 5297 has no example without an associated string. So its first example tests the library, and the library is the reference here.
+// RFC 5297 has no example without an associated string. So its first example tests the library, which is the reference.
 it("uses a reference that follows RFC 5297", () => {
   const key = hexToBytes("fffefdfcfbfaf9f8f7f6f5f4f3f2f1f0f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff");
   const associated = hexToBytes("101112131415161718191a1b1c1d1e1f2021222324252627");

@@ -6,8 +6,8 @@ const BLOCK = 16;
 const MAX_STRINGS = 126;
 
 /**
- * AES-SIV (RFC 5297) with one 32-byte key. All associated strings are empty, so only their number counts. Their part of the
- * computation depends on the key alone and takes most of the time, so it is cached.
+ * AES-SIV (RFC 5297) with one 32-byte key. All associated strings are empty, so only their number counts. Their part of
+ * the computation depends on the key alone and takes most of the time, so it is cached.
  */
 export class AesSiv {
   readonly #macKey: Uint8Array;

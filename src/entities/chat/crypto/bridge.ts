@@ -1,16 +1,16 @@
 /**
  * Runs the expensive jobs of encryption in a pool of workers, or on the page when they fail.
  *
- * The first worker lives as long as the page. Others are added under load, such as for a long history, and end when they are idle. When a
- * worker crashes or stops responding, its pending jobs run on the page, and the next job starts a new worker. If no worker has ever
- * responded, no other is started.
+ * The first worker lives as long as the page. Others are added under load, such as for a long history, and end when
+ * they are idle. When a worker crashes or stops responding, its pending jobs run on the page, and the next job starts a
+ * new worker. If no worker has ever responded, no other is started.
  */
 import { settings } from "#shared/config/settings";
 import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import type { CryptoJob, CryptoJobOf, CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 
-/** Without a response for so long, a worker with pending jobs counts as failed, and an additional one without jobs as idle. */
+/** After this time without a response, a worker with jobs has failed, and an additional one without jobs is ended. */
 const RESPONSE_TIMEOUT_MS = 30_000;
 /** With so many pending jobs of some milliseconds each, another worker is worth its start. */
 const MIN_JOBS_FOR_NEW_WORKER = 8;

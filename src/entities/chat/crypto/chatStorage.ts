@@ -17,8 +17,8 @@ const WRITE_DELAY_MS = 1000;
 const BATCH_SIZE = 100;
 
 /**
- * A persistent cache of texts with a time to live, one database for each name. Reads and writes are batched: otherwise a search through
- * a long history would spend a third of its time on writing to this cache.
+ * A persistent cache of texts with a time to live, one database for each name. Reads and writes are batched: otherwise
+ * a search through a long history would spend a third of its time on writing to this cache.
  */
 export class ChatStorage {
   readonly #database: Dexie;

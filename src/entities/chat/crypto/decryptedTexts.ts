@@ -2,8 +2,8 @@ import { openChatStorage, type ChatStorage } from "./chatStorage";
 import type { RawEvent } from "./types";
 
 /**
- * A cache of an account's decrypted texts. Errors of the storage are ignored, as the texts can be decrypted again. Whoever deletes a
- * message must call `forget`, or its text would remain on the device.
+ * A cache of an account's decrypted texts. Errors of the storage are ignored, as the texts can be decrypted again.
+ * Whoever deletes a message must call `forget`, or its text would remain on the device.
  */
 export class DecryptedTexts {
   constructor(private readonly storage: ChatStorage) {}
@@ -34,8 +34,8 @@ export class DecryptedTexts {
 const SEPARATOR = "\n";
 
 /**
- * The key of an edit begins with that of its message, so that both are deleted together. It ends with the event's own id, so that no
- * event can claim the entry of another.
+ * The key of an edit begins with that of its message, so that both are deleted together. It ends with the event's own
+ * id, so that no event can claim the entry of another.
  */
 function entryKey(roomId: string, event: RawEvent): string {
   const relation = event.content?.["m.relates_to"];

@@ -1,4 +1,4 @@
-/** Encrypts records that the account stores for its own devices on the home server, where others could read or change them. */
+/** Encrypts records that the account stores on the home server for its own devices. */
 import { hkdf } from "@noble/hashes/hkdf.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";

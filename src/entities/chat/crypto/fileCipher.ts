@@ -1,4 +1,4 @@
-/** AES-CBC for files and the texts of groups. The key is derived from a key text: random numbers, separated by commas. */
+/** AES-CBC for files and the texts of groups. Its key is derived from a key text: random numbers joined by commas. */
 import { settings } from "#shared/config/settings";
 
 export function getSubtleCrypto(): SubtleCrypto {
@@ -10,8 +10,8 @@ export function getSubtleCrypto(): SubtleCrypto {
 }
 
 /**
- * The length of a key text: 24 numbers, or 8 when it is encrypted for more than `maxLongKeys` recipients, since an event could not hold
- * all the copies. Eight have as many bits as the derived key.
+ * The length of a key text: 24 numbers, or 8 when it is encrypted for more than `maxLongKeys` recipients, since an
+ * event could not hold all the copies. Eight have as many bits as the derived key.
  */
 export const numbersInKey = (recipients: number, maxLongKeys: number): number => (recipients > maxLongKeys ? 8 : 24);
 

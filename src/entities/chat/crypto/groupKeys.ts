@@ -10,8 +10,8 @@ import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 const EVENT_TYPE = "m.room.encryption";
 
 /**
- * With more recipients, the event of a long key can be too large for the server. Up to this number, devices with an earlier version
- * derive the same key for the account.
+ * With more recipients, the event of a long key can be too large for the server. Up to this number, devices with an
+ * earlier version derive the same key for the account.
  */
 const MAX_LONG_KEYS = 92;
 
@@ -29,15 +29,18 @@ interface PublishedKey {
 }
 
 /**
- * The keys for the texts of a group. Each sender publishes one for each set of members, as a state event that contains it encrypted for
- * each of them. Decrypted keys are cached, since decrypting and deriving them takes milliseconds.
+ * The keys for the texts of a group. Each sender publishes one for each set of members, as a state event that contains
+ * it encrypted for each of them. Decrypted keys are cached, since decrypting and deriving them takes milliseconds.
  */
 export class GroupKeys {
   /** By event id, since a key event can be replaced. */
   readonly #decrypted = new Map<string, Promise<CommonKey>>();
   /** For key events of the account: the revision of the members' keys with which they were last decrypted. */
   readonly #verifiedRevisions = new Map<string, number>();
-  /** By hash: key events that the account has sent and the sync has not returned yet. `replaces` is the id of the event before. */
+  /**
+   * By hash: key events that the account has sent and the sync has not returned yet. `replaces` is the id of the event
+   * before.
+   */
   readonly #unsynced = new Map<string, { event: RawEvent; replaces?: string }>();
   readonly #publishing = new Map<string, Promise<CommonKey>>();
   /** By the id of a current key event: all key events that its sender had sent until then. */
@@ -71,8 +74,8 @@ export class GroupKeys {
   }
 
   /**
-   * A sender's key events with this hash, the newest first. There can be several: other members may have overwritten the state event,
-   * and two devices of the sender may have published different keys at once.
+   * A sender's key events with this hash, the newest first. There can be several: other members may have overwritten
+   * the state event, and two devices of the sender may have published different keys at once.
    */
   async *#keyEvents(sender: string, hash: string): AsyncGenerator<RawEvent> {
     const current = this.#stateEvent(sender, hash);
@@ -83,7 +86,10 @@ export class GroupKeys {
     yield* (await this.#historyOf(sender, id)).filter(isEarlier);
   }
 
-  /** The sender's key events up to the event `id`. One request serves all hashes of the sender, since it may return megabytes. */
+  /**
+   * The sender's key events up to the event `id`. One request serves all hashes of the sender, since it may return
+   * megabytes.
+   */
   #historyOf(sender: string, id: string): Promise<RawEvent[]> {
     const known = this.#senderHistories.get(id);
     if (known) return known;
@@ -125,7 +131,10 @@ export class GroupKeys {
     return undefined;
   }
 
-  /** The account's key for the current members; `named` as in `PairwiseCipher.recipients`. Publishes a new one if needed. */
+  /**
+   * The account's key for the current members; `named` as in `PairwiseCipher.recipients`. Publishes a new one if
+   * needed.
+   */
   async ownKey(named?: readonly string[]): Promise<CommonKey> {
     const me = this.cipher.myId;
     const recipients = await this.#recipients(named);
@@ -150,8 +159,8 @@ export class GroupKeys {
   }
 
   /**
-   * Decrypts a key event of the account if exactly these recipients can do so, too. They can't if one of them has published other keys
-   * since.
+   * Decrypts a key event of the account if exactly these recipients can do so, too. They can't if one of them has
+   * published other keys since.
    */
   async #decryptIfFor({ users }: Recipients, event: RawEvent): Promise<PublishedKey | undefined> {
     const content = event.content!;
@@ -214,8 +223,8 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
 }
 
 /**
- * Derived from the account's private keys, so that all of its devices publish the same key, even at the same moment. The members and
- * their public keys are included, so that a member with new keys gets a new group key.
+ * Derived from the account's private keys, so that all of its devices publish the same key, even at the same moment.
+ * The members and their public keys are included, so that a member with new keys gets a new group key.
  */
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);

@@ -7,8 +7,8 @@ import { HcryptoRoom } from "./hcryptoRoom";
 import type { CryptoSession, HcryptoHelpers, MemberKeys, RoomService } from "./types";
 
 /**
- * End-to-end encryption of texts and files for one signed-in account. Each account has twelve key pairs and publishes their public keys
- * in its profile. Two people derive a shared secret from their key pairs and the height of the chain.
+ * End-to-end encryption of texts and files for one signed-in account. Each account has twelve key pairs and publishes
+ * their public keys in its profile. Two people derive a shared secret from their key pairs and the height of the chain.
  */
 export class Hcrypto implements CryptoSession {
   user: HcryptoUser | null = null;

@@ -64,7 +64,10 @@ export class HcryptoRoom {
     return this.#cipher.members.recipientIds(room, this.#cipher.isDirect(room));
   }
 
-  /** Hex names of the people whose missing keys block texts, or if there are none, of those who can't read texts for lack of keys. */
+  /**
+   * Hex names of the people whose missing keys block texts, or if there are none, of those who can't read texts for
+   * lack of keys.
+   */
   withoutKeys(): string[] {
     const room = this.#room;
     if (!room) return [];
@@ -88,8 +91,8 @@ export class HcryptoRoom {
   }
 
   /**
-   * For an edit, `replaced` is the encrypted content of the original text. The edit gets the same recipients, so that members who joined
-   * since can't read it.
+   * For an edit, `replaced` is the encrypted content of the original text. The edit gets the same recipients, so that
+   * members who joined since can't read it.
    */
   async encryptEvent(text: string, replaced?: RawEvent["content"]): Promise<EncryptedContent> {
     const room = this.#room;

@@ -10,8 +10,9 @@ const RETRY_INTERVAL_MS = 5_000;
 /** Unconfirmed keys are requested again after this time. Encryption waits for that. */
 const CONFIRM_INTERVAL_MS = 30_000;
 /**
- * A message may also be encrypted for people who are not in the room yet: the server limits how many its sender can invite at once.
- * Without their keys it can't be decrypted. But a message can name hundreds, so the number of such requests is limited.
+ * A message may also be encrypted for people who are not in the room yet: the server limits how many its sender can
+ * invite at once. Without their keys it can't be decrypted. But a message can name hundreds, so the number of such
+ * requests is limited.
  */
 const MAX_NON_MEMBERS = 50;
 /** An event can't hold more keys. */
@@ -31,7 +32,10 @@ interface LoadOptions {
 
 /** The members of a room and their keys. */
 export class RoomMembers {
-  /** For a conversation of two: the other recipients. They replace the member list of the server, which could add others. */
+  /**
+   * For a conversation of two: the other recipients. They replace the member list of the server, which could add
+   * others.
+   */
   recipients?: readonly string[];
   /** Changes with the keys. */
   revision = 0;
@@ -77,7 +81,10 @@ export class RoomMembers {
     });
   }
 
-  /** New devices can't load the keys of a deleted account, and could not decrypt a message that is encrypted for it, too. */
+  /**
+   * New devices can't load the keys of a deleted account, and could not decrypt a message that is encrypted for it,
+   * too.
+   */
   #isAccountDeleted(id: string): boolean {
     return !!this.#keys.get(id)?.source?.deleted && id !== this.session.user?.userinfo.id;
   }
@@ -87,8 +94,8 @@ export class RoomMembers {
   }
 
   /**
-   * Those of the people whose missing keys block messages to the room. An invited person without published keys may never join, and
-   * blocks messages only if nobody else could read them.
+   * Those of the people whose missing keys block messages to the room. An invited person without published keys may
+   * never join, and blocks messages only if nobody else could read them.
    */
   findBlocking(room: Room, ids: readonly string[]): string[] {
     const missing = ids.filter((id) => !this.hasKeys(id));
@@ -109,8 +116,8 @@ export class RoomMembers {
   }
 
   /**
-   * Those of the people who have keys, in the order that all participants of a message use. It is the order given, or that of the
-   * message's version: by profile id since version 2, before that by first appearance in the room.
+   * Those of the people who have keys, in the order that all participants of a message use. It is the order given, or
+   * that of the message's version: by profile id since version 2, before that by first appearance in the room.
    */
   participants(ids: Iterable<string>, order: ParticipantOrder): MemberKeys[] {
     const room = this.session.service.getRoom(this.roomId);
@@ -122,8 +129,8 @@ export class RoomMembers {
   }
 
   /**
-   * Loads missing keys. Resolves when the response has arrived, even if it is an error: then the known keys stay in use. Loads run
-   * one after the other, so that a later one need not repeat the requests of an earlier one.
+   * Loads missing keys. Resolves when the response has arrived, even if it is an error: then the known keys stay in
+   * use. Loads run one after the other, so that a later one need not repeat the requests of an earlier one.
    */
   load(ids: Iterable<string>, { force = false, minAgeMs = RETRY_INTERVAL_MS }: LoadOptions = {}): Promise<void> {
     const wanted = this.#limitNonMembers(

@@ -45,9 +45,9 @@ interface ParsedBody {
 }
 
 /**
- * Encrypts a text separately for each person in a room, and decrypts such texts: with AES-SIV, whose key is the secret shared by sender
- * and recipient. Encryption takes microseconds and runs here. Shared secrets take milliseconds: they are computed in a worker, and
- * cached.
+ * Encrypts a text separately for each person in a room, and decrypts such texts: with AES-SIV, whose key is the secret
+ * shared by sender and recipient. Encryption takes microseconds and runs here. Shared secrets take milliseconds: they
+ * are computed in a worker, and cached.
  */
 export class PairwiseCipher {
   readonly members: RoomMembers;
@@ -72,8 +72,9 @@ export class PairwiseCipher {
   }
 
   /**
-   * The members of the room or, with `named`, only those of them that it names. If all of the named people have left, they stay
-   * recipients: other devices of the account can decrypt the text through their entries, and members who joined since can't.
+   * The members of the room or, with `named`, only those of them that it names. If all of the named people have left,
+   * they stay recipients: other devices of the account can decrypt the text through their entries, and members who
+   * joined since can't.
    */
   async recipients(room: Room, named?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);
@@ -104,7 +105,10 @@ export class PairwiseCipher {
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
-  /** `findStored` looks up the decrypted text. It is called only if the secret is not cached, since decrypting is faster than that. */
+  /**
+   * `findStored` looks up the decrypted text. It is called only if the secret is not cached, since decrypting is faster
+   * than that.
+   */
   async decrypt(encrypted: EncryptedBody, findStored?: () => Promise<string | undefined>): Promise<string> {
     const { parsed, text } = await runInSlices(() => {
       const parsed = this.#parse(encrypted);

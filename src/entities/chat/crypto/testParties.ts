@@ -55,8 +55,8 @@ export class TestRoom {
   }
 
   /**
-   * Joins the room. Without `live`, the client does not see later changes of it. With a `service`, that service provides the room, and
-   * this object only the profiles.
+   * Joins the room. Without `live`, the client does not see later changes of it. With a `service`, that service
+   * provides the room, and this object only the profiles.
    */
   async join(id: string, { live = true, keySeed = id, service }: JoinOptions = {}): Promise<Party> {
     const secrets = Array.from({ length: 12 }, (_, i) => sha256(utf8ToBytes(`${keySeed}${i}`)));

@@ -10,8 +10,8 @@ export interface MemberKeys {
   /** Compressed points in hex, as published. */
   keys: string[];
   /**
-   * The profile on the chain. Its id determines the order of a message's participants. `k` is missing while the platform's proxies
-   * disagree about the keys.
+   * The profile on the chain. Its id determines the order of a message's participants. `k` is missing while the
+   * platform's proxies disagree about the keys.
    */
   source?: { id?: unknown; k?: string; deleted?: unknown; unconfirmed?: boolean; isSigned?: boolean };
 }
@@ -21,13 +21,15 @@ export interface EncryptedEntry {
   encrypted: string;
   nonce: string;
   /**
-   * The sender's index among the participants. The recipients are in the order of the record. Entries of earlier versions have no index:
-   * the version of the message determines the order then.
+   * The sender's index among the participants. The recipients are in the order of the record. Entries of earlier
+   * versions have no index: the version of the message determines the order then.
    */
   place?: number;
 }
 
-/** The order of a message's participants: the version of the message, which determines it, or their hex names in order. */
+/**
+ * The order of a message's participants: the version of the message, which determines it, or their hex names in order.
+ */
 export type ParticipantOrder = number | readonly string[];
 
 /** By the recipient's hex name. */

@@ -4,7 +4,10 @@ import { getJoinRule } from "#entities/chat/matrix/index";
 /** Groups with this many joined members or more are not encrypted. */
 const MEMBER_LIMIT = 50;
 
-/** Public groups are not encrypted, since anybody can join, nor are large ones, since texts are encrypted for each member. */
+/**
+ * Public groups are not encrypted, since anybody can join, nor are large ones, since texts are encrypted for each
+ * member.
+ */
 export const isUnencryptedGroup = (joinRule: string | undefined, joinedMembers: number): boolean =>
   joinRule === "public" || joinedMembers >= MEMBER_LIMIT;
 

@@ -72,7 +72,9 @@ export const setIgnored = (service: MatrixClientService, userId: string, isIgnor
     await setAccountData(service, IGNORED, { ...list, ignored_users });
   });
 
-/** Earlier versions look for the action "dont_notify", which newer servers drop. So any rule that does not notify mutes. */
+/**
+ * Earlier versions look for the action "dont_notify", which newer servers drop. So any rule that does not notify mutes.
+ */
 const MUTE = [PushRuleActionName.DontNotify];
 const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);
 export const mutedRoomsIn = ({ global }: IPushRules): string[] =>

@@ -10,8 +10,9 @@ type Timer = ReturnType<typeof setTimeout>;
 const isOnline = () => globalThis.navigator?.onLine ?? true;
 
 /**
- * Keeps the service connected, in three steps. After a sync error, the library's next attempt is brought forward. When the sync stays
- * stuck, a client on another home server replaces the current one. When that fails on all servers, it is retried until it succeeds.
+ * Keeps the service connected, in three steps. After a sync error, the library's next attempt is brought forward. When
+ * the sync stays stuck, a client on another home server replaces the current one. When that fails on all servers, it is
+ * retried until it succeeds.
  */
 export class ClientRecovery {
   failoverActive = false;

@@ -462,7 +462,7 @@ it("creates no database when it is destroyed before the library has loaded", asy
   code.loaded = loading.promise;
   vi.mocked(loadLibrary).mockClear();
   const connecting = connect(credentials);
-  await until(() => vi.mocked(loadLibrary).mock.calls.length === 2); // for the request that checks the token, and for the client
+  await until(() => vi.mocked(loadLibrary).mock.calls.length === 2); // to check the token, and for the client
   services.at(-1)!.destroy();
   loading.resolve();
   await connecting;

@@ -20,8 +20,9 @@ import * as media from "./uploadMedia";
 import { getUrlPreview } from "./urlPreview";
 
 /**
- * The connection of the active account to its home server: signs in, keeps one client in sync, passes its events on, and sends the
- * application's requests. Message bodies are encrypted before they get here; the library's own encryption stays off.
+ * The connection of the active account to its home server: signs in, keeps one client in sync, passes its events on,
+ * and sends the application's requests. Message bodies are encrypted before they get here; the library's own encryption
+ * stays off.
  */
 export class MatrixClientService {
   /** A failover replaces it, so don't keep a reference. */
@@ -136,8 +137,8 @@ export class MatrixClientService {
   }
 
   /**
-   * Signs in and starts a client; null for a deactivated account. `refusedToken` is one that the server no longer accepts. With a
-   * stored session the client starts at once, while the server still confirms it.
+   * Signs in and starts a client; null for a deactivated account. `refusedToken` is one that the server no longer
+   * accepts. With a stored session the client starts at once, while the server still confirms it.
    */
   async getClient(refusedToken?: string | null): Promise<MatrixClient | null> {
     const build = ++this.newestBuild;

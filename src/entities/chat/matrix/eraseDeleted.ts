@@ -1,6 +1,6 @@
 /**
- * The library stores the newest events of each room as they arrived. This erases the contents of those that were redacted or
- * cleared since, and rooms that were left.
+ * The library stores the newest events of each room as they arrived. This erases the contents of those that were
+ * redacted or cleared since, and rooms that were left.
  */
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { CLEAR_TYPE } from "./syncFilter";

@@ -1,4 +1,7 @@
-/** Older events of a room, fetched from the home server. Except for `scrollback`, the client's own timeline stays as it is. */
+/**
+ * Older events of a room, fetched from the home server. Except for `scrollback`, the client's own timeline stays as it
+ * is.
+ */
 import { type Direction, type IRoomEvent, type IStateEvent, Method, RelationType } from "matrix-js-sdk";
 import type { MatrixClientService } from "./clientService";
 import type { Content } from "./untypedClient";
@@ -11,12 +14,15 @@ interface Page {
   end?: string;
 }
 
-/** An empty page is not the end: all of its events may be hidden from this account. Some servers repeat the same token forever. */
+/**
+ * An empty page is not the end: all of its events may be hidden from this account. Some servers repeat the same token
+ * forever.
+ */
 const nextTokenOf = ({ start, end }: Page) => (end === start ? undefined : end);
 
 /**
- * A page of a room's history: the newest event first and from its end, or forwards. A long history costs no memory, as it would
- * in the client's timeline. `end` leads to the next page; there is none after the last event.
+ * A page of a room's history: the newest event first and from its end, or forwards. A long history costs no memory, as
+ * it would in the client's timeline. `end` leads to the next page; there is none after the last event.
  */
 export async function fetchHistory(
   service: MatrixClientService,
@@ -54,8 +60,8 @@ export async function* eventsFrom(
 }
 
 /**
- * The event id of a message whose response was lost. A server forgets transaction ids, mostly within the hour, and later events
- * may have pushed the message out of the client's timeline. Looks back to the time `since`.
+ * The event id of a message whose response was lost. A server forgets transaction ids, mostly within the hour, and
+ * later events may have pushed the message out of the client's timeline. Looks back to the time `since`.
  */
 export async function findSentEvent(
   service: MatrixClientService,
@@ -109,7 +115,10 @@ export interface EventContext extends Pick<ContextResponse, "start" | "end"> {
   events: RoomEvent[];
 }
 
-/** The event with up to half the limit on each side, oldest first. Fails when the server doesn't know it or can't be reached. */
+/**
+ * The event with up to half the limit on each side, oldest first. Fails when the server doesn't know it or can't be
+ * reached.
+ */
 export async function fetchEventContext(
   service: MatrixClientService,
   roomId: string,

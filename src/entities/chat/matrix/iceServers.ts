@@ -1,6 +1,6 @@
 /**
- * The ICE servers through which the two devices of a call connect: public STUN servers from the settings, and TURN servers that the
- * home server names.
+ * The ICE servers through which the two devices of a call connect: public STUN servers from the settings, and TURN
+ * servers that the home server names.
  */
 import type { MatrixClient } from "matrix-js-sdk";
 import { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
@@ -39,7 +39,9 @@ const publicServers = (): IceServer[] =>
     settings.stunServers[_type].map((urls) => ({ urls, username: "", credential: "", _type })),
   );
 
-/** Makes the client renew its list before the TURN credentials expire. A call waits up to `REFRESH_TIMEOUT_MS` for that. */
+/**
+ * Makes the client renew its list before the TURN credentials expire. A call waits up to `REFRESH_TIMEOUT_MS` for that.
+ */
 export function refreshIceServers(client: MatrixClient): void {
   const voip = client as unknown as VoipClient;
   let refreshing: Promise<boolean> | undefined;

@@ -5,8 +5,8 @@ const GRACE_MS = 20_000;
 const MIN_PROXY_TIMEOUT_MS = 25_000;
 
 /**
- * Sends the sync requests. The server holds each back for up to a minute until there are new events. After a change of network
- * such a connection may be dead without an error.
+ * Sends the sync requests. The server holds each back for up to a minute until there are new events. After a change of
+ * network such a connection may be dead without an error.
  */
 export class LongPoll {
   private pending?: AbortController;

@@ -1,6 +1,6 @@
 /**
- * Download URLs of a file. Messages contain its mxc address or a URL at the home server of that time. Whatever the host in it, the
- * file is requested from our own home servers only, so that no other server learns who views it.
+ * Download URLs of a file. Messages contain its mxc address or a URL at the home server of that time. Whatever the host
+ * in it, the file is requested from our own home servers only, so that no other server learns who views it.
  */
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS, orderHostsFrom } from "#entities/chat/identifiers";

@@ -35,8 +35,8 @@ async function fetchTokenRequirement(server: string): Promise<boolean> {
 }
 
 /**
- * The request for a file on behalf of an account. Only our home servers get the access token, and never in the URL, since URLs are
- * copied, shared and logged.
+ * The request for a file on behalf of an account. Only our home servers get the access token, and never in the URL,
+ * since URLs are copied, shared and logged.
  */
 export async function mediaRequest(url: string, account: string): Promise<MediaRequest> {
   const server = MATRIX_HOSTS.map((host) => serverUrl(host)).find((address) => url.startsWith(address + PUBLIC_PATH));
@@ -45,7 +45,10 @@ export async function mediaRequest(url: string, account: string): Promise<MediaR
   return { url: url.replace(PUBLIC_PATH, AUTHENTICATED_PATH), ...(token && { authorization: `Bearer ${token}` }) };
 }
 
-/** Bypasses the browser's cache, whose copy would outlive a deleted message or account. Files are kept in the media cache. */
+/**
+ * Bypasses the browser's cache, whose copy would outlive a deleted message or account. Files are kept in the media
+ * cache.
+ */
 export async function fetchMedia(address: string, account: string, signal?: AbortSignal): Promise<Response> {
   const { url, authorization } = await mediaRequest(address, account);
   return await fetch(url, { headers: authorization ? { authorization } : {}, signal, cache: "no-store" });

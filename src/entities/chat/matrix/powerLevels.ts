@@ -1,6 +1,6 @@
 /**
- * The rights of a room's members. If the client doesn't know the room's power levels, the creator counts as administrator and
- * everybody else as plain member.
+ * The rights of a room's members. If the client doesn't know the room's power levels, the creator counts as
+ * administrator and everybody else as plain member.
  */
 import type { Room } from "matrix-js-sdk";
 import { DEFAULT_MATRIX_HOST } from "#entities/chat/identifiers";

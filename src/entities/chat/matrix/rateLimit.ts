@@ -14,8 +14,8 @@ export function retryDelayOf(error: unknown, defaultDelay = RETRY_DELAY_MS): num
 }
 
 /**
- * Repeats a request while the server limits the rate or can't be reached. Fails when the server demands a longer delay than
- * `maxDelay`.
+ * Repeats a request while the server limits the rate or can't be reached. Fails when the server demands a longer delay
+ * than `maxDelay`.
  */
 export async function retryWhileUnavailable<T>(
   request: () => Promise<T>,
@@ -35,9 +35,9 @@ export async function retryWhileUnavailable<T>(
 }
 
 /**
- * Retries a request that the server's rate limit has refused. Queued messages may use up that limit, and other changes by the user
- * should not fail because of them. Messages are left out, since the outbox retries them itself and the user can still withdraw them
- * meanwhile, and typing notices, since they would be outdated.
+ * Retries a request that the server's rate limit has refused. Queued messages may use up that limit, and other changes
+ * by the user should not fail because of them. Messages are left out, since the outbox retries them itself and the user
+ * can still withdraw them meanwhile, and typing notices, since they would be outdated.
  */
 export async function fetchWithRateLimit(
   send: typeof fetch,

@@ -38,7 +38,10 @@ export class MatrixKit {
     knownDirect.set(room, true);
   }
 
-  /** Whether the room's name or alias is the one that these two people, given by hex name, derive for their conversation. */
+  /**
+   * Whether the room's name or alias is the one that these two people, given by hex name, derive for their
+   * conversation.
+   */
   isNamedAfter(room: Room, a: string, b: string): boolean {
     const alias = room.getCanonicalAlias();
     if (!room.name?.startsWith("#") && !alias) return false;

@@ -4,8 +4,8 @@ import type { MatrixClientService } from "./clientService";
 import { type Content, untyped } from "./untypedClient";
 
 /**
- * Rooms get version 11: ids of later versions have no server name, and their creators have no power level. A server that
- * doesn't know version 11 yet chooses one itself.
+ * Rooms get version 11: ids of later versions have no server name, and their creators have no power level. A server
+ * that doesn't know version 11 yet chooses one itself.
  */
 export async function createRoom(service: MatrixClientService, request: ICreateRoomOpts): Promise<{ room_id: string }> {
   try {
@@ -25,8 +25,8 @@ export async function joinRoom(service: MatrixClientService, roomIdOrAlias: stri
 }
 
 /**
- * Removes the room from the client once the server has accepted the request, however late the sync confirms it. A new invitation
- * that arrived before the response stays.
+ * Removes the room from the client once the server has accepted the request, however late the sync confirms it. A new
+ * invitation that arrived before the response stays.
  */
 async function removeAfter(
   service: MatrixClientService,

@@ -23,7 +23,10 @@ export function handOverCalls(former: MatrixClient, client: MatrixClient): void 
   }
 }
 
-/** The library keeps the promise of a failed request for the microphone or camera, and would fail every later call with it. */
+/**
+ * The library keeps the promise of a failed request for the microphone or camera, and would fail every later call with
+ * it.
+ */
 export function allowRetryOfCaptures(client: MatrixClient): void {
   const handler = client.getMediaHandler();
   const capture = handler.getUserMediaStream.bind(handler);

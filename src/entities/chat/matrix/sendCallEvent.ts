@@ -14,8 +14,8 @@ const pending = new Set<Promise<string>>();
 const retried = new Map<Promise<string>, string>();
 
 /**
- * The order of events matters when they are retried. A caller ignores a hang-up that arrives before the answer, and the called
- * person would be busy with a call that is over.
+ * The order of events matters when they are retried. A caller ignores a hang-up that arrives before the answer, and the
+ * called person would be busy with a call that is over.
  */
 const PREDECESSORS: Record<string, string> = {
   [EventType.CallHangup]: EventType.CallAnswer,

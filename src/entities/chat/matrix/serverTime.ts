@@ -1,6 +1,7 @@
 /**
- * The home server's clock. The user's messages get its time, so that a wrong device clock does not disorder a chat. Timestamps from
- * others are clamped to it: one in the future would mark everything until then as read, cleared or known.
+ * The home server's clock. The user's messages get its time, so that a wrong device clock does not disorder a chat.
+ * Timestamps from others are clamped to it: one in the future would mark everything until then as read, cleared or
+ * known.
  */
 import type { MatrixEvent } from "matrix-js-sdk";
 
@@ -12,7 +13,10 @@ const TOLERANCE_MS = 300_000;
 /** As received. */
 type ServerEvent = Record<string, unknown>;
 
-/** How far the server's clock is ahead of the device's, by the last three events. The median is used, as one may be wrong. */
+/**
+ * How far the server's clock is ahead of the device's, by the last three events. The median is used, as one may be
+ * wrong.
+ */
 let lastOffsets: number[] = [];
 let offset = 0;
 

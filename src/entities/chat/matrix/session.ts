@@ -53,8 +53,8 @@ const REQUEST_TIMEOUT_MS = 20_000;
 const MAX_RETRY_DELAY_MS = 15_000;
 
 /**
- * Without a persistent vault, each tab signs in by itself. It is a device of its own then, since a log-in ends the other sessions
- * of the same device.
+ * Without a persistent vault, each tab signs in by itself. It is a device of its own then, since a log-in ends the
+ * other sessions of the same device.
  */
 const deviceStorage = () => (vaultIsPersistent.value ? localStorage : sessionStorage);
 
@@ -78,9 +78,9 @@ export async function storedSession({ username, address }: MatrixCredentials): P
 }
 
 /**
- * Signs in: with the stored token while it is valid, since servers limit log-ins, else by password, with registration on
- * first use. All tabs of an account share one device id, so a log-in invalidates the tokens of the other tabs. Such a tab passes its
- * `refusedToken`, and takes over the new one from the vault.
+ * Signs in: with the stored token while it is valid, since servers limit log-ins, else by password, with registration
+ * on first use. All tabs of an account share one device id, so a log-in invalidates the tokens of the other tabs. Such
+ * a tab passes its `refusedToken`, and takes over the new one from the vault.
  */
 export async function signIn(
   baseUrl: string,
@@ -103,8 +103,9 @@ export async function signIn(
 }
 
 /**
- * Invalidates the account's token, which also ends push notifications to this device. Waits for a log-in that is under way, whose
- * token would remain valid otherwise, and with `whenTabsFinished` for other tabs, which send their last requests with the same token.
+ * Invalidates the account's token, which also ends push notifications to this device. Waits for a log-in that is under
+ * way, whose token would remain valid otherwise, and with `whenTabsFinished` for other tabs, which send their last
+ * requests with the same token.
  */
 export async function signOut(address: string, whenTabsFinished = async () => {}): Promise<void> {
   await runExclusive(hexEncodeName(address).toLowerCase(), async () => {
@@ -123,7 +124,10 @@ export async function signOut(address: string, whenTabsFinished = async () => {}
 /** Where the browser has no locks. */
 const mutex = new KeyedMutex();
 
-/** One task at a time for each account, in all tabs, so that the second one finds the token that the first one has stored. */
+/**
+ * One task at a time for each account, in all tabs, so that the second one finds the token that the first one has
+ * stored.
+ */
 async function runExclusive<T>(username: string, task: () => Promise<T>): Promise<T> {
   const locks = globalThis.navigator?.locks;
   return locks ? ((await locks.request(`sign-in:${username}`, task)) as T) : await mutex.run(username, task);
@@ -151,7 +155,10 @@ async function reuseToken(
   }
 }
 
-/** Retries after the delay that the rate limit demands. A random part spreads the clients that it has refused at the same time. */
+/**
+ * Retries after the delay that the rate limit demands. A random part spreads the clients that it has refused at the
+ * same time.
+ */
 async function retryRateLimited<T>(
   request: () => Promise<T>,
   { signal, throwIfSuperseded }: SignInOptions,

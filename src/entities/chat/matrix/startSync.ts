@@ -18,8 +18,9 @@ export async function startSync(client: MatrixClient): Promise<void> {
 }
 
 /**
- * Before the first sync, the library requests the server's versions, the push rules and the id of the filter, one after the other.
- * None of them is needed: the filter is part of the sync request, and unread messages are counted by the server.
+ * Before the first sync, the library requests the server's versions, the push rules and the id of the filter, one after
+ * the other. None of them is needed: the filter is part of the sync request, and unread messages are counted by the
+ * server.
  */
 function skipStartRequests(client: MatrixClient): () => void {
   client.getOrCreateFilter = async () => JSON.stringify(SYNC_FILTER);

@@ -1,5 +1,6 @@
 /**
- * Stores the rooms of the Matrix library between two starts, in the library's own format. They are read and written as a whole.
+ * Stores the rooms of the Matrix library between two starts, in the library's own format. They are read and written as
+ * a whole.
  */
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
 import { LocalIndexedDBStoreBackend } from "matrix-js-sdk/lib/store/indexeddb-local-backend.js";

@@ -1,6 +1,7 @@
 /**
- * The library processes a sync response, or all stored rooms, in one task: with a thousand rooms the page would freeze for
- * seconds. Here it gets the rooms in batches, those with the latest events first, and yields to the event loop in between.
+ * The library processes a sync response, or all stored rooms, in one task: with a thousand rooms the page would freeze
+ * for seconds. Here it gets the rooms in batches, those with the latest events first, and yields to the event loop in
+ * between.
  */
 import type { IJoinedRoom, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { SyncApi } from "matrix-js-sdk/lib/sync.js";

@@ -3,7 +3,9 @@ import type { IStateEvent, ISyncResponse } from "matrix-js-sdk/lib/sync-accumula
 import type { QueryDict } from "matrix-js-sdk/lib/utils";
 import { sleep, withTimeout } from "#shared/lib/async/timeout";
 
-/** Lost data causes one full sync in this time: a server that rejects every sync token would get one after the other. */
+/**
+ * Lost data causes one full sync in this time: a server that rejects every sync token would get one after the other.
+ */
 const RECOVERY_INTERVAL_MS = 600_000;
 /** A "leave" is checked twice, this far apart: the workers of one server learn of it at different moments. */
 const LEAVE_RECHECK_MS = 2000;
@@ -12,9 +14,9 @@ const JOINED_ROOMS_TIMEOUT_MS = 10_000;
 const INVITATIONS_TIMEOUT_MS = 20_000;
 
 /**
- * A sync token has one counter for each kind of data, as in "s124_19_20_138_96". Servers store those of events, receipts
- * and account data. One that went down shows that the server was restored from a backup. All three are compared, since new
- * events may already have taken their counter past its old value.
+ * A sync token has one counter for each kind of data, as in "s124_19_20_138_96". Servers store those of events,
+ * receipts and account data. One that went down shows that the server was restored from a backup. All three are
+ * compared, since new events may already have taken their counter past its old value.
  */
 const STORED_COUNTERS = [0, 3, 4];
 
@@ -58,8 +60,8 @@ export class SyncRequests {
   }
 
   /**
-   * Resolves once the client knows all open invitations: those that the server held back, as from ignored people, come with
-   * no later sync. Rejects when the server can't list them now.
+   * Resolves once the client knows all open invitations: those that the server held back, as from ignored people, come
+   * with no later sync. Rejects when the server can't list them now.
    */
   fetchInvitations(): Promise<void> {
     return new Promise((resolve, reject) => this.waiting.push({ resolve, reject }));
@@ -123,8 +125,8 @@ export class SyncRequests {
   }
 
   /**
-   * For a start from stored data: whether the server has lost the newest event that the client has, and a full sync may follow
-   * now. On a busy server, all counters may have passed the client's sync token since the backup was restored.
+   * For a start from stored data: whether the server has lost the newest event that the client has, and a full sync may
+   * follow now. On a busy server, all counters may have passed the client's sync token since the backup was restored.
    */
   async hasLostNewestEvent(client: MatrixClient): Promise<boolean> {
     const [newest] = client
@@ -149,13 +151,16 @@ export class SyncRequests {
   }
 }
 
-/** After a start, the first response may arrive while the client still loads the stored rooms, which it is compared with. */
+/**
+ * After a start, the first response may arrive while the client still loads the stored rooms, which it is compared
+ * with.
+ */
 const whenRoomsLoaded = (client: MatrixClient) =>
   (client as unknown as { syncApi?: { savedSyncPromise?: Promise<void> } }).syncApi?.savedSyncPromise;
 
 /**
- * The `state` in a response is older than the events of its timeline. A client that has these events already skips them, and
- * would keep the older state: somebody who left and came back would be missing from the room.
+ * The `state` in a response is older than the events of its timeline. A client that has these events already skips
+ * them, and would keep the older state: somebody who left and came back would be missing from the room.
  */
 function applyTimelineToState(response: ISyncResponse): void {
   for (const { state, timeline } of Object.values(response.rooms?.join ?? {})) {
@@ -168,7 +173,9 @@ function applyTimelineToState(response: ISyncResponse): void {
   }
 }
 
-/** A server that was restored from a backup doesn't mention rooms that were joined after the backup, not even as left. */
+/**
+ * A server that was restored from a backup doesn't mention rooms that were joined after the backup, not even as left.
+ */
 async function addLeavesOfLostRooms(response: ISyncResponse, client: MatrixClient): Promise<void> {
   const listed = { ...response.rooms?.join, ...response.rooms?.invite };
   const missing = client.getRooms().filter((room) => room.getMyMembership() === "join" && !listed[room.roomId]);
@@ -195,8 +202,8 @@ const fetchJoinedRooms = (client: MatrixClient): Promise<string[] | undefined> =
   );
 
 /**
- * When somebody writes at the moment in which the account joins, the server may list the room as joined and still send the
- * membership from before. The client would show the invitation again.
+ * When somebody writes at the moment in which the account joins, the server may list the room as joined and still send
+ * the membership from before. The client would show the invitation again.
  */
 function dropOutdatedMembership(response: ISyncResponse, ownId: string): void {
   for (const { state } of Object.values(response.rooms?.join ?? {}))

@@ -1,6 +1,6 @@
 /**
- * The rooms of the Matrix library. They are in memory while the page is open, and a worker stores them for the next start, since
- * that takes long with many rooms. If the worker fails, the page stores them itself.
+ * The rooms of the Matrix library. They are in memory while the page is open, and a worker stores them for the next
+ * start, since that takes long with many rooms. If the worker fails, the page stores them itself.
  */
 import { MemoryStore } from "matrix-js-sdk";
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
@@ -18,9 +18,9 @@ const CLOSE_TIMEOUT_MS = 10_000;
 const loadStoredSync = () => import("./storedSync");
 prefetchWhenIdle(loadStoredSync);
 
-type Storage = Pick<StoredSync, "keep" | "save" | "close">;
-type Opened = [ISavedSync | null, Storage];
-export type StoreRequest = [method: "open" | keyof Storage, ...args: unknown[]];
+type RoomStorage = Pick<StoredSync, "keep" | "save" | "close">;
+type Opened = [ISavedSync | null, RoomStorage];
+export type StoreRequest = [method: "open" | keyof RoomStorage, ...args: unknown[]];
 
 async function openInWorker(name: string): Promise<Opened> {
   const worker = new Worker(new URL("./storedSync.worker.ts", import.meta.url), { type: "module", name });
@@ -64,7 +64,7 @@ async function openOnPage(name: string): Promise<Opened> {
 
 export class SyncStore extends MemoryStore {
   private saved: ISavedSync | null = null;
-  private storage?: Storage;
+  private storage?: RoomStorage;
 
   constructor(private readonly name: string) {
     super();

@@ -1,4 +1,6 @@
-/** A home server of its own and a browser's storage, for tests in Node. Import it before anything that reads settings. */
+/**
+ * A home server of its own and a browser's storage, for tests in Node. Import it before anything that reads settings.
+ */
 import "fake-indexeddb/auto";
 import "#shared/lib/loading/polyfills";
 import { type HomeserverHandle, startHomeserver } from "../../../../devnet/homeserver/index";

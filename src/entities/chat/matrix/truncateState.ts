@@ -1,4 +1,7 @@
-/** Truncates the names and descriptions of rooms and people: the library stores them, and reads all of them at each start. */
+/**
+ * Truncates the names and descriptions of rooms and people: the library stores them, and reads all of them at each
+ * start.
+ */
 import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 
 /** Twice as long as a description that can be written here. */

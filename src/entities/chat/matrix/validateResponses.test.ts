@@ -41,7 +41,10 @@ afterEach(() => {
 });
 afterAll(() => server.close());
 
-/** Replaces the responses to Ben by the result of `change`, where a number is an HTTP status. Returns the requested URLs. */
+/**
+ * Replaces the responses to Ben by the result of `change`, where a number is an HTTP status. Returns the requested
+ * URLs.
+ */
 function changeResponses(change: (body: any, url: URL) => unknown): URL[] {
   const { fetch } = globalThis;
   const requested: URL[] = [];

@@ -1,6 +1,6 @@
 /**
- * Validates all events that the home server sends, whether in a sync, a page of history or alone, before the client sees them.
- * Malformed events are dropped, long names truncated and future timestamps clamped.
+ * Validates all events that the home server sends, whether in a sync, a page of history or alone, before the client
+ * sees them. Malformed events are dropped, long names truncated and future timestamps clamped.
  */
 import type { MatrixClient } from "matrix-js-sdk";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";

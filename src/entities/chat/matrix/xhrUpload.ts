@@ -1,6 +1,7 @@
 /**
- * Replaces the library's upload, which fails after 30 s without progress. The system of a phone buffers up to a megabyte at once,
- * and the browser reports no further progress until that is sent, which takes longer on a slow connection.
+ * Replaces the library's upload, which fails after 30 s without progress. The system of a phone buffers up to a
+ * megabyte at once, and the browser reports no further progress until that is sent, which takes longer on a slow
+ * connection.
  */
 import { ConnectionError, MediaPrefix, parseErrorResponse, type MatrixClient } from "matrix-js-sdk";
 import { onNetworkChange } from "#shared/lib/page/connectivity";
