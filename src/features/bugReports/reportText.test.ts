@@ -60,6 +60,6 @@ test("a report contains the known data, and a hash in place of the account", () 
   expect(reporterHash(address), "on another device").not.toBe(here);
 });
 
-test("the token for reports is not valid for the release repository", () => {
+test("reports and releases use different repositories", () => {
   expect(settings.latestRelease).not.toContain(`/${settings.issueRepository}/`);
 });

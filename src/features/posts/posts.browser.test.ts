@@ -80,7 +80,7 @@ afterEach(() => {
 const star = (name: string) => page.getByRole("button", { name: `${name} / 5` });
 const rated = (label: string) => page.getByRole("img", { name: label });
 
-test("a rating shows at once, and goes back when it is refused", async () => {
+test("a rating shows at once, and is reverted when it is rejected", async () => {
   show();
   await star("4").click();
   await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
@@ -91,14 +91,14 @@ test("a rating shows at once, and goes back when it is refused", async () => {
   expect(useToast().message.value).toBe("Insufficient balance");
 });
 
-test("a rating from before the page was loaded counts once the chain has it", async () => {
+test("a rating that was sent before a reload counts once it is mined", async () => {
   show();
   await expect.element(star("4")).toBeVisible();
   tell({ kind: "upvoteShare", txid: TXID, status: "completed", value: 4 });
   await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
 });
 
-test("the keyboard's arrows lead from star to star, and only Enter rates", async () => {
+test("arrow keys move between the stars, and only Enter rates", async () => {
   show();
   star("1").element().focus();
   await userEvent.keyboard("{ArrowRight}{ArrowRight}");
@@ -107,7 +107,7 @@ test("the keyboard's arrows lead from star to star, and only Enter rates", async
   expect(platform.submitUpvote).toHaveBeenCalledExactlyOnceWith(TXID, 3);
 });
 
-test("nobody rates a post of their own", async () => {
+test("users can't rate their own posts", async () => {
   show();
   await expect.element(star("1")).toBeVisible();
   useChatStore().accountAddress = plain.address;
@@ -115,7 +115,7 @@ test("nobody rates a post of their own", async () => {
   expect(rated("3.3 / 5").elements()).toHaveLength(1);
 });
 
-test("another account has not rated what the former one has", async () => {
+test("ratings belong to the account", async () => {
   show();
   await star("4").click();
   app.unmount();
@@ -124,7 +124,7 @@ test("another account has not rated what the former one has", async () => {
   await expect.element(star("4")).toBeVisible();
 });
 
-test("the browser asks before a rating goes with the page that alone has it", async () => {
+test("closing the page asks first until a rating is in the queue", async () => {
   const queueing = Promise.withResolvers<boolean>();
   vi.mocked(platform.submitUpvote).mockReturnValueOnce(queueing.promise);
   const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
@@ -142,7 +142,7 @@ const comment = { kind: "comment", txid: TXID, message: "Mine is the white one" 
 test.each([
   ["opened", () => open.click()],
   ["rated", () => tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" })],
-])("a post that was rated on another device shows that once it is %s", async (_when, touch) => {
+])("a rating from another device shows when the post is %s", async (_when, touch) => {
   vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockResolvedValueOnce({ value: 2 });
   show();
   await expect.element(star("4")).toBeVisible();
@@ -152,7 +152,7 @@ test.each([
   expect(platform.loadMyPostScore).toHaveBeenLastCalledWith(TXID, true);
 });
 
-test("whoever rates a post before it shows a rating from another device adds none to its numbers", async () => {
+test("a second rating from this device does not change the numbers", async () => {
   const asked = Promise.withResolvers<{ value: number }>();
   vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockReturnValueOnce(asked.promise);
   show();
@@ -166,7 +166,7 @@ test("whoever rates a post before it shows a rating from another device adds non
   expect(useToast().message.value).toBe("You have already rated this post");
 });
 
-test("a refused comment is back in its field, also when the post was closed meanwhile", async () => {
+test("a rejected comment returns to the field, also if the post was closed meanwhile", async () => {
   show();
   vi.mocked(platform.submitComment).mockResolvedValueOnce(true);
   await open.click();
@@ -179,11 +179,11 @@ test("a refused comment is back in its field, also when the post was closed mean
   await open.click();
   await expect.element(field).toHaveValue(comment.message);
   await field.fill("Mine is green");
-  tell({ ...comment, status: "rejected" }); // a block or another tab brings it up again
+  tell({ ...comment, status: "rejected" }); // reported again by a block or another tab
   await expect.element(field).toHaveValue("Mine is green");
 });
 
-test("a comment outlasts the page until the queue has it, shows once, and not to another account", async () => {
+test("an unsent comment survives a reload, shows once, and belongs to its account", async () => {
   const queueing = Promise.withResolvers<boolean>();
   vi.mocked(platform.submitComment).mockReturnValueOnce(queueing.promise);
   const shown = page.getByText(comment.message);
@@ -224,7 +224,7 @@ test("a comment outlasts the page until the queue has it, shows once, and not to
   vi.mocked(platform.pendingComments).mockReturnValue([]);
 });
 
-test("a comment that has arrived stays when older news of the post comes late", async () => {
+test("a late response to an earlier request does not remove a new comment", async () => {
   show();
   const late = Promise.withResolvers<platform.PostComment[]>();
   vi.mocked(platform.loadPostComments).mockReturnValueOnce(late.promise);
@@ -239,7 +239,7 @@ test("a comment that has arrived stays when older news of the post comes late", 
   expect(page.getByText("Mine is the white one").elements()).toHaveLength(1);
 });
 
-test("of those who comment, only strangers show no face: its host would learn who reads", async () => {
+test("pictures of strangers are not loaded in comments, since their host would see the reader", async () => {
   const people = { Friend: "PFriendFriendFriendFriendFriendFrs", Nobody: "PNobodyNobodyNobodyNobodyNobodyNos" };
   const comment = { postid: TXID, parentid: "", answerid: "", time: 1, scoreUp: 0, scoreDown: 0, message: "Well said" };
   const comments = Object.values(people).map((address) => ({ ...comment, id: address, address }));
@@ -256,7 +256,7 @@ test("of those who comment, only strangers show no face: its host would learn wh
   expect(faceOf("Nobody")).toBeUndefined();
 });
 
-test("a hostile post does no harm: nothing of its words runs or calls anybody", async () => {
+test("a malicious post can't run scripts or send requests", async () => {
   const evil = `<img src="https://evil.example/a.png" onerror="ran = 1"><script>ran = 1</script>`;
   show({
     caption: evil,
@@ -281,7 +281,7 @@ test("two posts that repost each other are shown once each", async () => {
   expect(page.getByRole("article").elements()).toHaveLength(2);
 });
 
-test("an opened post shows what it reposts, and gives way to the choice of a chat and to a profile", async () => {
+test("an opened post shows its repost, and closes for choosing a chat or opening a profile", async () => {
   const garden = { ...plain, txid: "b".repeat(64), address: "PBorisBorisBorisBorisBorisBorisBori", caption: "Herbs" };
   vi.mocked(platform.getCachedPost).mockImplementation((txid) =>
     txid === TXID ? { ...plain, repost: garden.txid } : garden,
@@ -309,7 +309,7 @@ test("an opened post shows what it reposts, and gives way to the choice of a cha
   await expect.element(opened).not.toBeInTheDocument();
 });
 
-test("a post that could not be loaded is asked for again", async () => {
+test("loading a post can be retried", async () => {
   vi.mocked(platform.getCachedPost).mockReturnValue(null);
   vi.mocked(platform.loadPost).mockRejectedValueOnce(new Error("offline")).mockResolvedValueOnce(plain);
   mount();
@@ -317,7 +317,7 @@ test("a post that could not be loaded is asked for again", async () => {
   await expect.element(page.getByText("All are back")).toBeVisible();
 });
 
-test("a post that its author has edited shows the new words, and comments are about them", async () => {
+test("an edited post shows the new text, and comments refer to it", async () => {
   const post = shallowRef(plain);
   vi.mocked(platform.getCachedPost).mockImplementation(() => post.value);
   mount();
@@ -331,7 +331,7 @@ test("a post that its author has edited shows the new words, and comments are ab
   expect(platform.submitComment).toHaveBeenCalledWith(TXID, comment.message, "", post.value);
 });
 
-test("a post whose words are nobody's but a server's goes away", async () => {
+test("a post that only one server claims to have is removed", async () => {
   const comparing = Promise.withResolvers<null>();
   vi.mocked(platform.verifyPost).mockReturnValueOnce(comparing.promise);
   show();

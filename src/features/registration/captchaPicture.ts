@@ -1,10 +1,10 @@
 /**
- * A captcha comes as markup of a server. It is never put into the page: as the source of an image, nothing in it can run or
- * load. Gives nothing when there is no picture in it.
+ * Servers return a captcha as markup. It is converted to the URL of an image, in which scripts and requests are disabled.
+ * Returns null if the markup contains no picture.
  */
 export function captchaPicture(markup: string): string | null {
   if (markup.startsWith("data:image/")) return markup;
-  // a parsed document of its own is inert too
+  // `DOMParser` creates an inert document
   const picture = new DOMParser().parseFromString(markup, "text/html").querySelector("svg, img");
   if (!picture) return null;
   if (picture instanceof HTMLImageElement) return picture.src.startsWith("data:image/") ? picture.src : null;

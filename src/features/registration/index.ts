@@ -1,3 +1,3 @@
-/** Making a new account: the newcomer's form, and the way of the account to the chain. */
+/** Registration: the form for a new account, and the progress of its transaction. */
 export { default as RegisterForm } from "./RegisterForm.vue";
 export { default as RegistrationStepper } from "./RegistrationStepper.vue";

@@ -1,4 +1,4 @@
-/** What the newcomer has entered so far, and at which step he is. Kept with his phrase until he has an account. */
+/** The input and step of an unfinished registration. Stored encrypted with the recovery phrase until the account exists. */
 import { reactive, watch } from "vue";
 import { isCaptchaSolved, loadMnemonic, recordName } from "#entities/auth/registration/index";
 import { sessionVault } from "#shared/lib/storage/vault";
@@ -8,18 +8,18 @@ export interface RegistrationDraft {
   step: 1 | 2 | 3;
   name: string;
   about: string;
-  /** Address of the uploaded picture. */
+  /** URL of the uploaded picture. */
   image: string;
   hasAccepted: boolean;
 }
 
-const NAME = "form";
+const RECORD_NAME = "form";
 
 export function useRegistrationDraft(): RegistrationDraft {
-  const stored = JSON.parse(sessionVault.get(recordName(NAME)) ?? "{}") as Partial<RegistrationDraft>;
+  const stored = JSON.parse(sessionVault.get(recordName(RECORD_NAME)) ?? "{}") as Partial<RegistrationDraft>;
   const draft = reactive<RegistrationDraft>({ step: 1, name: "", about: "", image: "", hasAccepted: false, ...stored });
   if (!loadMnemonic()) draft.step = 1;
   else if (draft.step === 3 && !isCaptchaSolved()) draft.step = 2;
-  watch(draft, () => void sessionVault.set(recordName(NAME), JSON.stringify(draft)), { flush: "sync" });
+  watch(draft, () => void sessionVault.set(recordName(RECORD_NAME), JSON.stringify(draft)), { flush: "sync" });
   return draft;
 }

@@ -1,8 +1,8 @@
-/** What a room is called and looks like, wherever it is shown. */
+/** Titles and pictures of rooms, and dialogs about them. */
 import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 
 export { default as FoundRow } from "./FoundRow.vue";
-export { leadThroughFound } from "./foundKeys";
+export { handleResultKeys } from "./resultKeys";
 export { isStranger } from "./isStranger";
 export { default as RenameContactDialog } from "./RenameContactDialog.vue";
 export { default as RoomAvatar } from "./RoomAvatar.vue";

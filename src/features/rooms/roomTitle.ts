@@ -1,4 +1,4 @@
-/** Rooms carry hashed names, members hex names, and profiles come late: here they become the title that people see. */
+/** Builds the title of a room from hashed room names, hex-encoded member ids and profiles that are loaded later. */
 import { shallowReactive } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { addressFromMatrixId, humanizeHexIds, looksLikeHashName } from "#entities/chat/messages/index";
@@ -8,47 +8,47 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import { useTranslator } from "#shared/i18n/index";
 import { hexEncodeName } from "#entities/platform/hexName";
 
-/** Rooms whose title was asked for in vain. */
+/** Rooms for which no title could be loaded. */
 const untitled = shallowReactive(new Set<string>());
 
-/** Gives these rooms a makeshift title, until a real one turns up. */
+/** Shows a generic title for these rooms until a real one is known. */
 export const stopWaitingForTitles = (roomIds: string[]) => roomIds.forEach((id) => untitled.add(id));
 
-const SHOWN_NAMES = 3;
+const MAX_NAMES = 3;
 
-/** For a conversation of two: the address of the other person, as far as it is known. */
+/** The address of the other person in a chat of two, if it is known. */
 export function peerOf(room: DisplayRoom): string | undefined {
   if (room.isGroup) return undefined;
   if (room.avatar?.startsWith(PROFILE_AVATAR)) return room.avatar.slice(PROFILE_AVATAR.length);
   return othersIn(room)[0];
 }
 
-/** The addresses of all who are in the room or invited, but for the user. */
+/** The addresses of joined and invited members without the user. */
 export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[] {
   const own = hexEncodeName(useAuthStore().address ?? "");
   const others = [...members, ...invitedMembers].filter((member) => member !== own);
   return others.map(addressFromMatrixId);
 }
 
-function nameOf(address: string, isAwaited: boolean): string | undefined {
+function nameOf(address: string, isLoading: boolean): string | undefined {
   const chat = useChatStore();
   const alias = chat.getLocalAlias(address);
   if (alias) return alias;
   const name = chat.getDisplayName(address);
-  // who has no profile has no name that could still come
-  return isAwaited && looksLikeHashName(name) && !useUserStore().hasNoProfile(address) ? undefined : name;
+  // without a profile there is no name to wait for
+  return isLoading && looksLikeHashName(name) && !useUserStore().hasNoProfile(address) ? undefined : name;
 }
 
 function memberNames(room: DisplayRoom): string {
   const peer = peerOf(room);
   const people = peer ? [peer] : othersIn(room);
   const names = people.map((address) => nameOf(address, !untitled.has(room.id))).filter(Boolean);
-  return names.slice(0, SHOWN_NAMES).join(", ") + (names.length > SHOWN_NAMES ? "..." : "");
+  return names.slice(0, MAX_NAMES).join(", ") + (names.length > MAX_NAMES ? "..." : "");
 }
 
 /**
- * The title of a room; empty as long as none is known that people can read: show a placeholder then. It is reactive, so
- * read it in a template or in `computed`.
+ * The title of a room. Empty while no readable one is known: show a placeholder then. Reactive, so read it in a template or
+ * in `computed`.
  */
 export function roomTitle(room: DisplayRoom): string {
   if (room.isGroup && room.name.startsWith("@")) return room.name.slice(1);

@@ -5,7 +5,7 @@ import { incoming } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { openConversation, roomOf } from "#features/messages/testConversation";
-import { leadThroughFound } from "#features/rooms/index";
+import { handleResultKeys } from "#features/rooms/index";
 import { hexEncodeName } from "#entities/platform/hexName";
 import SearchField from "#shared/ui/SearchField.vue";
 import { ContactSearch } from "./index";
@@ -25,7 +25,7 @@ async function open(draw: () => ReturnType<typeof h>): Promise<void> {
 beforeEach(() => void onClose.mockReset());
 afterEach(() => end());
 
-test("a message of any conversation is found, and its conversation opens there", async () => {
+test("search finds messages of all conversations, and opens the conversation at the message", async () => {
   await open(() => h(ContactSearch, { query: query.value, withMessages: true }));
   const content = `${"A long story about something else. ".repeat(3)}Then the boathouse burnt down.`;
   await chat.chatDbKitRef!.eventWriter.writeMessage(incoming({ roomId: CLUB, eventId: "$fire", content }));
@@ -41,23 +41,23 @@ test("a message of any conversation is found, and its conversation opens there",
   ]);
 });
 
-test("from the search field, Enter opens the first conversation found, and arrows lead to the others", async () => {
+test("in the search field, Enter opens the first result, and arrow keys move to the others", async () => {
   query.value = "";
   const draw = () => [
     h(SearchField, { label: "Search", modelValue: query.value, "onUpdate:modelValue": (text) => (query.value = text) }),
     h(ContactSearch, { query: query.value }),
   ];
-  await open(() => h("div", { onKeydown: leadThroughFound }, draw()));
+  await open(() => h("div", { onKeydown: handleResultKeys }, draw()));
   await expect.poll(() => chat.sortedRooms.some(({ id }) => id === CLUB)).toBe(true);
   await page.getByRole("searchbox").click();
-  const shown: string[] = []; // at each letter, before anybody is asked
+  const shown: string[] = []; // results for each letter, before the search at the server
   document.addEventListener("input", () => nextTick(() => shown.push(document.querySelector("main")!.innerText)));
   await userEvent.keyboard("zz");
   expect(shown).toEqual([expect.stringContaining("Searching..."), expect.stringContaining("Searching...")]);
   await userEvent.keyboard("{Backspace}{Backspace}club{Enter}");
   expect(chat.activeRoomId).toBe(CLUB);
   await userEvent.clear(page.getByRole("searchbox"));
-  await cdp().send("Input.imeSetComposition", { text: "room", selectionStart: 4, selectionEnd: 4 }); // as on phones
+  await cdp().send("Input.imeSetComposition", { text: "room", selectionStart: 4, selectionEnd: 4 }); // phones compose words while typing
   await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Room");
   await cdp().send("Input.insertText", { text: "room" });
   await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}");
@@ -66,7 +66,7 @@ test("from the search field, Enter opens the first conversation found, and arrow
   await expect.element(page.getByRole("searchbox")).toHaveFocus();
 });
 
-test("a conversation that begins while its person is listed moves no row", async () => {
+test("a new chat with a listed person does not move the results", async () => {
   const clara = `PCLara${"c".repeat(28)}`;
   query.value = "";
   await open(() => h(ContactSearch, { query: query.value }));
@@ -83,7 +83,7 @@ test("a conversation that begins while its person is listed moves no row", async
   await expect.element(chats).toHaveTextContent("Clara");
 });
 
-test("names that come late move no conversation that was found", async () => {
+test("names that are loaded later don't move earlier results", async () => {
   const zoe = `PZoe${"z".repeat(30)}`;
   query.value = "room 1";
   await open(() => h(ContactSearch, { query: query.value }));
@@ -98,7 +98,7 @@ test("names that come late move no conversation that was found", async () => {
   await expect.poll(found).toEqual(["Room 1", "Room 11", "Room 10", "Room 1x"]);
 });
 
-test("arrows and Enter go to a conversation", async () => {
+test("quick search opens a conversation with arrow keys and Enter", async () => {
   await open(() => h(QuickSearchModal, { onClose }));
   const options = page.getByRole("option");
   await expect.poll(() => options.elements().length).toBe(8);

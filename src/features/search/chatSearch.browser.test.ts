@@ -31,7 +31,7 @@ beforeEach(async () => {
 });
 afterEach(() => end());
 
-test("the hit that is being read stays the current one, whatever is found besides", async () => {
+test("the current result stays the same when more messages are found", async () => {
   await write("$pier", "The north pier has boats");
   await userEvent.fill(field, " BOATS");
   await expect.poll(hits).toEqual(["The north pier has boats", "Who takes care of the boats?"]);
@@ -65,7 +65,7 @@ test("the hit that is being read stays the current one, whatever is found beside
   expect(go).toHaveBeenLastCalledWith("srv_$sold");
 });
 
-test("one person's messages are found, with and without a text", async () => {
+test("search can be limited to one sender, with and without a text", async () => {
   chat.addRoom({ ...roomOf(ROOM, "Lake house"), members: [ME, PEER] });
   await page.getByRole("button", { name: "Filter by person" }).click();
   await page.getByRole("group", { name: "Members" }).getByRole("button", { name: ME }).click();

@@ -1,4 +1,4 @@
-/** Finding conversations, people and messages. */
+/** Search for conversations, people and messages. */
 import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 

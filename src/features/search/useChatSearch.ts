@@ -1,4 +1,4 @@
-/** Finds conversations by their title and by the people in them, under any name that they are known by here. */
+/** Finds conversations by their title and by names of their members, including the user's private names. */
 import { computed, type ComputedRef } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -6,10 +6,10 @@ import type { DisplayRoom } from "#entities/chat/types";
 import { othersIn, roomTitle } from "#features/rooms/index";
 import { fold } from "#shared/lib/text/format";
 
-/** Any few letters are in some address. */
-const ADDRESS_FROM = 5;
+/** Shorter texts match some address by chance. */
+const MIN_ADDRESS_QUERY = 5;
 
-/** The closer to the whole text of a room the query comes, the further up the room stands. */
+/** Rooms with a shorter title and fewer names come first, since the query matches a larger part of them. */
 export function useChatSearch(query: () => string) {
   const chat = useChatStore();
   const people = useUserStore();
@@ -21,28 +21,29 @@ export function useChatSearch(query: () => string) {
     return { room, text, addresses: addresses.join(" ").toLowerCase() };
   }
 
-  /** Kept for each room, so that neither a letter more nor news in another room puts the names together again. */
+  /** Cached for each room, so that typing and changes of other rooms don't build it again. */
   const texts = new WeakMap<DisplayRoom, ComputedRef<ReturnType<typeof searchable>>>();
   function textOf(room: DisplayRoom) {
     const text = texts.get(room) ?? computed(() => searchable(room));
     texts.set(room, text);
     return text.value;
   }
-  const found = computed<{ wanted: string; rooms: DisplayRoom[] }>((before) => {
-    const wanted = fold(query().trim());
-    if (!wanted) return { wanted, rooms: [] };
-    // what names that are still loading add comes behind the rest: it must not move what somebody is about to press
-    const shown = before?.wanted === wanted ? before.rooms : [];
-    const places = new Map(shown.map(({ id }, place) => [id, place - shown.length]));
-    const rank = ({ room, text }: ReturnType<typeof searchable>) => places.get(room.id) ?? text.length;
+  const found = computed<{ searchedText: string; rooms: DisplayRoom[] }>((before) => {
+    const searchedText = fold(query().trim());
+    if (!searchedText) return { searchedText, rooms: [] };
+    // results from names that are loaded later are added at the end, so that no row moves
+    const shown = before?.searchedText === searchedText ? before.rooms : [];
+    const positions = new Map(shown.map(({ id }, index) => [id, index - shown.length]));
+    const rank = ({ room, text }: ReturnType<typeof searchable>) => positions.get(room.id) ?? text.length;
     const rooms = chat.sortedRooms
       .map(textOf)
       .filter(
-        ({ text, addresses }) => text.includes(wanted) || (wanted.length >= ADDRESS_FROM && addresses.includes(wanted)),
+        ({ text, addresses }) =>
+          text.includes(searchedText) || (searchedText.length >= MIN_ADDRESS_QUERY && addresses.includes(searchedText)),
       )
       .sort((a, b) => rank(a) - rank(b))
       .map(({ room }) => room);
-    return { wanted, rooms };
+    return { searchedText, rooms };
   });
   return computed(() => found.value.rooms);
 }

@@ -8,10 +8,10 @@ import { fold } from "#shared/lib/text/format";
 const MAX_RESULTS = 20;
 const MAX_ARRIVED = 500;
 
-/** Finds the newest messages of all conversations that hold a text. What it has found shows while it goes on. */
+/** Searches the messages of all conversations. Results are shown while the search continues, the newest first. */
 export function useMessageSearch(query: () => string) {
   const chat = useChatStore();
-  const wanted = computed(() => fold(query().trim()));
+  const searchedText = computed(() => fold(query().trim()));
   const stored = shallowRef<DisplayMessage[]>([]);
   const isSearching = ref(false);
   let running = new AbortController();
@@ -29,10 +29,11 @@ export function useMessageSearch(query: () => string) {
         };
       });
 
-  const fits = (message: DisplayMessage) =>
-    wanted.value.length >= MIN_QUERY_LENGTH && fold(searchText(message, chat.getLocalAlias)).includes(wanted.value);
+  const isMatch = (message: DisplayMessage) =>
+    searchedText.value.length >= MIN_QUERY_LENGTH &&
+    fold(searchText(message, chat.getLocalAlias)).includes(searchedText.value);
 
-  /** The newest row when the search began; those after it have arrived since. */
+  /** Id of the newest row at the start of the search. Later rows have arrived since. */
   const newest = ref<number>();
   const { data: arrived } = useLiveQuery<LocalMessage[]>(
     async () => {
@@ -48,27 +49,27 @@ export function useMessageSearch(query: () => string) {
     running.abort();
     const { signal } = (running = new AbortController());
     const kit = chat.chatDbKitRef;
-    stored.value = stored.value.filter(fits);
-    isSearching.value = !!kit && wanted.value.length >= MIN_QUERY_LENGTH;
+    stored.value = stored.value.filter(isMatch);
+    isSearching.value = !!kit && searchedText.value.length >= MIN_QUERY_LENGTH;
     if (!kit || !isSearching.value) return;
     try {
       newest.value = Number((await kit.db.messages.toCollection().lastKey()) ?? 0);
       const options = { rooms: roomsToSearch(), resolveName: chat.getLocalAlias, signal };
-      for await (const messages of searchMessages(kit, wanted.value, options)) stored.value = messages;
+      for await (const messages of searchMessages(kit, searchedText.value, options)) stored.value = messages;
     } catch (error) {
       if (!signal.aborted) console.warn("[search] messages not searched:", error);
     }
     if (!signal.aborted) isSearching.value = false;
   }
-  // right after the start the database is still being opened, and then the rooms come
-  watch([wanted, () => chat.chatDbKitRef, () => chat.sortedRooms.length], search, { immediate: true });
+  // after the start, the database and the rooms are loaded later
+  watch([searchedText, () => chat.chatDbKitRef, () => chat.sortedRooms.length], search, { immediate: true });
 
   const roomOf = ({ roomId }: DisplayMessage): DisplayRoom | undefined =>
     chat.sortedRooms.find(({ id }) => id === roomId);
   const found = computed(() => {
     const messages = new Map([...stored.value, ...localToMessages(arrived.value)].map((one) => [one._key, one]));
     return [...messages.values()]
-      .filter((message) => fits(message) && roomOf(message))
+      .filter((message) => isMatch(message) && roomOf(message))
       .sort((a, b) => b.timestamp - a.timestamp)
       .slice(0, MAX_RESULTS);
   });

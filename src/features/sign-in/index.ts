@@ -1,4 +1,4 @@
-/** Coming in with a key or a recovery phrase. */
+/** Signing in with a private key or recovery phrase. */
 export { default as AuthHeading } from "./AuthHeading.vue";
 export { default as AuthLayout } from "./AuthLayout.vue";
 export { default as LoginForm } from "./LoginForm.vue";

@@ -2,13 +2,13 @@ import { computed, ref } from "vue";
 import type { SecretFault } from "#entities/auth/index";
 import { useTranslator, type TextKey, type TextParameters } from "#shared/i18n/index";
 
-/** The store's refusals, in the user's language. */
-const REFUSALS: Record<string, TextKey | undefined> = {
+/** Texts for the store's errors. */
+const ERROR_TEXTS: Record<string, TextKey | undefined> = {
   "Account already added": "auth.alreadyAdded",
   "Maximum 5 accounts allowed": "auth.tooManyAccounts",
 };
 
-/** A key typed into a form: hands it to `signIn`, and keeps what went wrong. */
+/** State of a form for a private key: passes the key to `signIn`, and returns the error. */
 export function useSecretForm(signIn: (secret: string) => Promise<{ error: string | null; fault?: SecretFault }>) {
   const { t } = useTranslator();
   const secret = ref("");
@@ -20,7 +20,7 @@ export function useSecretForm(signIn: (secret: string) => Promise<{ error: strin
     problem.value = null;
   }
 
-  /** Answers true when the account is signed in. */
+  /** Returns whether the account is signed in. */
   async function submit(): Promise<boolean> {
     if (busy.value) return false;
     problem.value = null;
@@ -31,18 +31,18 @@ export function useSecretForm(signIn: (secret: string) => Promise<{ error: strin
     }
     busy.value = true;
     try {
-      // a phrase takes the browser a moment, in which it draws nothing: first show that something happens
+      // lets the browser render the busy state first, since converting a phrase blocks the page
       await new Promise((resolve) => setTimeout(resolve, 30));
       const { error, fault } = await signIn(typed);
       if (!error) reset();
       else if (secret.value.trim() !== typed)
-        return false; // corrected meanwhile
+        return false; // the user has changed the text meanwhile
       else if (fault) problem.value = [`auth.${fault.kind}`, { ...fault }];
-      else problem.value = [REFUSALS[error] ?? "auth.invalidKey"];
+      else problem.value = [ERROR_TEXTS[error] ?? "auth.invalidKey"];
       return !error;
     } catch (cause) {
       console.error("[sign-in]", cause);
-      problem.value = ["register.networkErrorHint"]; // a part of the application could not be loaded
+      problem.value = ["register.networkErrorHint"]; // for example when code could not be loaded
       return false;
     } finally {
       busy.value = false;

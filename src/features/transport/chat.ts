@@ -1,4 +1,4 @@
-/** The chat follows Tor: it keeps to its server, and hands large files to the shell. */
+/** Connects the chat with Tor: requests use its proxy, and the shell transfers large files. */
 import { watch } from "vue";
 import { onChatStart } from "#entities/auth/index";
 import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";
@@ -7,7 +7,7 @@ import { desktopUpload } from "./desktopUpload";
 import { nativeDownload, nativeUpload } from "./fileTransfer";
 import { torService } from "./tor/torService";
 
-/** Called once, for as long as the page lives. */
+/** Call this once. */
 export function followTor(): void {
   registerNativeUpload(isAndroid ? nativeUpload : desktopUpload);
   registerNativeDownload(nativeDownload);

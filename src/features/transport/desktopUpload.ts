@@ -1,6 +1,6 @@
 /**
- * Large files on the desktop while everything goes through Tor: the web view gives up on whatever a service worker has not
- * answered within 5 minutes, so the page hands them to the shell itself.
+ * Uploads large files through Tor on the desktop. The page passes them to the shell directly, since the web view aborts
+ * requests that a service worker has not answered within 5 minutes.
  */
 import type { NativeUpload } from "#entities/chat/matrix/index";
 import { torIsRequired } from "#shared/native/torChoice";
@@ -9,7 +9,7 @@ import { useTorStore } from "./tor/torStore";
 import { FetchReceiver } from "./worker/fetchReceiver";
 import { EXTENDED_FETCH } from "./worker/messages";
 
-const LIMIT_MS = 3_600_000;
+const UPLOAD_TIMEOUT_MS = 3_600_000;
 
 let fetchByShell: ReturnType<typeof FetchReceiver.init> | undefined;
 
@@ -17,7 +17,7 @@ export const desktopUpload: NativeUpload = {
   isWanted: (size) => size >= NATIVE_TOR_UPLOAD_THRESHOLD_BYTES && torIsRequired() && useTorStore().isReady,
 
   async upload({ blob: body, mimeType, getUploadEndpoint, signal }) {
-    fetchByShell ??= FetchReceiver.init(EXTENDED_FETCH, LIMIT_MS);
+    fetchByShell ??= FetchReceiver.init(EXTENDED_FETCH, UPLOAD_TIMEOUT_MS);
     const { url, authorization } = await getUploadEndpoint();
     const headers = { authorization, "content-type": mimeType };
     const response = await fetchByShell(new Request(url, { method: "POST", headers, body, signal }));

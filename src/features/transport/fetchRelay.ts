@@ -1,13 +1,13 @@
-/** The page between the service worker and the desktop shell, which do not reach each other. */
+/** Forwards messages between the service worker and the desktop shell, which can't communicate directly. */
 import { getFetchBridge } from "#shared/native/fetchBridge";
 import { openChannel } from "./worker/broadcaster";
 import { EXTENDED_FETCH } from "./worker/messages";
 
-const ANSWERS = ["InitialData", "Data", "End", "Error"];
+const RESPONSE_EVENTS = ["InitialData", "Data", "End", "Error"];
 
 export function startFetchRelay(): void {
   const channel = openChannel(EXTENDED_FETCH);
-  /** How to stop listening for a request's answers. */
+  /** For each request, a function that stops listening for responses. */
   const running = new Map<string, () => void>();
 
   function end(id: string): void {
@@ -17,7 +17,7 @@ export function startFetchRelay(): void {
 
   function relay(id: string, request: unknown): void {
     const bridge = getFetchBridge();
-    const subscriptions = ANSWERS.map((name) =>
+    const subscriptions = RESPONSE_EVENTS.map((name) =>
       bridge.on(`FetchBridge:${id}:${name}`, (data) => {
         channel.postMessage({ name, id, ...(name !== "End" && { data }) });
         if (name === "End" || name === "Error") end(id);

@@ -3,7 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 type Listener = (event: { id: string; percent: number }) => void;
 
 const { files, listeners, TorFile } = vi.hoisted(() => ({
-  /** The phone's cache: the pieces of each file, in Base64. */
+  /** The phone's cache with the Base64 pieces of each file. */
   files: new Map<string, string[]>(),
   listeners: new Set<Listener>(),
   TorFile: { upload: vi.fn(), download: vi.fn(), addListener: vi.fn() },
@@ -31,7 +31,7 @@ beforeEach(() => {
 
 const getUploadEndpoint = async () => ({ url: "https://matrix.example/upload", authorization: "Bearer token" });
 
-test("files that leave together keep their bytes and their progress apart, and nothing stays behind", async () => {
+test("parallel uploads keep their data and progress separate, and leave no files", async () => {
   const sent = new Map<string, { size: number; longest: number }>();
   const bothHere = Promise.withResolvers<void>();
   TorFile.upload.mockImplementation(async ({ filePath, mimeType, id }) => {
@@ -59,7 +59,7 @@ test("files that leave together keep their bytes and their progress apart, and n
   expect([files.size, listeners.size]).toEqual([0, 0]);
 });
 
-test("an upload that was cancelled or refused leaves no file", async () => {
+test("a cancelled or failed upload leaves no file", async () => {
   const stop = new AbortController();
   const options = { blob: new Blob(["a"]), mimeType: "", getUploadEndpoint, signal: stop.signal };
   TorFile.upload.mockRejectedValueOnce(new Error("refused"));
@@ -73,7 +73,7 @@ test("an upload that was cancelled or refused leaves no file", async () => {
   expect(() => parseMatrixUploadResponse("{}")).toThrow("Matrix upload response missing content_uri");
 });
 
-test("a downloaded file is read where the phone has put it, and goes from there", async () => {
+test("a downloaded file is read from the phone's storage and then deleted", async () => {
   const filePath = URL.createObjectURL(new Blob(["picture"]));
   files.set(filePath, []);
   TorFile.download.mockResolvedValue({ filePath, mimeType: "image/png" });
@@ -85,7 +85,7 @@ test("a downloaded file is read where the phone has put it, and goes from there"
   await expect(downloadMediaViaTorFile(request)).rejects.toThrow("Failed to read Tor download: 404");
 });
 
-test("on the desktop the page hands the shell a large file itself", async () => {
+test("on the desktop, the page passes large files to the shell directly", async () => {
   const shell = new BroadcastChannel("ExtendedFetch");
   onTestFinished(() => shell.close());
   shell.onmessage = ({ data: { id, data } }) => {

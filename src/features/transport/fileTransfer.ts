@@ -1,6 +1,6 @@
 /**
- * Files of the chat while the Android shell's Tor runs: the shell moves them itself, past the web view, which gives up on
- * long transfers and would hold every file in memory.
+ * Transfers the chat's files through Tor on Android. The shell does it itself, since the web view aborts long transfers and
+ * keeps whole files in memory.
  */
 import { Capacitor } from "@capacitor/core";
 import type {
@@ -15,9 +15,9 @@ import { isAndroid } from "#shared/native/platform";
 import { TorFile } from "#shared/native/torPlugins";
 import { torService } from "./tor/torService";
 
-/** Smaller files take the way of all requests. */
+/** Smaller files are uploaded like other requests. */
 export const NATIVE_TOR_UPLOAD_THRESHOLD_BYTES = 5 * 2 ** 20;
-/** A multiple of 3, so that the pieces' Base64 texts join. */
+/** A multiple of 3, so that the Base64 texts of the pieces can be concatenated. */
 const PIECE_BYTES = 3 * 2 ** 20;
 
 const EXTENSIONS: [inType: RegExp, extension: string][] = [
@@ -41,7 +41,7 @@ export const isTorMediaTransferActive = (): boolean =>
 export const shouldUseNativeTorUpload = (size: number): boolean =>
   size >= NATIVE_TOR_UPLOAD_THRESHOLD_BYTES && isTorMediaTransferActive();
 
-/** The server's answer is the content's address, or the JSON that holds it. */
+/** The server responds with the URL of the content, or with JSON that contains it. */
 export function parseMatrixUploadResponse(answer: string): string {
   const text = answer.trim();
   if (text.startsWith("mxc://")) return text;
@@ -65,7 +65,7 @@ function checkNotCancelled(signal?: AbortSignal): void {
 const listen = (id: string, onPercent: (percent: number) => void) =>
   TorFile.addListener("progress", (event) => event.id === id && onPercent(event.percent));
 
-/** Resolves to the mxc address. A transfer that has begun can't be stopped: its result is dropped. */
+/** Resolves to the mxc URL. A running transfer can't be stopped, so its result is ignored after a cancellation. */
 export async function uploadMediaViaTorFile(options: UploadOptions): Promise<string> {
   const { blob, mimeType, getUploadEndpoint, onProgress, signal } = options;
   checkNotCancelled(signal);
@@ -92,7 +92,7 @@ export async function uploadMediaViaTorFile(options: UploadOptions): Promise<str
   }
 }
 
-/** The phone's own copy goes as soon as it is read: it would outlive the message, and the account. */
+/** Deletes the phone's copy after reading, since it would remain when the message or account is deleted. */
 export async function downloadMediaViaTorFile(
   request: MediaRequest,
   onPercent: (percent: number) => void = () => {},

@@ -1,2 +1,2 @@
-/** How the application's bytes travel where a shell can run Tor. Browsers never load this. */
+/** Sends requests through Tor in the Android and desktop applications. Not loaded in browsers. */
 export { useTorStore } from "./tor/torStore";

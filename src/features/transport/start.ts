@@ -1,6 +1,6 @@
 /**
- * Puts the service worker between the page and the network, and answers its questions. Only shells that can run Tor load
- * this, before anything is sent.
+ * Registers the service worker that sends requests through Tor, and gives it the settings. Loaded before the first request,
+ * and only in shells that can run Tor.
  */
 import type { Pinia } from "pinia";
 import { computed, watch } from "vue";
@@ -31,16 +31,16 @@ import {
   type TransportPolicy,
 } from "./worker/messages";
 
-/** Every build's worker is found by its bytes; the version only tells people who look. */
+/** Only for information: browsers detect a new worker by its content. */
 const APP_VERSION = "dev";
-const CONTROL_LIMIT_MS = 5000;
+const CONTROL_TIMEOUT_MS = 5000;
 const DAEMON_DELAY_MS = 2000;
 
-/** Resolves when nothing can leave past the worker any more, where it matters. Fails when that can't be had on "always". */
+/** Resolves when the worker controls all requests, if Tor is enabled. Rejects if that fails in the mode "always". */
 export async function startTransport(pinia: Pinia): Promise<void> {
   const tor = useTorStore(pinia);
   await tor.init();
-  if (torIsRequired()) refuseOtherWays();
+  if (torIsRequired()) blockDirectConnections();
 
   const policy = computed((): TransportPolicy => ({
     mode: torMode.value,
@@ -59,8 +59,8 @@ export async function startTransport(pinia: Pinia): Promise<void> {
   );
   watch(torIsRequired, (required) => {
     if (!required) return offerReload();
-    refuseOtherWays();
-    if (!navigator.serviceWorker?.controller) location.reload(); // the start does not go on without one
+    blockDirectConnections();
+    if (!navigator.serviceWorker?.controller) location.reload(); // starts again, since the worker is required now
   });
   if (isAndroid) void startDaemon(tor);
 
@@ -94,22 +94,22 @@ function postToWorkers(registration: ServiceWorkerRegistration, name: string, da
   for (const worker of workersOf(registration)) worker.postMessage({ name, data });
 }
 
-/** A new worker takes over before this page asks for anything. When the old one has more to do, it serves for now. */
+/** Waits until the newest worker controls the page. If the old one stays busy, that one is used for now. */
 async function whenControlled(registration: ServiceWorkerRegistration): Promise<void> {
   const { serviceWorker } = navigator;
-  await withTimeout(registration.update(), CONTROL_LIMIT_MS, "Service Worker update").catch((error) =>
+  await withTimeout(registration.update(), CONTROL_TIMEOUT_MS, "Service Worker update").catch((error) =>
     console.warn("[Transport] No newer worker:", error),
   );
   const newest = workersOf(registration)[0];
   if (newest !== registration.active) registration.active?.postMessage({ name: RETIRE });
-  const limit = AbortSignal.timeout(CONTROL_LIMIT_MS);
+  const limit = AbortSignal.timeout(CONTROL_TIMEOUT_MS);
   while (serviceWorker.controller !== newest && !limit.aborted) {
-    // a page that was reloaded by force has no worker until that claims it
+    // after a forced reload, the page has no worker until it is claimed
     if (newest?.state === "activated") newest.postMessage({ name: CLAIM });
     const { promise: change, resolve } = Promise.withResolvers<unknown>();
     serviceWorker.addEventListener("controllerchange", resolve, { once: true });
     newest?.addEventListener("statechange", resolve, { once: true });
-    await Promise.race([change, sleep(CONTROL_LIMIT_MS, limit).catch(() => {})]);
+    await Promise.race([change, sleep(CONTROL_TIMEOUT_MS, limit).catch(() => {})]);
   }
   if (!serviceWorker.controller) throw new Error("The connection through Tor could not be secured");
 }
@@ -122,10 +122,10 @@ function answerWorker(policy: () => TransportPolicy): void {
       isAndroid ? torService.isUseWithTor(url) : !!(await getFetchBridge().invoke(ALT_TRANSPORT_ACTIVE, url)),
     ),
   );
-  if (!isAndroid) runAsLeader("fetch-relay", startFetchRelay); // two windows would send everything twice
+  if (!isAndroid) runAsLeader("fetch-relay", startFetchRelay); // with two windows, each request would be sent twice
 }
 
-/** Behind the first room list: its start takes all that a phone has. */
+/** Waits until the room list is shown, since starting the daemon slows down the phone. */
 async function startDaemon(tor: ReturnType<typeof useTorStore>): Promise<void> {
   await afterAppReady(DAEMON_DELAY_MS);
   if (!tor.isEnabled || torService.proxyPort.value) return;
@@ -133,13 +133,13 @@ async function startDaemon(tor: ReturnType<typeof useTorStore>): Promise<void> {
   torService.initBackground({ mode: torMode.value, bridgeType: toNativeBridgeType(tor.bridgeType) });
 }
 
-// Sockets and frames pass by every service worker. Who opens them asks `torIsRequired`; this is the second net.
+// Service workers don't see sockets and frames. Code that opens them checks `torIsRequired`; this policy blocks the rest.
 
-let isRefusing = false;
+let isBlocking = false;
 
-function refuseOtherWays(): void {
-  if (isRefusing) return;
-  isRefusing = true;
+function blockDirectConnections(): void {
+  if (isBlocking) return;
+  isBlocking = true;
   const frames = settings.directHosts.map((host) => `https://${host} https://*.${host}`).join(" ");
   const meta = document.createElement("meta");
   meta.httpEquiv = "Content-Security-Policy";
@@ -147,7 +147,7 @@ function refuseOtherWays(): void {
   document.head.append(meta);
 }
 
-/** A page can't take its policy back. */
+/** A content security policy can't be removed without a reload. */
 function offerReload(): void {
   const reload = { label: translate("tor.reload"), run: () => location.reload() };
   useToast().toast(translate("tor.reloadHint"), "info", 10_000, reload);

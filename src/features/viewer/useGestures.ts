@@ -1,6 +1,6 @@
 /**
- * What fingers and mouse do to a picture: two fingers or a double tap zoom it, and while it is large it can be moved about.
- * At rest a finger turns the page, or pushes the picture away.
+ * Gestures of the viewer: pinching or a double tap zooms, and dragging moves an enlarged picture. Otherwise a horizontal swipe
+ * shows the next item, and a vertical one closes the viewer.
  */
 import { computed, reactive } from "vue";
 import { pinchDistance, pinchZoom, type Point } from "./pinch";
@@ -10,9 +10,9 @@ const CLOSE_PX = 80;
 const TAP_PX = 10;
 const DOUBLE_TAP_MS = 300;
 const DOUBLE_TAP_SCALE = 2;
-/** Nobody means to zoom by less. */
+/** A smaller zoom is treated as accidental. */
 const MIN_SCALE = 1.05;
-/** At the lower edge of a video: its controls, which are dragged as well. */
+/** Height of a video's controls, where dragging seeks. */
 const CONTROLS_PX = 80;
 
 interface Actions {
@@ -25,7 +25,7 @@ const isOnControls = ({ target, clientY }: PointerEvent) =>
   target instanceof HTMLVideoElement && clientY > target.getBoundingClientRect().bottom - CONTROLS_PX;
 
 export function useGestures({ canZoom, turn, close }: Actions) {
-  /** `x` and `y` are counted before the picture is enlarged. */
+  /** `x` and `y` are in pixels of the picture before scaling. */
   const view = reactive({ scale: 1, x: 0, y: 0 });
   const fingers = new Map<number, Point>();
   let start: Point = { x: 0, y: 0 };
@@ -37,7 +37,7 @@ export function useGestures({ canZoom, turn, close }: Actions) {
 
   const reset = () => void Object.assign(view, { scale: 1, x: 0, y: 0 });
 
-  /** Also when two fingers become one or the other way round. */
+  /** Called whenever the number of fingers changes. */
   function begin(): void {
     const [first, second] = fingers.values();
     swiped = 0;
@@ -56,7 +56,7 @@ export function useGestures({ canZoom, turn, close }: Actions) {
 
   function move({ pointerId, pointerType, buttons, clientX: x, clientY: y }: PointerEvent): void {
     if (!fingers.has(pointerId)) return;
-    if (!buttons) return void fingers.delete(pointerId); // let go outside the window
+    if (!buttons) return void fingers.delete(pointerId); // released outside of the window
     fingers.set(pointerId, { x, y });
     const [first, second] = fingers.values();
     if (second) {
@@ -99,9 +99,9 @@ export function useGestures({ canZoom, turn, close }: Actions) {
     isEnlarged: computed(() => view.scale > 1),
     transform: computed(() => `scale(${view.scale}) translate(${view.x}px, ${view.y}px)`),
     reset,
-    /** For the events of the area that the fingers are on. */
+    /** Listeners for the element that receives the gestures. */
     listeners: { pointerdown: down, pointermove: move, pointerup: up, pointercancel: up },
-    /** For clicks on the picture. */
+    /** Listener for clicks on the picture. */
     tap,
   };
 }

@@ -11,7 +11,7 @@ let app: App;
 const items = shallowRef<DisplayMessage[]>([]);
 const current = ref<string>();
 
-/** Not sent yet, so its file is here. */
+/** Not sent yet, so the file is available locally. */
 async function picture(name: string): Promise<DisplayMessage> {
   const canvas = new OffscreenCanvas(300, 200);
   canvas.getContext("2d")!.fillRect(0, 0, 300, 200);
@@ -60,7 +60,7 @@ function swipe(x: number, y = 0): void {
 }
 const scale = () => new DOMMatrix(getComputedStyle(document.querySelector("[role=dialog] img")!).transform).a;
 
-test("arrow keys turn the pages as far as there are any; Escape closes and gives the focus back", async () => {
+test("arrow keys show the next items, and Escape closes the viewer and restores the focus", async () => {
   await expect.element(shown("three")).toBeVisible();
   await expect.element(page.getByText("3 / 5")).toBeVisible();
   await expect.element(photo).toBeVisible();
@@ -73,7 +73,7 @@ test("arrow keys turn the pages as far as there are any; Escape closes and gives
   await expect.element(page.getByRole("button", { name: "Open" })).toHaveFocus();
 });
 
-test("the keys go on working when the button that was pressed last is gone", async () => {
+test("keys still work after the last clicked button has disappeared", async () => {
   await page.getByRole("button", { name: "Next" }).click();
   await page.getByRole("button", { name: "Next" }).click();
   await expect.element(shown("five")).toBeVisible();
@@ -81,7 +81,7 @@ test("the keys go on working when the button that was pressed last is gone", asy
   await expect.element(shown("four")).toBeVisible();
 });
 
-test("messages that come and go do not change the picture; it closes when its own is deleted", async () => {
+test("other new and deleted messages don't change the picture, and deleting its message closes the viewer", async () => {
   await expect.element(shown("three")).toBeVisible();
   items.value = items.value.slice(1);
   await expect.element(page.getByText("2 / 4")).toBeVisible();
@@ -91,7 +91,7 @@ test("messages that come and go do not change the picture; it closes when its ow
   expect(current.value).toBeUndefined();
 });
 
-test("a finger turns the page or pushes the picture away", async () => {
+test("swiping sideways shows the next item, and swiping vertically closes the viewer", async () => {
   swipe(50);
   swipe(0, 70);
   await expect.element(shown("three")).toBeVisible();
@@ -103,7 +103,7 @@ test("a finger turns the page or pushes the picture away", async () => {
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
 });
 
-test("two fingers enlarge between 1 and 4, and then one moves the picture", async () => {
+test("pinching zooms up to 4 times, and dragging moves the enlarged picture", async () => {
   await expect.element(photo).toBeVisible();
   const spread = (from: number, to: number) => {
     touch("down", { x: 100, y: 200 });
@@ -124,7 +124,7 @@ test("two fingers enlarge between 1 and 4, and then one moves the picture", asyn
   await expect.poll(scale).toBeCloseTo(1.2);
 });
 
-test("a double tap enlarges, and another one goes back", async () => {
+test("a double tap zooms in, and another one zooms out", async () => {
   await expect.element(photo).toBeVisible();
   const tapAt = (time: number) => {
     const click = new MouseEvent("click", { bubbles: true });

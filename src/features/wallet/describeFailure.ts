@@ -8,6 +8,6 @@ const texts: Record<string, TextKey> = {
   actions_stillOpen: "wallet.stillOpen",
 };
 
-/** What the user is told when the queue of chain actions refuses a transfer with this code. */
+/** The text for an error code of the transaction queue. */
 export const describeFailure = (code: unknown, otherwise: TextKey): TextKey =>
   texts[String(code)] ?? refusalKey(code) ?? otherwise;

@@ -1,10 +1,10 @@
-/** What a message says of coins is believed only where the chain says so too. */
+/** The amount in a message counts only if the chain confirms it. */
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { incoming, ME, openTestDatabase, PEER, ROOM } from "#entities/chat/db/testSetup";
 import type { TransferInfo } from "#entities/chat/types";
 import type { PaidTransaction } from "#entities/platform/wallet/index";
-import { followTransfers, judgeTransfer } from "./followTransfers";
+import { followTransfers, checkTransferClaim } from "./followTransfers";
 
 vi.mock("#shared/lib/page/connectivity", () => ({ onNetworkChange: () => () => {} }));
 
@@ -14,7 +14,7 @@ const TX = "ab".repeat(32);
 
 let database: ReturnType<typeof openTestDatabase>;
 let stop = () => {};
-/** What the nodes know. */
+/** Transactions that the nodes know. */
 let chain: Record<string, PaidTransaction | "unclear">;
 const find = vi.fn(async (txId: string) => chain[txId] ?? null);
 
@@ -60,15 +60,20 @@ const shown = async (eventId: string) => (await database.messages.getByEventId(e
 
 test.each<[string, Partial<TransferInfo>, PaidTransaction | undefined, Partial<TransferInfo>]>([
   ["a payment", {}, payment(5), { proof: "mined" }],
-  ["one that waits for its block", {}, { ...payment(5), isMined: false }, { proof: "seen" }],
-  ["one whose receiver has paid the fee", {}, payment(4.998), { proof: "mined", amount: 4.998 }],
-  ["units, as an earlier version has stored it", { amount: 5 * COIN }, payment(5), { proof: "mined", amount: 5 }],
-  ["nothing", {}, undefined, { proof: "missing" }],
-  ["less than it says", {}, payment(1), { proof: "missing" }],
-  ["coins for somebody else", { to: "PCara" }, payment(5, "PCara"), { proof: "missing" }],
-  ["the payment of somebody else", {}, payment(5, ME, "PCara"), { proof: "missing" }],
+  ["a payment that is not mined yet", {}, { ...payment(5), isMined: false }, { proof: "seen" }],
+  ["a payment whose receiver pays the fee", {}, payment(4.998), { proof: "mined", amount: 4.998 }],
+  [
+    "an amount in units, as stored by an earlier version",
+    { amount: 5 * COIN },
+    payment(5),
+    { proof: "mined", amount: 5 },
+  ],
+  ["an unknown transaction", {}, undefined, { proof: "missing" }],
+  ["more than was paid", {}, payment(1), { proof: "missing" }],
+  ["a payment to another person", { to: "PCara" }, payment(5, "PCara"), { proof: "missing" }],
+  ["another person's payment", {}, payment(5, ME, "PCara"), { proof: "missing" }],
   ["the sender's own change", { to: PEER }, payment(5, PEER), { proof: "missing" }],
-  ["a payment whose inputs name nobody", {}, { ...payment(5), payers: [""] }, { proof: "missing" }],
+  ["a payment without a known payer", {}, { ...payment(5), payers: [""] }, { proof: "missing" }],
   [
     "a payment of last night, after hours without a connection",
     {},
@@ -76,7 +81,7 @@ test.each<[string, Partial<TransferInfo>, PaidTransaction | undefined, Partial<T
     { proof: "mined" },
   ],
   ["a negative amount", { amount: -5 }, payment(5), { proof: "missing" }],
-])("a message that tells of %s", async (_case, claimed, found, expected) => {
+])("a message about %s", async (_case, claimed, found, expected) => {
   if (found) chain[TX] = found;
   const id = await claim(claimed);
   follow();
@@ -86,7 +91,7 @@ test.each<[string, Partial<TransferInfo>, PaidTransaction | undefined, Partial<T
   expect(lastMessagePreview).toBe(proof === "missing" ? "[missing transfer]" : `${amount} NUVOT`);
 });
 
-test("without a network, and while a new one spreads, it is said to be looked for", async () => {
+test("a transfer shows as being checked while it is new or there is no connection", async () => {
   const id = await claim({}, 0);
   find.mockRejectedValueOnce(new TypeError("Failed to fetch"));
   follow();
@@ -95,7 +100,7 @@ test("without a network, and while a new one spreads, it is said to be looked fo
   expect((await database.rooms.getRoom(ROOM))!.lastMessagePreview).toBe("[transfer]");
 });
 
-test("an own payment that no node knows may still come from another device, for a month", async () => {
+test("the user's own unknown payment is not reported as missing for a month, since another device may broadcast it", async () => {
   const ids = [await claim({}, HOUR, ME), await claim({ txId: "cd".repeat(32) }, 31 * 24 * HOUR, ME)];
   follow();
   await expect.poll(async () => (await shown(ids[1])).proof).toBe("missing");
@@ -106,17 +111,17 @@ test.each([true, false])(
   "a payment of which one node alone tells is said to be just that, unless it's an own one (%s)",
   (isOwn) => {
     const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: 0 };
-    const { proof } = judgeTransfer(claimed, { ...payment(5), isSure: false, isMined: false }, { isOwn });
+    const { proof } = checkTransferClaim(claimed, { ...payment(5), isSure: false, isMined: false }, { isOwn });
     expect(proof).toBe(isOwn ? "seen" : "told");
   },
 );
 
-test("a transaction counts for the first message that tells of it, wherever the others stand", async () => {
+test("a transaction counts only for the first message about it, also across chats", async () => {
   chain[TX] = payment(5);
   const second = await claim({}, HOUR);
   follow();
   await expect.poll(async () => (await shown(second)).proof).toBe("mined");
-  const first = await claim({}, 2 * HOUR); // comes later, with the history
+  const first = await claim({}, 2 * HOUR); // loaded later, with the history
   const third = await claim({}, 0);
   await expect
     .poll(async () => Promise.all([first, second, third].map(async (id) => (await shown(id)).proof)))
@@ -126,7 +131,7 @@ test("a transaction counts for the first message that tells of it, wherever the 
 test.each([
   ["deleted", undefined],
   ["deleted without a trace", PEER],
-])("coins whose message was %s can't be shown again by another one", async (_case, withoutTraceBy) => {
+])("a payment whose message was %s can't be claimed by another one", async (_case, withoutTraceBy) => {
   chain[TX] = payment(5);
   const first = await claim({ message: "The first half" }, HOUR);
   follow();
@@ -137,7 +142,7 @@ test.each([
   expect(JSON.stringify(await database.db.messages.toArray())).not.toContain("The first half");
 });
 
-test("of a message that got out twice, the copy that stays counts", async () => {
+test("if a message was sent twice, the remaining copy counts", async () => {
   chain[TX] = payment(5);
   const [first, second] = [await claim({}, HOUR), await claim({}, 0)];
   follow();
@@ -146,15 +151,15 @@ test("of a message that got out twice, the copy that stays counts", async () => 
   await expect.poll(async () => (await shown(second)).proof).toBe("mined");
 });
 
-test("old coins aren't said to be paid with a message of today, unless it's an own one", () => {
+test("a new message can't claim an old payment, unless it is the user's own", () => {
   const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: Date.now() };
   const proofs = [false, true].map(
-    (isOwn) => judgeTransfer(claimed, payment(5, ME, PEER, 8 * 24 * HOUR), { isOwn }).proof,
+    (isOwn) => checkTransferClaim(claimed, payment(5, ME, PEER, 8 * 24 * HOUR), { isOwn }).proof,
   );
   expect(proofs).toEqual([undefined, "mined"]);
 });
 
-test("while nodes disagree, a payment is said to be looked for", async () => {
+test("a payment shows as being checked while nodes disagree", async () => {
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   chain[TX] = { ...payment(5), isMined: false };
   const id = await claim();
@@ -165,7 +170,7 @@ test("while nodes disagree, a payment is said to be looked for", async () => {
   await expect.poll(async () => (await shown(id)).proof).toBeUndefined();
 });
 
-test("a payment that the network loses is no longer said to be sent", async () => {
+test("a payment that the network has dropped no longer shows as sent", async () => {
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   chain[TX] = { ...payment(5), isMined: false };
   const id = await claim();
@@ -176,7 +181,7 @@ test("a payment that the network loses is no longer said to be sent", async () =
   await expect.poll(async () => (await shown(id)).proof).toBe("missing");
 });
 
-test("many are asked for one after another, each once", async () => {
+test("transactions are requested one after the other, each once", async () => {
   let [asked, atOnce] = [0, 0];
   find.mockImplementation(async () => {
     atOnce = Math.max(atOnce, ++asked);

@@ -1,6 +1,6 @@
 /**
- * Finds out whether the coins that messages tell of were paid. One transaction is asked for after another, the newest
- * message's first, and again until it stands in a block.
+ * Checks on the chain whether the transfers in messages were paid. The transactions are requested one after the other, the
+ * newest first, and repeatedly until they are mined.
  */
 import { liveQuery } from "dexie";
 import { isDeletedMessage } from "#entities/chat/db/index";
@@ -14,57 +14,63 @@ import { Timers } from "#shared/lib/async/timers";
 
 type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
 
-const FIRST_PAUSE_MS = 5000;
-/** About as often as blocks come. */
+const FIRST_DELAY_MS = 5000;
+/** About the time between two blocks. */
 const MAX_DELAY_MS = 60_000;
-/** Of what no node knows. */
-const LONGEST_PAUSE_FOR_MISSING_MS = 3_600_000;
-/** A transaction takes its time to reach all nodes. */
-const SPREADS_WITHIN_MS = 2 * 60_000;
-/** So long the device that has sent it hands it to the nodes again: who would pay again now might pay twice. */
-const ARRIVES_WITHIN_MS = 30 * 24 * 3_600_000;
-/** A message may have waited for a connection, but tells of new coins only. */
-const TOLD_WITHIN_MS = 7 * 24 * 3_600_000;
-/** The newest; an older one takes its turn once one of these is settled. */
-const FOLLOWED_AT_ONCE = 100;
-/** Older clients name the amount before the fee that the receiver has paid. */
+/** For transactions that no node knows. */
+const MAX_MISSING_DELAY_MS = 3_600_000;
+/** A new transaction needs this time to reach all nodes. */
+const PROPAGATION_MS = 2 * 60_000;
+/**
+ * The sending device broadcasts a transaction again during this time. Until then a missing payment is not reported, so that
+ * nobody pays twice.
+ */
+const REBROADCAST_PERIOD_MS = 30 * 24 * 3_600_000;
+/**
+ * A message may be sent this long after its payment. With an older payment it could claim coins that were paid for
+ * something else.
+ */
+const MAX_MESSAGE_DELAY_MS = 7 * 24 * 3_600_000;
+/** Older transfers follow once some of these are settled. */
+const MAX_FOLLOWED = 100;
+/** Older clients send the amount without subtracting the fee that the receiver pays. */
 const MAX_FEE = 0.0999 * UNITS_PER_COIN;
 
 export interface Writer {
-  /** This account, here or on another device. */
+  /** The message was written by this account. */
   isOwn: boolean;
-  /** The only one who can have been paid, where there is but one. */
+  /** The only possible receiver, in a chat of two. */
   payee?: string;
 }
 
-export function judgeTransfer(
+export function checkTransferClaim(
   { transferInfo, timestamp }: Pick<LocalMessage, "transferInfo" | "timestamp">,
   found: PaidTransaction | "unclear" | null,
   { isOwn, payee }: Writer,
 ): Partial<TransferInfo> {
   const { from, to, amount } = transferInfo!;
   const age = serverNow() - timestamp;
-  if (!found && !(isOwn && age < ARRIVES_WITHIN_MS)) return age > SPREADS_WITHIN_MS ? { proof: "missing" } : {};
-  if (!found || found === "unclear") return age > SPREADS_WITHIN_MS ? { proof: undefined } : {};
+  if (!found && !(isOwn && age < REBROADCAST_PERIOD_MS)) return age > PROPAGATION_MS ? { proof: "missing" } : {};
+  if (!found || found === "unclear") return age > PROPAGATION_MS ? { proof: undefined } : {};
   const paid = found.paidTo(to);
   const inCoins = Math.round(amount * UNITS_PER_COIN);
-  // earlier versions have stored some large amounts in units
+  // earlier versions stored some large amounts in the smallest unit
   const claimed = amount > 1000 && inCoins > paid + MAX_FEE ? amount : inCoins;
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + MAX_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
-  if (!isOwn && timestamp - found.signedAt > TOLD_WITHIN_MS) return { proof: undefined };
+  if (!isOwn && timestamp - found.signedAt > MAX_MESSAGE_DELAY_MS) return { proof: undefined };
   const proof = found.isMined ? "mined" : found.isSure || isOwn ? "seen" : "told";
   return { proof, amount: Math.min(claimed, paid) / UNITS_PER_COIN };
 }
 
 interface OpenTransfer {
   txId: string;
-  /** Changes when another message tells of it. */
+  /** Changes when another message refers to the same transaction. */
   key: string;
 }
 
-/** Transactions of which something is left to find out. */
-function openIn(rows: readonly LocalMessage[]): OpenTransfer[] {
+/** Transactions that are not mined yet, or have an unchecked message. */
+function openTransfersIn(rows: readonly LocalMessage[]): OpenTransfer[] {
   const byTxId = new Map<string, LocalMessage[]>();
   for (const row of rows) {
     const { txId } = row.transferInfo!;
@@ -77,10 +83,10 @@ function openIn(rows: readonly LocalMessage[]): OpenTransfer[] {
   return [...byTxId]
     .filter(([, messages]) => isOpen(messages))
     .map(([txId, { length }]) => ({ txId, key: `${txId}:${length}` }))
-    .slice(0, FOLLOWED_AT_ONCE);
+    .slice(0, MAX_FOLLOWED);
 }
 
-/** Ends with the returned function. */
+/** Returns a function that stops it. */
 export function followTransfers(
   { db, messages, eventWriter }: Kit,
   find: (txId: string) => Promise<PaidTransaction | "unclear" | null>,
@@ -90,30 +96,30 @@ export function followTransfers(
   let open: OpenTransfer[] = [];
   let isWorking = false;
   let isEnded = false;
-  /** When each is asked for again, and how long the pause was. */
-  const pauses = new Map<string, { until: number; ms: number }>();
-  const dueAt = ({ key }: OpenTransfer) => pauses.get(key)?.until ?? 0;
+  /** Time of the next request for each transaction, and the last delay, which is doubled. */
+  const delays = new Map<string, { until: number; ms: number }>();
+  const dueAt = ({ key }: OpenTransfer) => delays.get(key)?.until ?? 0;
 
-  async function prove({ txId, key }: OpenTransfer): Promise<void> {
-    let longest = MAX_DELAY_MS;
+  async function check({ txId, key }: OpenTransfer): Promise<void> {
+    let maxDelay = MAX_DELAY_MS;
     try {
       const found = await find(txId);
       if (isEnded) return;
-      if (!found) longest = LONGEST_PAUSE_FOR_MISSING_MS;
-      else if (found !== "unclear" && found.isMined) longest = Infinity;
-      await eventWriter.writeTransferProof(txId, (row) => judgeTransfer(row, found, writerOf(row)));
+      if (!found) maxDelay = MAX_MISSING_DELAY_MS;
+      else if (found !== "unclear" && found.isMined) maxDelay = Infinity;
+      await eventWriter.writeTransferProof(txId, (row) => checkTransferClaim(row, found, writerOf(row)));
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }
-    const ms = longest === Infinity ? longest : Math.min((pauses.get(key)?.ms ?? FIRST_PAUSE_MS / 2) * 2, longest);
-    pauses.set(key, { until: Date.now() + ms, ms });
+    const ms = maxDelay === Infinity ? maxDelay : Math.min((delays.get(key)?.ms ?? FIRST_DELAY_MS / 2) * 2, maxDelay);
+    delays.set(key, { until: Date.now() + ms, ms });
   }
 
   async function work(): Promise<void> {
     if (isWorking) return;
     isWorking = true;
     let next: OpenTransfer | undefined;
-    while (!isEnded && (next = open.find((transfer) => dueAt(transfer) <= Date.now()))) await prove(next);
+    while (!isEnded && (next = open.find((transfer) => dueAt(transfer) <= Date.now()))) await check(next);
     isWorking = false;
     const soonest = Math.min(...open.map(dueAt));
     if (soonest < Infinity) timers.start("next", soonest - Date.now(), () => void work());
@@ -122,7 +128,7 @@ export function followTransfers(
   function start(): void {
     const rows = liveQuery(() => messages.getTransfers()).subscribe({
       next(transfers) {
-        open = openIn(transfers);
+        open = openTransfersIn(transfers);
         void work();
       },
       error: (error) => isEnded || console.warn("[wallet] transfers not followed:", error),
@@ -134,16 +140,16 @@ export function followTransfers(
     };
   }
   let stop = () => {};
-  const stepBack = runAsLeader(`transfers in ${db.name}`, start, { stop: () => stop() });
-  const ignoreNetwork = onNetworkChange(({ connected }) => {
+  const resign = runAsLeader(`transfers in ${db.name}`, start, { stop: () => stop() });
+  const stopNetworkEvents = onNetworkChange(({ connected }) => {
     if (!connected) return;
-    pauses.clear();
+    delays.clear();
     void work();
   });
   return () => {
     isEnded = true;
-    stepBack();
-    ignoreNetwork();
+    resign();
+    stopNetworkEvents();
     stop();
     timers.end();
   };

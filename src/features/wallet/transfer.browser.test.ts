@@ -43,7 +43,7 @@ const sent = { id: "1", to: BORIS, amount: 200_000_000, wasBroadcast: true, isCa
 const amount = page.getByRole("textbox", { name: "Amount" });
 const button = (name: string) => page.getByRole("button", { name });
 
-test("what it shows is sent, after a press on Send only", async () => {
+test("exactly the shown offer is sent, and only by clicking 'Send'", async () => {
   await amount.fill("1,5");
   await userEvent.keyboard("{Enter}");
   await expect.element(page.getByText("1.50234567 NUVOT")).toBeVisible();
@@ -66,7 +66,7 @@ test.each([
   ["actions_totalAmountSmaller_amount_fee", "5", "Not enough for the network fee"],
   ["actions_totalAmountSmaller_amount_fee", "6", "Insufficient balance"],
   ["actions_amountTooSmall", "0.000001", "too small"],
-])("where only another amount helps (%s, %s), that stands at the amount", async (code, text, words) => {
+])("the error %s for the amount %s is shown at the amount", async (code, text, words) => {
   wallet.units = 500_000_000;
   reckon.mockRejectedValueOnce(code);
   await amount.fill(text);
@@ -75,7 +75,7 @@ test.each([
   expect(button("Retry").query()).toBeNull();
 });
 
-test("the fee of another amount is forgotten, also when it comes late", async () => {
+test("a fee is discarded when the amount changes, also if it arrives later", async () => {
   let answer = () => {};
   const late = new Promise<void>((resolve) => (answer = resolve));
   reckon.mockImplementationOnce(async (to, delivered) => {
@@ -90,7 +90,7 @@ test("the fee of another amount is forgotten, also when it comes late", async ()
   await expect.element(button("Send")).toBeDisabled();
 });
 
-test("who is paid has the name of the chain, whatever others call that address", async () => {
+test("the receiver is shown with the name from the chain", async () => {
   app.runWithContext(useChatStore).localAliases = new Map([ANNA, BORIS].map((address) => [address, "Cara"]));
   for (const address of [ANNA, BORIS]) useUserStore().setUser(address, { address, name: address.slice(1, 5) } as never);
   await expect.element(page.getByRole("dialog")).toHaveTextContent(`Anna${ANNA}`);
@@ -98,7 +98,7 @@ test("who is paid has the name of the chain, whatever others call that address",
   await expect.element(page.getByRole("status")).toHaveTextContent("to Bori.");
 });
 
-test("while a transfer is open there is no other", async () => {
+test("no other transfer is possible while the outcome of one is unknown", async () => {
   wallet.openTransfer = sent;
   await expect.element(page.getByRole("status")).toHaveTextContent("2 NUVOT");
   expect(amount.query()).toBeNull();
@@ -114,7 +114,7 @@ test("while a transfer is open there is no other", async () => {
   await expect.poll(() => isShown.value).toBe(false);
 });
 
-test("it closes when another person would be paid", async () => {
+test("the dialog closes when the receiver changes", async () => {
   await amount.fill("1");
   receiver.value = BORIS;
   await expect.poll(() => isShown.value).toBe(false);

@@ -4,10 +4,10 @@ import { useTranslator } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { useToast } from "#shared/lib/page/toast";
 
-/** Most answers come too soon for anybody to see that the balance was asked for. */
-const VISIBLE_MS = 500;
+/** The loading state is shown at least this long, since most responses are too fast to be noticed. */
+const MIN_LOADING_MS = 500;
 
-/** For buttons that show the balance and ask for it anew. */
+/** For buttons that show and refresh the balance. */
 export function useBalance() {
   const wallet = useWalletStore();
   const { t } = useTranslator();
@@ -16,7 +16,7 @@ export function useBalance() {
 
   async function refresh(): Promise<void> {
     isPressed.value = true;
-    await Promise.all([wallet.refresh(), sleep(VISIBLE_MS)]);
+    await Promise.all([wallet.refresh(), sleep(MIN_LOADING_MS)]);
     isPressed.value = false;
     if (wallet.status === "error") toast(t("register.networkErrorHint"), "error");
   }

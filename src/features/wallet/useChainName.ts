@@ -3,8 +3,8 @@ import { loadPlatform } from "#entities/platform/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 
 /**
- * Who gets coins is named as on the chain, where a name belongs to one account. None while the platform's proxies
- * differ.
+ * The receiver's name on the chain, where each name belongs to one account. Undefined while the platform's proxies return
+ * different names.
  */
 export function useChainName(address: string): ComputedRef<string | undefined> {
   const profiles = useUserStore();

@@ -8,13 +8,13 @@ import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 import { followTransfers } from "./followTransfers";
 
-/** So long it is told that something has ended as its sender wished. */
-const WISHED_MS = 5000;
+/** How long the notice about a cancelled transfer is shown. */
+const CANCELLED_SHOWN_MS = 5000;
 
 /**
- * What accompanies the account's coins on every page. It keeps the balance fresh, and tells of coins that went out, also when
- * that was found out only after a lost answer or a reload: the receiver by a message where there is a conversation, and the
- * sender by a notice where that conversation isn't open. It also looks whether the coins that messages tell of were paid.
+ * Runs while an account is active. Refreshes the balance, checks the transfers in messages, and announces sent transfers: to
+ * the receiver by a message, and to the user by a toast if that conversation is not open. This also works when the outcome
+ * is known only after a lost response or a reload.
  */
 export function useWallet(): void {
   const wallet = useWalletStore();
@@ -22,7 +22,7 @@ export function useWallet(): void {
   const { t } = useTranslator();
   const { toast, lastingToast } = useToast();
   onScopeDispose(onChainActivity(wallet.refreshSoon));
-  const begun = new Set<string>();
+  const announced = new Set<string>();
 
   const writerOf = ({ roomId, senderId }: LocalMessage) => {
     const isOwn = senderId === chat.accountAddress;
@@ -35,14 +35,14 @@ export function useWallet(): void {
     { immediate: true },
   );
 
-  async function tell({ id, txId, to, amount, card, acknowledge }: SentTransfer): Promise<void> {
-    begun.add(id);
+  async function announce({ id, txId, to, amount, card, acknowledge }: SentTransfer): Promise<void> {
+    announced.add(id);
     const { roomId, note } = card;
     try {
       if (roomId) await sendTransferMessage({ id, roomId, txId, to, amount: amount / 10 ** 8, note });
     } catch (error) {
       console.error("[wallet] transfer message not stored:", error);
-      return void begun.delete(id); // tried again with the next news of the chain
+      return void announced.delete(id); // retried when the list changes again
     }
     acknowledge();
     if (!roomId || roomId !== chat.activeRoomId) toast(t("wallet.sent", { amount: formatUnits(amount) }), "success");
@@ -50,17 +50,17 @@ export function useWallet(): void {
 
   watch(
     [() => wallet.unannouncedTransfers, () => chat.chatDbKitRef],
-    ([untold, kit]) => kit && untold.filter(({ id }) => !begun.has(id)).forEach(tell),
+    ([transfers, kit]) => kit && transfers.filter(({ id }) => !announced.has(id)).forEach(announce),
     { immediate: true },
   );
   watch(
     () => wallet.failedTransfer,
     (transfer, _, onCleanup) => {
       if (!transfer) return;
-      const words = t("wallet.notSent", { amount: formatUnits(transfer.amount) });
+      const text = t("wallet.notSent", { amount: formatUnits(transfer.amount) });
       const { isCalledOff, acknowledge } = transfer;
-      onCleanup(lastingToast(words, isCalledOff ? "info" : "error", { label: t("wallet.close"), run: acknowledge }));
-      if (isCalledOff) setTimeout(acknowledge, WISHED_MS);
+      onCleanup(lastingToast(text, isCalledOff ? "info" : "error", { label: t("wallet.close"), run: acknowledge }));
+      if (isCalledOff) setTimeout(acknowledge, CANCELLED_SHOWN_MS);
     },
     { immediate: true },
   );

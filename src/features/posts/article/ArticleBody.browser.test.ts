@@ -21,7 +21,7 @@ function show(message: string): HTMLElement {
 const article = (...blocks: [type: string, data: object][]) =>
   JSON.stringify({ blocks: blocks.map(([type, data]) => ({ type, data })) });
 
-test("whatever its author wrote, an article shows its pictures, runs nothing and covers nothing", async () => {
+test("an article shows its pictures, but can't run scripts or cover the page", async () => {
   const HOST = "evil.example";
   const cover = `style="position:fixed;inset:0" class="scrim"`;
   const hostile = [
@@ -63,14 +63,14 @@ test("whatever its author wrote, an article shows its pictures, runs nothing and
   expect("ran" in globalThis).toBe(false);
 });
 
-test("a text whose tags are never closed stays small", async () => {
+test("unclosed tags don't multiply the elements", async () => {
   const tags = Array.from({ length: 1000 }, (_, i) => `<b class=${i}>`).join("");
   const place = show(article(["paragraph", { text: `<p>${tags}</p>${"<p>x".repeat(1000)} 1 < 2 <!-- no --> end` }]));
   await expect.element(page.getByText("1 < 2  end")).toBeVisible();
   expect(place.querySelectorAll("*").length).toBeLessThan(2000);
 });
 
-test("links open outside the messenger, in articles and in plain texts", async () => {
+test("links in articles and plain texts open outside of the application", async () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   show(article(["paragraph", { text: `<a HREF="HTTPS://boats.example/north" target="_self">boats</a>` }]));
   await page.getByRole("link", { name: "boats" }).click();

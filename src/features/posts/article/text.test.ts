@@ -4,7 +4,7 @@ import { articlePreviewText, articleText, truncateText } from "./text";
 
 const article = (...blocks: object[]) => JSON.stringify({ blocks });
 
-test("an article as plain text", () => {
+test("an article is converted to plain text", () => {
   const message = article(
     { type: "header", data: { text: "<script>if (a<b) run()</script >One &amp;lt; <b>two</b>", level: 1 } },
     { type: "paragraph", data: { text: "line<br>line" } },
@@ -25,18 +25,18 @@ test("an article as plain text", () => {
 test.each([
   ["a bare line break", `{"blocks":[{"type":"paragraph","data":{"text":"one\ntwo"}}]}`, "one\ntwo"],
   ["bare quotes", `{"blocks":[{"type":"paragraph","data":{"text":"so "he" said \\"no\\""}}]}`, 'so "he" said "no"'],
-])("an article with %s in it is still one", (_, message, text) => {
+])("an article with %s in its JSON is repaired", (_, message, text) => {
   expect(articleText(message)).toBe(text);
 });
 
-test("a text that is nothing but open tags is read at once", () => {
+test("a text full of unclosed tags is processed quickly", () => {
   for (const tag of ["<", "<br", "<script>"]) {
     const text = tag.repeat(1_000_000);
     expect(articlePreviewText(article({ type: "paragraph", data: { text } }), 9).length).toBeLessThan(13);
   }
 });
 
-test("other texts stay as they are", () => {
+test("other texts are unchanged", () => {
   for (const text of ["", "words", "{words}", '{"blocks":5}', "{} <b>"]) {
     expect(parseArticle(text)).toBeUndefined();
     expect(articleText(text)).toBe(text);

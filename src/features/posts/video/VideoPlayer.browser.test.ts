@@ -10,7 +10,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("a video shows its picture, plays on a press, and can be seen elsewhere", async () => {
+test("a video shows its picture, plays after a click, and has a link to its page", async () => {
   const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(Response.json({ previewPath: "/previews/1a2b.jpg" }));
   const place = document.body.appendChild(document.createElement("div"));
   app = createApp(() => h(VideoPlayer, { url: "peertube://tube.example/1a2b" })).use(createPinia());

@@ -40,7 +40,7 @@ function show(urls: string[], rest: object = {}): void {
   app.mount(place);
 }
 
-test("a phone plays the file itself, one at a time, and goes on where it was left", async () => {
+test("a phone plays the file itself, one at a time, and restores the position", async () => {
   await page.viewport(390, 844);
   files = [URL.createObjectURL(new Blob([sound(60)], { type: "audio/wav" }))];
   show(URLS);
@@ -63,7 +63,7 @@ test("a phone plays the file itself, one at a time, and goes on where it was lef
   expect(videoPositions().load()).toEqual({});
 });
 
-test("a file that fails is tried three times more, ever later, before the service's own player comes", async () => {
+test("a failing file is retried three times with growing delays before the service's player is embedded", async () => {
   const waited: number[] = [];
   const real = setTimeout;
   vi.spyOn(window, "setTimeout").mockImplementation(((run: () => void, ms = 0) => {
@@ -77,14 +77,14 @@ test("a file that fails is tried three times more, ever later, before the servic
   expect(waited).toEqual([1000, 3000, 6000]);
 });
 
-test("in a card a press opens the post", async () => {
+test("clicking a video in a card opens the post", async () => {
   show(URLS.slice(0, 1), { inline: true, onExpand: expand });
   await page.getByRole("button", { name: "Play" }).click();
   expect(expand).toHaveBeenCalledOnce();
   expect(videos()).toEqual([]);
 });
 
-test("where everything must go through Tor, no player comes that would go around it", async () => {
+test("no external player is embedded if Tor is required", async () => {
   storeTorMode("always");
   onTestFinished(() => storeTorMode("neveruse"));
   files = [];

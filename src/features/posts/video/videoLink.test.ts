@@ -25,7 +25,7 @@ test.each([
   [[480, 1080], 480],
   [[1080, 360], 1080],
   [[undefined, 2160], undefined],
-])("of the resolutions %j a phone takes %s", (resolutions, chosen) => {
+])("from the resolutions %j a phone selects %s", (resolutions, chosen) => {
   const files = resolutions.map((id) => ({ fileUrl: `https://tube.example/${id}`, resolution: { id } }));
   expect(pickPeerTubeFile([{ fileUrl: "" }, ...files])).toBe(`https://tube.example/${chosen}`);
 });

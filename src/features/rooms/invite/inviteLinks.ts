@@ -1,10 +1,10 @@
 import { serverUrl, settings } from "#shared/config/settings";
 
-/** Brings a new user here; the platform then knows who has invited them. */
+/** Link for inviting new users. It contains the address of the user who invites. */
 export const invitationLink = (address: string) =>
   `${serverUrl(settings.appSite)}/invite/?ref=${encodeURIComponent(address)}`;
 
-/** Sites and the mail program, with text and link filled in. */
+/** Links for sharing on other sites and by e-mail. */
 export function shareTargets(plainLink: string, plainText: string): { label: string; url: string }[] {
   const [link, text] = [plainLink, plainText].map(encodeURIComponent);
   const { telegram, whatsapp, x, facebook } = settings.shareSites;

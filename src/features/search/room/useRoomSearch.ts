@@ -1,6 +1,6 @@
 /**
- * Finds the messages of a room that hold a text, or were written by one person. What is stored is searched first, then what
- * the home server still has; the hit that is being read stays the current one, whatever is found besides.
+ * Searches the messages of a room by text or sender: first the stored ones, then older ones that are loaded from the home
+ * server. Further results don't change the current one.
  */
 import { watchDebounced } from "@vueuse/core";
 import { computed, onScopeDispose, ref, shallowRef, triggerRef, watch } from "vue";
@@ -10,7 +10,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { fold } from "#shared/lib/text/format";
 
-const PAUSE_MS = 250;
+const TYPING_PAUSE_MS = 250;
 const MAX_LISTED = 50;
 
 export interface Hit {
@@ -19,14 +19,14 @@ export interface Hit {
   id: string;
   senderId: string;
   timestamp: number;
-  /** As searches compare it. */
+  /** Normalized for comparing. */
   text: string;
 }
 
 const newestFirst = (a: Hit, b: Hit) => b.timestamp - a.timestamp || b.localId - a.localId;
 
-/** Most come in order, so that there is nothing to sort. */
-function join(list: Hit[], added: Hit[]): void {
+/** Adds hits to the sorted list. Mostly they follow its end, and no sorting is needed. */
+function addHits(list: Hit[], added: Hit[]): void {
   const isNext = !list.length || !added.length || newestFirst(list.at(-1)!, added[0]) < 0;
   list.push(...added);
   if (!isNext) list.sort(newestFirst);
@@ -35,27 +35,28 @@ function join(list: Hit[], added: Hit[]): void {
 export function useRoomSearch(roomId: string, show: (id: string) => void) {
   const chat = useChatStore();
   const { db } = chat.chatDbKitRef!;
-  const ending = new AbortController();
-  onScopeDispose(() => ending.abort());
+  const closing = new AbortController();
+  onScopeDispose(() => closing.abort());
 
-  /** As typed, and as of the last pause. */
+  /** The typed text, and the debounced text that is searched. */
   const text = ref("");
   const query = ref("");
   const sender = ref<string>();
-  const wanted = computed(() => fold(query.value.trim()));
-  const isWanted = computed(() => !!wanted.value || !!sender.value);
+  const searchedText = computed(() => fold(query.value.trim()));
+  const isActive = computed(() => !!searchedText.value || !!sender.value);
 
-  /** All messages read so far, and those of them that fit; both the newest first. */
-  const known: Hit[] = [];
+  /** All messages read so far, and the matching ones, both newest first. */
+  const allMessages: Hit[] = [];
   const hits = shallowRef<Hit[]>([]);
   const current = shallowRef<Hit>();
   const isSearching = ref(false);
   const hasFailed = ref(false);
-  /** The oldest time from which something was loaded. */
+  /** Time of the oldest loaded message. */
   const reached = ref(Infinity);
 
-  const fits = (message: Hit) =>
-    (!sender.value || message.senderId === sender.value) && (!wanted.value || message.text.includes(wanted.value));
+  const isMatch = (message: Hit) =>
+    (!sender.value || message.senderId === sender.value) &&
+    (!searchedText.value || message.text.includes(searchedText.value));
 
   function toHits(rows: readonly LocalMessage[]): Hit[] {
     return localToMessages(rows).flatMap((message, i) => {
@@ -66,47 +67,47 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     });
   }
 
-  function go(hit: Hit): void {
+  function showHit(hit: Hit): void {
     current.value = hit;
     show(hit.id);
   }
 
-  function take(rows: readonly LocalMessage[]): void {
+  function addRows(rows: readonly LocalMessage[]): void {
     const added = toHits(rows).sort(newestFirst);
-    join(known, added);
-    const found = isWanted.value ? added.filter(fits) : [];
+    addHits(allMessages, added);
+    const found = isActive.value ? added.filter(isMatch) : [];
     if (!found.length) return;
-    join(hits.value, found);
+    addHits(hits.value, found);
     triggerRef(hits);
-    if (!current.value) go(hits.value[0]);
+    if (!current.value) showHit(hits.value[0]);
   }
 
   function search(): void {
-    hits.value = isWanted.value ? known.filter(fits) : [];
+    hits.value = isActive.value ? allMessages.filter(isMatch) : [];
   }
 
-  /** What is stored from the first search on: it has just arrived, or was loaded. */
+  /** Id of the last row that was read. Rows after it were stored since the search began. */
   let newestRead: number | undefined;
   const isStarted = ref(false);
   const readAdded = () => db.messages.where(":id").above(newestRead!).toArray();
-  function takeAdded(rows: readonly LocalMessage[]): void {
+  function addNewRows(rows: readonly LocalMessage[]): void {
     const added = rows.filter(({ localId }) => localId! > newestRead!);
     if (!added.length) return;
     newestRead = added.at(-1)!.localId!;
     const here = added.filter((row) => row.roomId === roomId);
     reached.value = Math.min(reached.value, ...here.map(({ timestamp }) => timestamp));
-    take(here);
+    addRows(here);
   }
   const { data: arrived } = useLiveQuery<LocalMessage[]>(() => (isStarted.value ? readAdded() : []), [isStarted], []);
-  watch(arrived, takeAdded, { flush: "sync" });
+  watch(arrived, addNewRows, { flush: "sync" });
 
   let isStoredRead = false;
   async function readStored(): Promise<void> {
     const newest = (newestRead ??= Number((await db.messages.toCollection().lastKey()) ?? 0));
     isStarted.value = true;
     for await (const rows of readNewestFirst(db, roomId, chat.storedRoomMap.get(roomId)?.clearedAtTs)) {
-      if (ending.signal.aborted) return;
-      take(rows.filter(({ localId }) => localId! <= newest));
+      if (closing.signal.aborted) return;
+      addRows(rows.filter(({ localId }) => localId! <= newest));
     }
     isStoredRead = true;
   }
@@ -116,25 +117,25 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     hasFailed.value = false;
     try {
       if (!isStoredRead) await readStored();
-      await chat.loadAllMessages(roomId, ending.signal);
-      if (!ending.signal.aborted) takeAdded(await readAdded());
+      await chat.loadAllMessages(roomId, closing.signal);
+      if (!closing.signal.aborted) addNewRows(await readAdded());
     } catch (error) {
-      if (ending.signal.aborted) return;
+      if (closing.signal.aborted) return;
       console.warn("[search] history not loaded:", roomId, error);
       hasFailed.value = true;
     }
     isSearching.value = false;
   }
 
-  watchDebounced(text, (typed) => (query.value = typed), { debounce: PAUSE_MS });
-  watch([wanted, sender], () => {
+  watchDebounced(text, (typed) => (query.value = typed), { debounce: TYPING_PAUSE_MS });
+  watch([searchedText, sender], () => {
     current.value = undefined;
     search();
-    if (hits.value.length) go(hits.value[0]);
-    if (isWanted.value && !isStarted.value && !isSearching.value) void start();
+    if (hits.value.length) showHit(hits.value[0]);
+    if (isActive.value && !isStarted.value && !isSearching.value) void start();
   });
 
-  /** The first hits as they are now: messages are edited and deleted meanwhile. */
+  /** Current versions of the first hits, which may have been edited or deleted. */
   const listedIds = computed(() => hits.value.slice(0, MAX_LISTED).map(({ localId }) => localId));
   const { data: listed } = useLiveQuery<LocalMessage[]>(
     async () => (await db.messages.bulkGet(listedIds.value)).filter((row) => row !== undefined),
@@ -144,7 +145,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
   watch(listed, (rows) => {
     const fitting = new Set(
       toHits(rows)
-        .filter(fits)
+        .filter(isMatch)
         .map(({ localId }) => localId),
     );
     const gone = new Set(rows.map(({ localId }) => localId!).filter((id) => !fitting.has(id)));
@@ -154,17 +155,17 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
 
   function step(by: number): void {
     const { length } = hits.value;
-    if (length) go(hits.value[(hits.value.indexOf(current.value!) + by + length) % length]);
+    if (length) showHit(hits.value[(hits.value.indexOf(current.value!) + by + length) % length]);
   }
 
   return {
     text,
     query,
     sender,
-    isWanted,
+    isActive,
     hits,
-    listed: computed(() => (isWanted.value ? localToMessages(listed.value) : [])),
-    /** Counted from the oldest hit, which is 1; 0 when the current one is gone. */
+    listed: computed(() => (isActive.value ? localToMessages(listed.value) : [])),
+    /** Counted from the oldest hit, which is 1. It is 0 if the current one was deleted. */
     position: computed(() => (hits.value.length - hits.value.indexOf(current.value!)) % (hits.value.length + 1)),
     isSearching,
     hasFailed,
@@ -172,7 +173,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     retry: start,
     goToOlder: () => step(1),
     goToNewer: () => step(-1),
-    goTo: (id: string) => go(hits.value.find((hit) => hit.id === id)!),
+    goTo: (id: string) => showHit(hits.value.find((hit) => hit.id === id)!),
     chooseSender(address?: string) {
       sender.value = address;
       query.value = text.value;

@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TorMode } from "#shared/native/torChoice";
 
-/** The daemon, as the phone shell lends it. */
+/** A fake of the Android shell's daemon. */
 const daemon = vi.hoisted(() => ({
   addListener: vi.fn(),
   startDaemon: vi.fn(),
@@ -62,7 +62,7 @@ test.each([
   },
 );
 
-test("switched on later, the daemon tells its port; one that is ready too late is not used", async () => {
+test("enabling Tor later uses the daemon's port, and a daemon that is ready after disabling is ignored", async () => {
   const { torService } = await import("./torService");
   const started = Promise.withResolvers<{ proxyPort: number }>();
   daemon.startDaemon.mockResolvedValueOnce({ proxyPort: 4000 }).mockReturnValue(started.promise);
@@ -97,7 +97,7 @@ test.each([
   tor.stopTorMonitoring();
 });
 
-test("a choice that the shell refuses stays, says so, and is tried again once the network is back", async () => {
+test("settings that the shell refuses are kept, reported, and applied again after a reconnection", async () => {
   await (await import("#shared/i18n/dictionaries")).loadTexts("en");
   const tor = await openStore();
   daemon.configure.mockRejectedValue(new Error("refused"));

@@ -1,4 +1,4 @@
-/** Who runs Tor: the daemon of the Android shell, or the desktop shell itself. */
+/** Common interface to the Tor daemon on Android and to the desktop shell, which runs its own Tor. */
 import { useEventListener, useIntervalFn } from "@vueuse/core";
 import { watch } from "vue";
 import { withTimeout } from "#shared/lib/async/timeout";
@@ -21,17 +21,20 @@ export interface TorChoice {
 }
 
 interface TorHost {
-  /** Hands the choice on. Fails when the host refuses it. */
+  /** Applies the settings. Rejects if the host refuses them. */
   configure(mode: TorMode, bridge: TorBridgeType): Promise<void>;
-  /** What the host has kept by itself. */
+  /** The settings that the host has stored. */
   readChoice(): Promise<TorChoice>;
-  /** Tells how Tor is, now and at each change, until the scope around the call ends. The result asks the host anew. */
+  /**
+   * Reports the status now and at each change until the current effect scope ends. Returns a function that requests it
+   * again.
+   */
   follow(show: (status: TorStatus, info: string) => void): () => void;
 }
 
-const POLL_MS = 2000;
-/** A shell that does not answer must not keep the application from starting. */
-const ANSWER_LIMIT_MS = 2000;
+const POLL_INTERVAL_MS = 2000;
+/** An unresponsive shell must not block the start of the application. */
+const RESPONSE_TIMEOUT_MS = 2000;
 
 function statusOf(state: DaemonState | "NEVER", progress: number): TorStatus {
   if (state === "RUNNING") return progress >= 100 ? "started" : "running";
@@ -45,25 +48,25 @@ const daemon: TorHost = {
   },
 
   async readChoice() {
-    const { mode, bridgeType } = await withTimeout(torService.getSettings(), ANSWER_LIMIT_MS, "Tor settings");
+    const { mode, bridgeType } = await withTimeout(torService.getSettings(), RESPONSE_TIMEOUT_MS, "Tor settings");
     const bridge = fromNativeBridgeType(bridgeType);
     const needsBridge = mode !== "neveruse" && bridge === "none" && shouldAutoEnableSnowflake(documentLanguage());
     return { mode, bridge: needsBridge ? "snowflake" : bridge };
   },
 
   follow(show) {
-    const tell = (state: DaemonState | "NEVER", progress: number) =>
+    const report = (state: DaemonState | "NEVER", progress: number) =>
       show(statusOf(state, progress), progress > 0 && progress < 100 ? `Bootstrapped ${progress}%` : "");
-    // events tell of every change; a page that starts anew or comes back may have missed some
-    const ask = () =>
+    // a page that was reloaded or hidden may have missed events
+    const requestStatus = () =>
       Tor.getStatus().then(
-        ({ state, progress }) => tell(state, progress),
+        ({ state, progress }) => report(state, progress),
         () => {},
       );
-    watch([torService.state, torService.progress], ([state, progress]) => tell(state, progress));
-    useEventListener(document, "visibilitychange", () => document.visibilityState === "visible" && ask());
-    void ask();
-    return ask;
+    watch([torService.state, torService.progress], ([state, progress]) => report(state, progress));
+    useEventListener(document, "visibilitychange", () => document.visibilityState === "visible" && requestStatus());
+    void requestStatus();
+    return requestStatus;
   },
 };
 
@@ -76,23 +79,23 @@ const desktop: TorHost = {
   },
 
   async readChoice() {
-    const told = await askDesktop();
-    if (!told?.settingsPersisted || !told.mode) return {};
-    const { mode, useSnowFlake2 } = told;
+    const stored = await askDesktop();
+    if (!stored?.settingsPersisted || !stored.mode) return {};
+    const { mode, useSnowFlake2 } = stored;
     return { mode, ...(typeof useSnowFlake2 === "boolean" && { bridge: useSnowFlake2 ? "snowflake" : "none" }) };
   },
 
   follow(show) {
-    const tell = (told?: DesktopTorStatus) => told && show(told.status, told.info ?? "");
-    getDesktopBridge()?.onTorStatus?.(tell);
-    const ask = () => askDesktop().then(tell, () => {});
-    useIntervalFn(ask, POLL_MS);
-    return ask;
+    const report = (current?: DesktopTorStatus) => current && show(current.status, current.info ?? "");
+    getDesktopBridge()?.onTorStatus?.(report);
+    const requestStatus = () => askDesktop().then(report, () => {});
+    useIntervalFn(requestStatus, POLL_INTERVAL_MS);
+    return requestStatus;
   },
 };
 
 const askDesktop = async () =>
-  await withTimeout(Promise.resolve(getDesktopBridge()?.torGetStatus?.()), ANSWER_LIMIT_MS, "Tor status");
+  await withTimeout(Promise.resolve(getDesktopBridge()?.torGetStatus?.()), RESPONSE_TIMEOUT_MS, "Tor status");
 
-/** Of this page; only for hosts that are able to run Tor. */
+/** Only for shells that can run Tor. */
 export const torHost: TorHost = isAndroid ? daemon : desktop;

@@ -1,6 +1,6 @@
 /**
- * The Tor daemon of the Android shell: starts, changes and stops it, and tells how it is. Elsewhere there is none, and
- * nothing here waits for one. The desktop shell runs its own Tor.
+ * Starts, configures and stops the Tor daemon of the Android shell, and reports its state. On other platforms these functions
+ * do nothing. The desktop shell runs its own Tor.
  */
 import { computed, readonly, ref } from "vue";
 import { isAndroid, isIOS } from "#shared/native/platform";
@@ -15,15 +15,15 @@ export interface DaemonChoice {
 
 export interface ExitCheck {
   isTor: boolean;
-  /** The address that the outside sees. */
+  /** The public IP address. */
   ip: string;
   error?: string;
 }
 
-const TICK_MS = 2000;
-const START_LIMIT_MS = 120_000;
-/** Without any progress, once there was some. Snowflake looks for volunteers first. */
-const STALL_LIMIT_MS = { NONE: 25_000, SNOWFLAKE: 60_000 };
+const CHECK_INTERVAL_MS = 2000;
+const START_TIMEOUT_MS = 120_000;
+/** Time without progress after which the start fails. Snowflake needs longer to find a proxy. */
+const STALL_TIMEOUT_MS = { NONE: 25_000, SNOWFLAKE: 60_000 };
 
 const isReady = ref(false);
 const progress = ref(0);
@@ -36,7 +36,7 @@ const matrixBaseUrl = computed(() =>
   isAndroid && isReady.value && proxyPort.value ? `http://${TOR_HTTP_PROXY_HOST}:${proxyPort.value}` : "",
 );
 
-function choose(choice: DaemonChoice): void {
+function setChoice(choice: DaemonChoice): void {
   mode.value = choice.mode;
   bridgeType.value = choice.bridgeType ?? bridgeType.value;
 }
@@ -57,21 +57,21 @@ async function ensureListeners(): Promise<void> {
 
 async function startDaemon(): Promise<void> {
   const { proxyPort: port } = await Tor.startDaemon({ mode: mode.value, bridgeType: bridgeType.value });
-  if (mode.value === "neveruse") return; // switched off meanwhile
+  if (mode.value === "neveruse") return; // disabled meanwhile
   proxyPort.value = port;
   isReady.value = true;
 }
 
-function forgetDaemon(): void {
+function clearDaemon(): void {
   isReady.value = false;
   proxyPort.value = 0;
 }
 
-/** Resolves when the daemon is ready, by its own word or by its state; fails when its start leads nowhere. */
-async function startWatched(): Promise<void> {
+/** Resolves when the daemon is ready. Rejects after a timeout or when the progress stalls. */
+async function startWithTimeout(): Promise<void> {
   await ensureListeners();
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  const stallLimit = STALL_LIMIT_MS[bridgeType.value];
+  const stallLimit = STALL_TIMEOUT_MS[bridgeType.value];
   const start = Date.now();
   let best = 0;
   let lastRise = start;
@@ -80,10 +80,10 @@ async function startWatched(): Promise<void> {
     const percent = progress.value;
     if (isReady.value) return resolve();
     if (percent > best) [best, lastRise] = [percent, now];
-    if (now - start > START_LIMIT_MS) reject(new Error(`Tor init timed out after 120s (bootstrap at ${percent}%)`));
+    if (now - start > START_TIMEOUT_MS) reject(new Error(`Tor init timed out after 120s (bootstrap at ${percent}%)`));
     else if (now - lastRise > stallLimit && percent > 0 && percent < 100)
       reject(new Error(`Tor bootstrap stalled at ${percent}% (no progress for ${stallLimit / 1000}s)`));
-  }, TICK_MS);
+  }, CHECK_INTERVAL_MS);
   startDaemon().then(resolve, reject);
   await promise.finally(() => clearInterval(timer));
 }
@@ -97,33 +97,33 @@ export const torService = {
   bridgeType: readonly(bridgeType),
   proxyPort: readonly(proxyPort),
 
-  /** Of the local proxy; empty while there is none. */
+  /** URL of the local proxy, or empty. */
   get matrixBaseUrl(): string {
     return matrixBaseUrl.value;
   },
 
   ensureListeners,
 
-  /** Resolves when the daemon is ready, or stopped where the mode asks for that. */
+  /** Resolves when the daemon is ready, or stopped in the mode "neveruse". */
   async init(mode: TorMode = "always", bridgeType: NativeBridgeType = "NONE"): Promise<void> {
     if (!isAndroid) return torService.initBackground({ mode });
-    choose({ mode, bridgeType });
+    setChoice({ mode, bridgeType });
     await ensureListeners();
     if (mode !== "neveruse") return startDaemon();
     await Tor.stopDaemon();
-    forgetDaemon();
+    clearDaemon();
   },
 
-  /** Starts the daemon without anybody waiting: `isReady` and `initFailed` tell how it went. */
+  /** Starts the daemon without waiting. `isReady` and `initFailed` show the result. */
   initBackground(choice: DaemonChoice): void {
     if (!isAndroid) {
       isReady.value = true;
       if (isIOS) state.value = "NEVER";
       return;
     }
-    choose(choice);
+    setChoice(choice);
     initFailed.value = false;
-    startWatched().then(
+    startWithTimeout().then(
       () => console.info("[TOR] Background init succeeded bridge=", bridgeType.value),
       (error: Error) => {
         console.warn("[TOR] Background init failed:", error.message);
@@ -132,26 +132,26 @@ export const torService = {
     );
   },
 
-  /** Hands a new choice to the daemon, and starts it when it does not run yet: only the start tells the port. */
+  /** Applies new settings, and starts the daemon if it is not running, since only the start returns the port. */
   async reconfigure(choice: DaemonChoice): Promise<void> {
     if (!isAndroid) return;
-    choose(choice);
+    setChoice(choice);
     await Tor.configure({ mode: mode.value, bridgeType: bridgeType.value });
-    if (mode.value === "neveruse") forgetDaemon();
+    if (mode.value === "neveruse") clearDaemon();
     else if (!proxyPort.value) {
       initFailed.value = false;
-      await startWatched();
+      await startWithTimeout();
     }
   },
 
   async stop(): Promise<void> {
     if (!isAndroid) return;
     await Tor.stopDaemon();
-    forgetDaemon();
+    clearDaemon();
     mode.value = "neveruse";
   },
 
-  /** What the daemon was last told. */
+  /** The daemon's current settings. */
   async getSettings(): Promise<Required<DaemonChoice> & { isReady: boolean }> {
     if (!isAndroid) return { mode: "neveruse", bridgeType: "NONE", isReady: false };
     const settings = await Tor.getSettings();
@@ -162,7 +162,7 @@ export const torService = {
     return { mode: mode.value, bridgeType: bridgeType.value, isReady: isReady.value };
   },
 
-  /** Whether the daemon would send the address through Tor; never while it can't. */
+  /** Whether the daemon would send a request to this URL through Tor. False while it is not ready. */
   async isUseWithTor(url: string): Promise<boolean> {
     if (!matrixBaseUrl.value || mode.value === "neveruse") return false;
     return await Tor.isUseWithTor({ url }).then(
@@ -171,7 +171,7 @@ export const torService = {
     );
   },
 
-  /** Asks the outside through the daemon. */
+  /** Checks the connection with an external service through Tor. */
   async verify(): Promise<ExitCheck> {
     if (isIOS) return { isTor: false, ip: "", error: "tor_disabled_on_ios" };
     const nothing = { isTor: false, ip: "" };

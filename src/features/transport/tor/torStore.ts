@@ -1,4 +1,4 @@
-/** The store "tor": the person's choice, and how Tor is. */
+/** The store "tor" with the user's settings and the status of Tor. */
 import { defineStore } from "pinia";
 import { computed, effectScope, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { translate } from "#shared/i18n/index";
@@ -14,8 +14,8 @@ import { torHost, type TorChoice } from "./torHost";
 import { torService, type ExitCheck } from "./torService";
 import { useTraffic } from "./traffic";
 
-/** From the daemon's word that it is connected to the first look from outside. */
-const SETTLING_MS = 3000;
+/** Delay between the daemon's connection and the first check of the public address. */
+const VERIFY_DELAY_MS = 3000;
 
 export const useTorStore = defineStore("tor", () => {
   const storedBridge = useStoredValue<TorBridgeType>("tor_bridge_type", "none");
@@ -24,7 +24,9 @@ export const useTorStore = defineStore("tor", () => {
   const info = ref("");
   const verifyResult = shallowRef<ExitCheck | null>(null);
   const isVerifying = ref(false);
-  /** What the host has taken. Until that is the person's choice, it may still send directly what we hand it. */
+  /**
+   * The mode that the host has applied. While it differs from the user's choice, the host may still send requests directly.
+   */
   const acceptedMode = ref<TorMode>();
   const traffic = useTraffic();
 
@@ -37,7 +39,7 @@ export const useTorStore = defineStore("tor", () => {
     if (status.value === "failed") return "failed";
     return isConnected.value && !isVerifying.value ? "on" : "loading";
   });
-  /** Whether requests can go through Tor. An old desktop shell does not tell how its Tor is. */
+  /** Whether requests can be sent through Tor. Old desktop shells don't report their status. */
   const isReady = computed(() => {
     if (isAndroid) return torService.matrixBaseUrl !== "";
     return isAccepted() && (isConnected.value || !getDesktopBridge()?.torGetStatus);
@@ -60,21 +62,21 @@ export const useTorStore = defineStore("tor", () => {
     useToast().toast(text, "error", 8000);
   }
 
-  let lastHandedOver: TorMode | undefined;
-  let askHost = () => {};
+  let lastAppliedMode: TorMode | undefined;
+  let requestStatus = () => {};
 
-  /** The stored choice stays when the host refuses it: what must not leave directly then does not leave. */
-  async function handOver(): Promise<void> {
+  /** If the host refuses the settings, the user's choice stays: requests that need Tor are blocked then. */
+  async function applyToHost(): Promise<void> {
     if (!isTorCapable) return;
-    const mode = (lastHandedOver = torMode.value);
+    const mode = (lastAppliedMode = torMode.value);
     acceptedMode.value = undefined;
     verifyResult.value = null;
     show(isEnabled.value ? "running" : "stopped");
     try {
       await torHost.configure(mode, bridgeType.value);
-      if (mode !== torMode.value) return; // another choice has followed
+      if (mode !== torMode.value) return; // the user has changed the mode meanwhile
       acceptedMode.value = mode;
-      askHost();
+      requestStatus();
     } catch (error) {
       console.warn("[TOR] The choice was refused:", error);
       if (isEnabled.value && mode === torMode.value) announceFailure();
@@ -85,18 +87,18 @@ export const useTorStore = defineStore("tor", () => {
     const bridge = resolveBridgeOnEnable(torMode.value, mode, bridgeType.value, documentLanguage());
     storeTorMode(mode);
     storeBridge(bridge);
-    await handOver();
+    await applyToHost();
   }
 
   async function setBridgeType(bridge: TorBridgeType): Promise<void> {
     storeBridge(bridge);
-    if (isEnabled.value) await handOver();
+    if (isEnabled.value) await applyToHost();
   }
 
   const toggle = () => setMode(isEnabled.value ? "neveruse" : "auto");
   const toggleSnowflake = () => setBridgeType(isSnowflakeEnabled.value ? "none" : "snowflake");
 
-  /** Runs the exit check; only the Android shell has one. */
+  /** Checks the public address. Only supported by the Android shell. */
   async function verify(tries = 3, pauseMs = 3000): Promise<void> {
     if (!isAndroid) return;
     isVerifying.value = true;
@@ -114,41 +116,43 @@ export const useTorStore = defineStore("tor", () => {
 
   const monitoring = effectScope(true);
 
-  /** What the host has kept counts, but only the person takes "always" back. */
-  function adopt({ mode, bridge }: TorChoice): void {
+  /** Takes over the host's stored settings, except that only the user can change the mode "always". */
+  function adoptSettings({ mode, bridge }: TorChoice): void {
     if (mode && torMode.value !== "always") storeTorMode(mode);
     if (bridge) storeBridge(bridge);
   }
 
-  /** Never fails: without word from its shell the application starts all the same, and the mode decides what leaves. */
+  /**
+   * Never rejects: the application also starts with an unresponsive shell, and the mode decides which requests are allowed.
+   */
   async function init(): Promise<void> {
     if (!isTorCapable) return;
     traffic.follow();
     try {
-      adopt(await torHost.readChoice());
+      adoptSettings(await torHost.readChoice());
     } catch (error) {
       console.warn("[TOR] The shell does not tell its settings:", error);
       if (isEnabled.value) show("failed");
     }
     monitoring.run(() => {
-      askHost = torHost.follow((next, text) => {
+      requestStatus = torHost.follow((next, text) => {
         if (!isEnabled.value || (!isAndroid && !isAccepted())) return;
-        if (next !== "stopped" || status.value !== "failed") show(next, text); // a start that failed has stopped, too
+        if (next !== "stopped" || status.value !== "failed") show(next, text); // after a failed start the host also reports "stopped"
       });
       onScopeDispose(
         onNetworkChange(({ connected }) => {
-          if (connected && isEnabled.value && status.value === "failed") void handOver();
+          if (connected && isEnabled.value && status.value === "failed") void applyToHost();
         }),
       );
-      watch(torMode, (mode) => mode !== lastHandedOver && handOver()); // chosen in another window
+      watch(torMode, (mode) => mode !== lastAppliedMode && applyToHost()); // changed in another window
       watch(torService.initFailed, (failed) => failed && announceFailure());
       watch(isConnected, (connected, _, onCleanup) => {
         if (!connected || !isAndroid) return;
-        const timer = setTimeout(() => !isVerifying.value && verify(3, 5000), SETTLING_MS);
+        const timer = setTimeout(() => !isVerifying.value && verify(3, 5000), VERIFY_DELAY_MS);
         onCleanup(() => clearTimeout(timer));
       });
     });
-    if (!isAndroid) void handOver(); // the phone's daemon starts later, with the choice
+    if (!isAndroid) void applyToHost(); // the phone's daemon gets the settings when it starts
   }
 
   function stopTorMonitoring(): void {

@@ -1,4 +1,4 @@
-/** How much went through Tor and how much directly, as the service worker tells. */
+/** The amount of data sent through Tor and directly, as reported by the service worker. */
 import { ref } from "vue";
 import { Timers } from "#shared/lib/async/timers";
 import { INITIAL_TRAFFIC_COUNTERS } from "#shared/native/torRules";

@@ -7,7 +7,7 @@ function join(): Broadcaster {
   return one;
 }
 
-test("listeners hear what others send, each as often as it wants to", async () => {
+test("listeners receive messages from others, once or repeatedly", async () => {
   const [here, there] = [join(), join()];
   const heard: string[] = [];
   const first = here.on("news", () => heard.push("first"));
@@ -16,13 +16,13 @@ test("listeners hear what others send, each as often as it wants to", async () =
   there.send("news");
   await expect.poll(() => heard).toEqual(["first", "second", "once"]);
   here.remove("news", first);
-  expect(here.on("news", (text) => heard.push(`${text}`))).toBe(3); // no id is given twice
+  expect(here.on("news", (text) => heard.push(`${text}`))).toBe(3); // ids are not reused
   here.send("news", "own");
   there.send("news", "theirs");
   await expect.poll(() => heard.slice(3)).toEqual(["second", "theirs"]);
 });
 
-test("the first answer counts, a failure answers with nothing, and silence ends after 2 s", async () => {
+test("a request resolves to the first response, or to undefined after an error or 2 s", async () => {
   const [here, there, third] = [join(), join(), join()];
   vi.spyOn(console, "warn").mockReturnValue();
   there.handle("double", (n: number) => n * 2);
@@ -31,7 +31,7 @@ test("the first answer counts, a failure answers with nothing, and silence ends 
     throw new Error("no");
   });
   expect(await Promise.all([here.invoke("double", 4), here.invoke("double", 5)])).toEqual([8, 10]);
-  vi.useFakeTimers(); // silence does not end by itself now
+  vi.useFakeTimers(); // the timeout doesn't end by itself now
   expect(await here.invoke("fail")).toBeUndefined();
   const silence = here.invoke("nobody");
   vi.advanceTimersByTime(2000);
@@ -39,7 +39,7 @@ test("the first answer counts, a failure answers with nothing, and silence ends 
   vi.useRealTimers();
 });
 
-test("page and worker of different versions understand each other", async () => {
+test("the format of messages is compatible with other versions", async () => {
   const page = join();
   page.handle("AltTransportActive", (url: string) => url === "https://a.example/");
   const worker = new BroadcastChannel(expect.getState().currentTestName!);

@@ -1,6 +1,6 @@
 /**
- * Named messages over one broadcast channel: they reach every other window and worker of the application. A request names
- * its answer: "NAME" with an id is answered by "NAME_result[ID]".
+ * Sends named messages to all other windows and workers over a broadcast channel. A request "NAME" with an id is answered by
+ * a message "NAME_result[ID]".
  */
 type Listener = (data: never) => void;
 
@@ -9,11 +9,11 @@ interface Message {
   data?: unknown;
 }
 
-const ANSWER_LIMIT_MS = 2000;
+const RESPONSE_TIMEOUT_MS = 2000;
 
 const resultName = (name: string, id: string) => `${name}_result[${id}]`;
 
-/** Where the host has no broadcast channels, nothing is heard and nothing is sent. */
+/** Replacement for hosts without broadcast channels, which does nothing. */
 export class StubBroadcastChannel {
   onmessage: ((event: MessageEvent<Message>) => void) | null = null;
 
@@ -34,7 +34,7 @@ export class Broadcaster {
   private readonly channel: BroadcastChannel | StubBroadcastChannel;
   private readonly listeners = new Map<string, Map<number, Listener>>();
   private readonly nextIds = new Map<string, number>();
-  /** Of requests that wait for an answer, by the name that it will have. */
+  /** Pending requests by the name of their response. */
   private readonly waiting = new Map<string, (answer: unknown) => void>();
 
   constructor(name: string) {
@@ -80,7 +80,7 @@ export class Broadcaster {
     this.channel.postMessage({ name, data });
   }
 
-  /** Answers every request of the name. A failure answers with nothing, so that nobody waits for it. */
+  /** Answers all requests with this name. After an error the response is empty, so that the sender doesn't wait. */
   handle<T>(name: string, answer: (data: T) => unknown): number {
     return this.on(name, this.answerer(name, answer));
   }
@@ -98,7 +98,7 @@ export class Broadcaster {
     };
   }
 
-  /** The first answer, or nothing when there is none within 2 s. */
+  /** Resolves to the first response, or to undefined after a timeout. */
   invoke<T>(name: string, data?: unknown): Promise<T | undefined> {
     return new Promise((resolve) => {
       const id = this.generateId();
@@ -108,7 +108,7 @@ export class Broadcaster {
         this.waiting.delete(result);
         resolve(answer as T | undefined);
       };
-      const timer = setTimeout(end, ANSWER_LIMIT_MS);
+      const timer = setTimeout(end, RESPONSE_TIMEOUT_MS);
       this.waiting.set(result, end);
       this.send(name, { id, data });
     });

@@ -3,7 +3,7 @@ import { FetchReceiver } from "./fetchReceiver";
 
 type Message = { name: string; id: string; data?: Record<string, unknown> };
 
-/** The page's side. */
+/** The page's end of the channel. */
 let page: BroadcastChannel;
 let received: Message[];
 let relay: ReturnType<typeof FetchReceiver.init>;
@@ -18,7 +18,7 @@ afterEach(() => page.close());
 
 const bytes = (text: string) => new TextEncoder().encode(text).buffer;
 
-/** Fetches, and tells the page's answers to the request once it has arrived. */
+/** Fetches, and sends the given responses when the request has arrived. */
 async function fetchWith(answers: Omit<Message, "id">[], request = new Request("https://a.example/film")) {
   const response = relay(request);
   response.catch(() => {});
@@ -27,7 +27,7 @@ async function fetchWith(answers: Omit<Message, "id">[], request = new Request("
   return response;
 }
 
-test("the answer comes with its head, and its body follows in order", async () => {
+test("the response resolves with its headers, and the body follows in order", async () => {
   const request = new Request("https://a.example/", { method: "POST", body: "question", headers: { "x-a": "b" } });
   const head = { name: "InitialData", data: { status: 201, headers: { "content-type": "text/plain" } } };
   const response = await fetchWith([head], request);
@@ -45,7 +45,7 @@ test("the answer comes with its head, and its body follows in order", async () =
   expect(await response.text()).toBe("one two three");
 });
 
-test("an answer without a body is complete with its head", async () => {
+test("a response without a body is complete with its headers", async () => {
   const response = await fetchWith([{ name: "InitialData", data: { status: 204 } }]);
   expect(response.body).toBeNull();
   expect(received[0].data).not.toHaveProperty("body");
@@ -54,14 +54,14 @@ test("an answer without a body is complete with its head", async () => {
 const head = { name: "InitialData", data: { status: 200 } };
 const error = { name: "Error", data: { message: "cut" } };
 
-test("a failure before the head rejects, one after it breaks the body", async () => {
+test("an error before the headers rejects, and a later one aborts the body", async () => {
   await expect(fetchWith([error])).rejects.toEqual({ message: "cut" });
   received = [];
   const response = await fetchWith([head, { name: "Data", data: bytes("beginning") as never }, error]);
   await expect(response.text()).rejects.toEqual({ message: "cut" });
 });
 
-test("a head that no response can have rejects and ends the request; so does silence, and who stops reading", async () => {
+test("an invalid status, a timeout and cancelled reading end the request", async () => {
   await expect(fetchWith([{ name: "InitialData", data: { status: 700 } }])).rejects.toThrow(RangeError);
   await expect.poll(() => received.map(({ name }) => name)).toEqual(["Request", "Abort"]);
 

@@ -1,45 +1,45 @@
 /**
- * The desktop shell fetches through Tor what the service worker hands it: the request goes as a message to the page, and the
- * answer comes back in pieces, first its head ("InitialData"), then its body ("Data", "End"), or an "Error" at any point.
+ * Sends the service worker's requests to the desktop shell, which fetches them through Tor. The page forwards the messages.
+ * The response arrives in parts: status and headers ("InitialData"), the body ("Data", "End"), or an "Error" at any time.
  */
 import { openChannel } from "./broadcaster";
 
-/** The head of an answer, as the shell gives it. */
+/** Status and headers of a response. */
 interface Head {
   status: number;
   statusText?: string;
   headers?: Record<string, string>;
 }
 
-/** What the page posts; `id` is the request's. */
-type Answer =
+/** Messages from the page, with the id of the request. */
+type ResponseMessage =
   | { name: "InitialData"; id: string; data: Head }
   | { name: "Data"; id: string; data: ArrayBuffer | ArrayLike<number> }
   | { name: "End"; id: string }
   | { name: "Error"; id: string; data: unknown };
 
-/** Such answers have no body. */
+/** Status codes of responses without a body. */
 export const NullBytesStatuses = [101, 103, 204, 205, 304];
 
-/** The web view gives up on a worker then, too. */
-const HEAD_LIMIT_MS = 300_000;
+/** The web view aborts requests of a worker after the same time. */
+const HEAD_TIMEOUT_MS = 300_000;
 
 export class FetchReceiver {
   private readonly channel: ReturnType<typeof openChannel>;
-  /** Requests on their way, by their id. */
-  private readonly running = new Map<string, (answer: Answer) => void>();
+  /** Running requests by id. */
+  private readonly running = new Map<string, (answer: ResponseMessage) => void>();
 
   constructor(
     name: string,
-    private readonly headLimitMs: number,
+    private readonly headTimeoutMs: number,
   ) {
     this.channel = openChannel(name);
-    this.channel.onmessage = ({ data: answer }: MessageEvent<Answer>) => this.running.get(answer.id)?.(answer);
+    this.channel.onmessage = ({ data: answer }: MessageEvent<ResponseMessage>) => this.running.get(answer.id)?.(answer);
   }
 
-  /** A function that fetches as the web view's own does. */
-  static init(channel: string, headLimitMs = HEAD_LIMIT_MS) {
-    const receiver = new FetchReceiver(channel, headLimitMs);
+  /** Returns a function that works like `fetch`. */
+  static init(channel: string, headTimeoutMs = HEAD_TIMEOUT_MS) {
+    const receiver = new FetchReceiver(channel, headTimeoutMs);
     return (input: Request | string, init?: RequestInit): Promise<Response> =>
       receiver.fetch(input instanceof Request && !init ? input : new Request(input, init));
   }
@@ -58,7 +58,7 @@ export class FetchReceiver {
       const limit = setTimeout(() => {
         abort();
         reject(new TypeError(`No answer from the shell: ${request.url}`));
-      }, this.headLimitMs);
+      }, this.headTimeoutMs);
 
       const begin = (head: Head) => {
         const isEmpty = NullBytesStatuses.includes(head.status);
@@ -67,7 +67,7 @@ export class FetchReceiver {
           const response = new Response(isEmpty ? null : stream(), head);
           resolve(Object.defineProperty(response, "url", { value: request.url }));
         } catch (error) {
-          abort(); // a status that no response can have
+          abort(); // an invalid status
           reject(error);
         }
       };
@@ -110,7 +110,7 @@ export class FetchReceiver {
   }
 }
 
-/** Every plain property of the request, for a shell that may look at any of them. */
+/** Copies all plain properties of the request, since shells may read any of them. */
 async function serialize(request: Request): Promise<Record<string, unknown>> {
   const plain: Record<string, unknown> = {};
   for (const name in request) {

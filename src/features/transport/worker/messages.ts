@@ -1,6 +1,6 @@
 /**
- * What page and service worker tell each other. An old worker may serve a new page for a while, and a new worker an old
- * page: these stay as they are across versions.
+ * Messages between page and service worker. They must not change between versions, since an old worker may serve a new page,
+ * and the other way round.
  */
 import type { TorMode } from "#shared/native/torChoice";
 
@@ -8,15 +8,15 @@ import type { TorMode } from "#shared/native/torChoice";
 export const SERVICE_WORKER = "ServiceWorker";
 export const EXTENDED_FETCH = "ExtendedFetch";
 
-/** "ServiceWorker": the worker asks with an address whether it goes through Tor; only in the mode "auto". */
+/** On "ServiceWorker": the worker asks whether to request a URL through Tor. Only in the mode "auto". */
 export const ALT_TRANSPORT_ACTIVE = "AltTransportActive";
-/** "ServiceWorker": the worker, started anew, asks for the policy. The page also posts it to the worker at each change. */
+/** On "ServiceWorker": a restarted worker asks for the policy. The page also posts it to the worker at each change. */
 export const TRANSPORT_POLICY = "TransportPolicy";
-/** Posted to a worker that does not control the page yet. */
+/** Posted to a worker that doesn't control the page yet. */
 export const CLAIM = "Claim";
-/** Posted to a worker that keeps a newer one waiting. */
+/** Posted to an old worker that prevents a newer one from taking over. */
 export const RETIRE = "Retire";
-/** "ServiceWorker": the worker tells of each request that it has answered. */
+/** On "ServiceWorker": the worker reports each answered request. */
 export const NETWORK_STATS = "network-stats";
 
 /** The service worker's `platform`. */
@@ -26,9 +26,9 @@ export const DESKTOP = "desktop";
 export interface TransportPolicy {
   mode: TorMode;
   directHosts: string[];
-  /** Whether Tor takes requests. */
+  /** Whether Tor can be used for requests now. */
   isReady: boolean;
-  /** Of the phone's local proxy. */
+  /** Port of the phone's local proxy. */
   port?: number;
 }
 
@@ -46,7 +46,7 @@ export interface NetworkStatsMessage {
   status: "success" | "failed";
   reason?: unknown;
   url: string;
-  /** Left out of direct requests. */
+  /** Missing for direct requests. */
   torUsed?: boolean;
   bytesLength?: number;
   totalStats: TrafficTotals;

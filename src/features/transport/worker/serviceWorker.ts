@@ -1,6 +1,6 @@
 /**
- * Stands between the page and the network in the Android and desktop shells, and sends through Tor what belongs there. The
- * mode decides alone: on "always" a request that can't go through Tor fails. Nothing is cached.
+ * The service worker of the Android and desktop applications, which sends requests through Tor according to the mode. In the
+ * mode "always", a request fails if Tor is not available. Responses are not cached.
  */
 import { isInDomains } from "#shared/lib/text/domains";
 import { Broadcaster } from "./broadcaster";
@@ -34,32 +34,34 @@ const networkTotalStats: TrafficTotals = {
   directBytes: 0,
 };
 
-// The policy. The browser ends an idle worker, and the next one starts with what was kept.
+// The browser stops an idle worker, so the policy is stored for the next start.
 
 const CACHE = "transport";
-const KEPT_POLICY = "/transport-policy";
+const POLICY_PATH = "/transport-policy";
 let policy: TransportPolicy | undefined;
 
-async function keepPolicy(): Promise<void> {
-  const { port: _, ...kept } = { ...policy!, isReady: false }; // another application may listen at that port by then
-  await (await caches.open(CACHE)).put(KEPT_POLICY, Response.json(kept));
+async function storePolicy(): Promise<void> {
+  const { port: _, ...stored } = { ...policy!, isReady: false }; // without the port, which another application may use by then
+  await (await caches.open(CACHE)).put(POLICY_PATH, Response.json(stored));
 }
 
-/** Only the page knows whether Tor runs. Without any word of it, nothing leaves. */
-async function findPolicy(): Promise<TransportPolicy> {
-  const kept: TransportPolicy | undefined = await (await caches.match(KEPT_POLICY, { cacheName: CACHE }))?.json();
-  const found = kept?.mode === "neveruse" ? kept : await swBroadcaster.invoke<TransportPolicy>(TRANSPORT_POLICY);
-  if (found) policy ??= found; // the page may have sent a newer one meanwhile
-  return policy ?? kept ?? { mode: "always", directHosts: [], isReady: false };
+/** Asks the page, since the stored policy doesn't show whether Tor is running. Without a response, requests are blocked. */
+async function loadPolicy(): Promise<TransportPolicy> {
+  const stored: TransportPolicy | undefined = await (await caches.match(POLICY_PATH, { cacheName: CACHE }))?.json();
+  const found = stored?.mode === "neveruse" ? stored : await swBroadcaster.invoke<TransportPolicy>(TRANSPORT_POLICY);
+  if (found) policy ??= found; // unless the page has sent a newer one meanwhile
+  return policy ?? stored ?? { mode: "always", directHosts: [], isReady: false };
 }
 
-let finding: Promise<TransportPolicy> | undefined;
+let loadingPolicy: Promise<TransportPolicy> | undefined;
 
 const currentPolicy = async (): Promise<TransportPolicy> =>
-  policy ?? (finding ??= findPolicy().finally(() => (finding = undefined)));
+  policy ?? (loadingPolicy ??= loadPolicy().finally(() => (loadingPolicy = undefined)));
 
-/** In the mode "auto" the shell knows which hosts can't be reached directly. It is asked once for each within 30 s. */
-const ASK_AGAIN_MS = 30_000;
+/**
+ * In the mode "auto", the shell knows which hosts can't be reached directly. Its response for a host is cached this long.
+ */
+const HOST_CACHE_MS = 30_000;
 const hosts = new Map<string, Promise<boolean>>();
 
 function needsTor(url: string): Promise<boolean> {
@@ -68,11 +70,11 @@ function needsTor(url: string): Promise<boolean> {
   if (known) return known;
   const asking = swBroadcaster.invoke(ALT_TRANSPORT_ACTIVE, url).then((answer) => answer === true);
   hosts.set(host, asking);
-  setTimeout(() => hosts.delete(host), ASK_AGAIN_MS);
+  setTimeout(() => hosts.delete(host), HOST_CACHE_MS);
   return asking;
 }
 
-/** How to end the requests that wait for an answer. A long poll goes on here when its page has gone. */
+/** Functions that reject running requests. A long poll continues here even after its page was closed. */
 const running = new Set<(reason: Error) => void>();
 
 worker.addEventListener("message", (event) => {
@@ -82,7 +84,7 @@ worker.addEventListener("message", (event) => {
   if (name !== TRANSPORT_POLICY) return;
   policy = data;
   hosts.clear();
-  event.waitUntil(keepPolicy());
+  event.waitUntil(storePolicy());
 });
 
 worker.addEventListener("install", () => {
@@ -97,9 +99,9 @@ worker.addEventListener("activate", () => {
 
 worker.addEventListener("fetch", (event) => {
   const { url, method } = event.request;
-  // the application's own files: they must come when no page is there to be asked
+  // the application's own files have to load without a page that could be asked
   if (new URL(url).origin === location.origin || !/^https?:/.test(url)) return;
-  if (policy?.mode === "neveruse" && method !== "GET") return; // what a worker uploads reports no progress
+  if (policy?.mode === "neveruse" && method !== "GET") return; // uploads through a worker don't report their progress
   event.respondWith(
     new Promise((resolve, reject) => {
       running.add(reject);
@@ -115,12 +117,12 @@ async function answer(request: Request): Promise<Response> {
   const current = await currentPolicy();
   const isDirect = current.mode === "neveruse" || isInDomains(new URL(url).hostname, current.directHosts);
   const throughTor = !isDirect && (current.mode === "always" || (current.isReady && (await needsTor(url))));
-  // a host that may be reached directly must not lead to others
+  // a host that is allowed directly must not redirect to others
   const fetchDirectly = () => fetch(request, current.mode === "always" ? { redirect: "error" } : undefined);
-  return counted(url, throughTor ? fetchThroughTor(request, current) : fetchDirectly(), throughTor);
+  return countBytes(url, throughTor ? fetchThroughTor(request, current) : fetchDirectly(), throughTor);
 }
 
-/** Where the phone's local proxy is when the port that the daemon tells is that of something else. */
+/** Default port of the phone's local proxy, in case the reported port belongs to another service. */
 const PROXY_PORT = 8181;
 
 async function fetchThroughTor(request: Request, { mode, isReady, port }: TransportPolicy): Promise<Response> {
@@ -131,7 +133,7 @@ async function fetchThroughTor(request: Request, { mode, isReady, port }: Transp
     method,
     headers,
     body: /^(GET|HEAD)$/.test(method) ? undefined : await request.arrayBuffer(),
-    // the proxy follows redirects itself; one that it passed back would be followed past it
+    // the proxy follows redirects itself; the browser would follow them without the proxy
     redirect: mode === "always" ? "error" : request.redirect,
     credentials: "omit",
     referrerPolicy: "no-referrer",
@@ -141,16 +143,16 @@ async function fetchThroughTor(request: Request, { mode, isReady, port }: Transp
   return ask(port).catch(() => ask(PROXY_PORT));
 }
 
-/** Counts the bytes while they pass. */
-async function counted(url: string, answering: Promise<Response>, throughTor: boolean): Promise<Response> {
-  const tell = (message: Partial<NetworkStatsMessage>) =>
+/** Counts the bytes of a response and reports them. */
+async function countBytes(url: string, answering: Promise<Response>, throughTor: boolean): Promise<Response> {
+  const report = (message: Partial<NetworkStatsMessage>) =>
     swBroadcaster.send(NETWORK_STATS, { ...message, url, totalStats: { ...networkTotalStats } });
   let response: Response;
   try {
     response = await answering;
   } catch (reason) {
     networkTotalStats[throughTor ? "torFailCount" : "directFailCount"]++;
-    tell({ status: "failed", reason, ...(throughTor && { torUsed: true }) });
+    report({ status: "failed", reason, ...(throughTor && { torUsed: true }) });
     throw reason;
   }
 
@@ -159,18 +161,18 @@ async function counted(url: string, answering: Promise<Response>, throughTor: bo
   const end = () => {
     networkTotalStats[torUsed ? "torSuccessCount" : "directSuccessCount"]++;
     networkTotalStats[torUsed ? "totalTorBytes" : "directBytes"] += bytesLength;
-    tell({ status: "success", ...(throughTor && { torUsed }), bytesLength });
+    report({ status: "success", ...(throughTor && { torUsed }), bytesLength });
   };
-  // players need headers of partial answers that a copy would lose
+  // media players need the original headers of partial responses
   if (!response.body || response.status === 206) {
     bytesLength = Number(response.headers.get("content-length"));
     end();
     return response;
   }
   const counter = new TransformStream<Uint8Array, Uint8Array>({
-    transform(chunk, passedOn) {
+    transform(chunk, controller) {
       bytesLength += chunk.byteLength;
-      passedOn.enqueue(chunk);
+      controller.enqueue(chunk);
     },
     flush: end,
   });

@@ -1,4 +1,4 @@
-/** What TypeScript's types of the page lack of a service worker's. */
+/** Types for service workers, which are missing in TypeScript's types for pages. */
 interface ExtendableEvent extends Event {
   waitUntil(work: Promise<unknown>): void;
 }
