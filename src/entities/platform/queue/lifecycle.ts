@@ -103,7 +103,7 @@ export abstract class Lifecycle {
     return !this.completed && !this.rejected;
   }
 
-  /** Whether its end is open. An abandoned action counts as failed, though it may still be mined. */
+  /** Whether its outcome is open. An abandoned action counts as failed, though it may still be mined. */
   get isOnItsWay(): boolean {
     return this.isPending || this.stage === "postponed" || this.stage === "refunding";
   }

@@ -24,11 +24,11 @@ type Listener = (payload: any) => void; // each event has its own payload; `on` 
 const STORAGE_KEY = "actions_v0";
 /** Nothing is broadcast before it is stored, so when storage is full, less important entries give way. */
 const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setItem: storeFreeingSpace };
-const PASS_EVERY_MS = 3000;
+const PROCESS_INTERVAL_MS = 3000;
 /** Coins per virtual byte. */
 const MIN_FEE_RATE = 0.00001;
-/** After a node's notice, until the others list the new outputs too. */
-const LISTED_AFTER_MS = 8000;
+/** After a notification from one node, the others need some time to list the new outputs too. */
+const LIST_DELAY_MS = 8000;
 
 export class Actions {
   readonly app: QueueApp;
@@ -63,7 +63,7 @@ export class Actions {
     this.load();
     this.#watchOtherTabs();
     this.processing();
-    this.#timer = setInterval(() => this.processing(), PASS_EVERY_MS);
+    this.#timer = setInterval(() => this.processing(), PROCESS_INTERVAL_MS);
   }
 
   async prepare(done?: () => void): Promise<void> {
@@ -130,7 +130,7 @@ export class Actions {
   #write(): void {
     const accounts = Object.entries(this.#accounts).map(([address, account]) => [address, account.export()]);
     this.#isUnsaved = !this.#store({ ...this.#untouched, ...Object.fromEntries(accounts) });
-    if (this.#isUnsaved) this.#forgetQueued();
+    if (this.#isUnsaved) this.#dropOutdated();
   }
 
   #store(accounts: Record<string, AccountExport>): boolean {
@@ -145,21 +145,21 @@ export class Actions {
     }
   }
 
-  /** With storage full, removes entries that still say "queued" of what is sent or refused by now. */
-  #forgetQueued(): void {
+  /** When storage is full: removes stored actions that are still "queued" there, though they are sent or refused by now. */
+  #dropOutdated(): void {
     const accounts = JSON.parse(this.#stored || "{}") as Record<string, AccountExport>;
-    const isTrue = ({ id, ttxid, transaction }: ActionExport) =>
+    const isUpToDate = ({ id, ttxid, transaction }: ActionExport) =>
       ttxid || transaction || (this.getActionById(id)?.stage ?? "queued") === "queued";
-    for (const { actions } of Object.values(accounts)) actions.value = actions.value.filter(isTrue);
+    for (const { actions } of Object.values(accounts)) actions.value = actions.value.filter(isUpToDate);
     this.#store(accounts);
   }
 
   /** Whether storage has the text. Stores the queue again if another tab has overwritten it. */
   hasStored(text: string): boolean {
     try {
-      const isThere = () => Boolean(this.#storage.getItem(STORAGE_KEY)?.includes(text));
-      if (!isThere()) this.save();
-      return isThere();
+      const isStored = () => Boolean(this.#storage.getItem(STORAGE_KEY)?.includes(text));
+      if (!isStored()) this.save();
+      return isStored();
     } catch {
       return false;
     }
@@ -171,7 +171,7 @@ export class Actions {
     const known = this.#accounts[address];
     if (known) return known;
     const account = new Account(address, this);
-    // asked for by a step that began before the logout: its result is not kept
+    // the caller started before the logout, so its result is dropped
     if (this.#removed.has(address) && !account.isSignedIn) return account;
     this.#accounts[address] = account;
     const stored = this.#untouched[address];
@@ -181,7 +181,7 @@ export class Actions {
     return account;
   }
 
-  /** For a logout, in every tab: forgets an account here and in storage, except for payments with an open end. */
+  /** For a logout, in every tab: deletes an account here and in storage, except for payments whose outcome is unknown. */
   removeAccount(address: string): void {
     this.#removed.delete(address); // another tab may have stored it again
     this.#import("withcompleted");
@@ -201,7 +201,7 @@ export class Actions {
   }
 
   processing(): void {
-    if (this.#isUnsaved) this.save(); // there may be room again
+    if (this.#isUnsaved) this.save(); // there may be space again
     for (const account of Object.values(this.#accounts)) account.processing();
   }
 
@@ -214,8 +214,8 @@ export class Actions {
   }
 
   /**
-   * Queues a record and tries to send it at once. Gives the action when it was sent or goes on by itself, and fails
-   * with the reason when it ended rejected.
+   * Queues a record and tries to send it at once. Returns the action if it was sent or stays in the queue. Throws the
+   * reason if it was rejected.
    */
   async addActionAndSendIfCan(
     record: ChainRecord,
@@ -230,7 +230,7 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
-    const mayWait = record.type === "userInfo"; // it may spend whatever is in a block, so the next one is enough
+    const mayWait = record.type === "userInfo"; // one confirmation of its inputs is enough, so it need not wait long
     try {
       await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
     } catch (failure) {
@@ -264,7 +264,7 @@ export class Actions {
     );
   }
 
-  /** Coins per virtual byte: the lowest estimate of all nodes. Asked once; until they reply it is the minimum. */
+  /** Coins per virtual byte: the lowest estimate of all nodes, fetched once. Until they reply, the minimum. */
   async estimateFee(): Promise<number> {
     if (this.#feeRate) return this.#feeRate;
     this.#feeRate = MIN_FEE_RATE;
@@ -275,10 +275,10 @@ export class Actions {
 
   // ---- events ----
 
-  /** Called with the chain's notices from a web socket. */
+  /** Called with notifications of the chain. */
   readonly ws = {
     transaction: async (_notice: { txid: string; height: number }): Promise<void> => {
-      await new Promise((resolve) => setTimeout(resolve, LISTED_AFTER_MS));
+      await new Promise((resolve) => setTimeout(resolve, LIST_DELAY_MS));
       const accounts = Object.values(this.#accounts).filter((account) => account.isCurrentNetwork());
       await Promise.all(accounts.map((account) => account.loadUnspents()));
     },

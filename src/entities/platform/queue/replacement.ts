@@ -17,7 +17,7 @@ import type { UnspentOutput } from "./unspents";
 
 const MAX_SEARCHED = 50;
 
-/** Whether it spends the change of another action that is on its way itself. */
+/** Whether it spends the change of another pending action. */
 export const spendsUnconfirmed = ({ account, inputs }: Action): boolean =>
   account.getActions(undefined, ({ isCurrent, txid }) => isCurrent && inputs.some((input) => input.txid === txid))
     .length > 0;
@@ -35,7 +35,7 @@ export async function endRefund(action: Action, silent: number): Promise<void> {
   const nodes = payment && (await lookUpWide(account.parent.api, payment.txid!));
   if (payment && !nodes?.known && silent && attempts < ATTEMPTS_FOR_COINS) {
     await account.loadUnspents();
-    // fails unless another device has spent the inputs
+    // throws unless another device has spent the inputs
     await findExclusiveOutputs(payment, account.getActualUnspents(true));
     action.expectNoChange();
     if (payment.stage === "refunding") payment.markReplaced();
@@ -55,7 +55,7 @@ export function endConflicting(action: Action): void {
     other !== action && other.canBeMined && other.inputs.some((input) => spent.has(keyOf(input)));
   for (const other of action.account.getActions(undefined, isConflicting)) {
     if (other.isCurrent && !other.spendsCoins)
-      other.discardTransaction(); // an older action on the same subject was mined first: sign this one anew
+      other.discardTransaction(); // an older action on the same subject was mined first: sign this one again
     else other.markConflicted();
   }
 }

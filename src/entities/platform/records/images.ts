@@ -14,14 +14,14 @@ async function upload(app: UploadingApp, picture: { base64: string; type?: strin
 export async function uploadOne(
   base64: string,
   app: UploadingApp,
-  keep: (address: string) => void,
+  setUrl: (address: string) => void,
   done: (error?: unknown) => void,
   type?: string,
 ): Promise<void> {
   const [, data] = base64.split(",");
   if (!isInline(base64) || !data) return done();
   try {
-    keep(await upload(app, type ? { base64, type } : { base64 }));
+    setUrl(await upload(app, type ? { base64, type } : { base64 }));
   } catch (error) {
     return done(error);
   }

@@ -202,7 +202,7 @@ export class TransactionBuilder {
     return this.#build(false);
   }
 
-  /** The unfinished transaction. */
+  /** The transaction, even if signatures are missing. */
   buildIncomplete(): Transaction {
     return this.#build(true);
   }
