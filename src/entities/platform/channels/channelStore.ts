@@ -14,7 +14,7 @@ import type { Channel } from "./types";
 
 /** The height for requests while the current one is unknown or lower. */
 const CHANNELS_RESET_HEIGHT = 4_675_546;
-const PAGE = 20;
+const PAGE_SIZE = 20;
 /** When the channel is opened again after that, its posts are loaded again, since some may be deleted. */
 const FEED_TTL_MS = 60_000;
 
@@ -58,7 +58,7 @@ export const useChannelStore = defineStore("channel", () => {
   /** Earlier channels stay until the last page is loaded, so that no row disappears and comes back. */
   function createList(): MergedList {
     const before = channels.value;
-    const created: MergedList = new MergedList("address", PAGE, () => {
+    const created: MergedList = new MergedList("address", PAGE_SIZE, () => {
       if (list !== created) return;
       hasMoreChannels.value = created.hasMore;
       isHydrated.value = true;
@@ -97,7 +97,7 @@ export const useChannelStore = defineStore("channel", () => {
       if (started !== session) return;
       await list.load({
         method: "getsubscribeschannels",
-        parameters: (pages) => [address, height, pages, PAGE],
+        parameters: (pages) => [address, height, pages, PAGE_SIZE],
         read(answer) {
           const { height: reported, channels: page } = asRecord(answer);
           platform.updateBlockHeight(readNumber(reported));

@@ -5,7 +5,7 @@ import { MergedList } from "./mergedList";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
-const PAGE = 10;
+const PAGE_SIZE = 10;
 
 export const createFeed = () =>
   shallowReactive({
@@ -49,7 +49,7 @@ export async function loadFeedPage(
   const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
   const createList = () => {
     const signed = new Map<unknown, boolean>();
-    const created: MergedList = new MergedList("txid", PAGE, async () => {
+    const created: MergedList = new MergedList("txid", PAGE_SIZE, async () => {
       const { cachePost, isSignedByAuthor, loadMyPostScore } = await loadingPosts;
       const show = () => {
         if (feed.list !== created) return;
@@ -80,7 +80,7 @@ export async function loadFeedPage(
     const height = await heightNow();
     await list.load({
       method: "getprofilefeed",
-      parameters: (_pages, last) => [height, last, PAGE, "", [], [], [], [], [], "", address],
+      parameters: (_pages, last) => [height, last, PAGE_SIZE, "", [], [], [], [], [], "", address],
       read: (answer) => (Array.isArray(answer) ? answer : asRecord(answer).contents),
     });
   } catch (error) {

@@ -31,7 +31,7 @@ export interface PathOptions {
 
 type ReadyTest = "use" | "useexternal";
 
-const ATTEMPTS = 3;
+const MAX_ATTEMPTS = 3;
 /** For `rpcwide`, when a proxy never completes its response. */
 const WIDE_TIMEOUT_MS = 20_000;
 const HEAD_START_MS = 1000;
@@ -105,7 +105,7 @@ export class Api {
       const failure = error ?? NETWORK_FAILURE;
       const code = codeOf(failure);
       const isUnresponsive = !code || code === TIMED_OUT;
-      if ((isUnresponsive || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
+      if ((isUnresponsive || asksOthers) && tried.length + 1 < MAX_ATTEMPTS && !options.once) {
         if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // outdated: the next check sends a new one
         if (isUnresponsive) void this.changeProxyIfNeedWithDirect();
         const others = this.rpc(method, parameters, options, [...tried, proxy]);

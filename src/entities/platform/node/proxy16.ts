@@ -25,13 +25,13 @@ interface ProxySettings {
 
 type Listener = (...args: any[]) => void;
 
-const PING_TIMEOUT = 4000;
+const PING_TIMEOUT_MS = 4000;
 /** How long the result of a ping stays valid. */
-const FRESH_AFTER_SUCCESS = 120_000;
-const FRESH_AFTER_FAILURE = 30_000;
+const SUCCESS_TTL_MS = 120_000;
+const FAILURE_TTL_MS = 30_000;
 /** Errors of a node that is busy or unreachable: another node may serve the call. */
-const NODE_TROUBLE = new Set<unknown>([408, 429, -28, -1]);
-const NODE_CHANGES = 2;
+const NODE_ERRORS = new Set<unknown>([408, 429, -28, -1]);
+const MAX_NODE_CHANGES = 2;
 
 export const proxyId = ({ host, port, wss }: Pick<ProxyMeta, "host" | "port" | "wss">): string =>
   `${host}:${port}:${wss}`;
@@ -157,10 +157,11 @@ export class Proxy16 {
     } catch (failure) {
       if (fnode) throw typeof failure === "object" && failure ? { ...failure, code: PINNED_NODE_FAILED } : failure;
       const code = codeOf(failure);
-      const isNodeTrouble = NODE_TROUBLE.has(code) || (code === TIMED_OUT && this.#isPingFresh());
+      const isNodeError = NODE_ERRORS.has(code) || (code === TIMED_OUT && this.#isPingFresh());
       // no response: the last ping says nothing any more
       if (code === TIMED_OUT || isNetworkFailure(failure)) this.ping = 0;
-      if (!isNodeTrouble || !node || attempt >= NODE_CHANGES || !(await this.api.nodes.canchange(node))) throw failure;
+      if (!isNodeError || !node || attempt >= MAX_NODE_CHANGES || !(await this.api.nodes.canchange(node)))
+        throw failure;
       return this.rpc(method, parameters, options, attempt + 1);
     }
   }
@@ -263,8 +264,8 @@ export class Proxy16 {
 
   async #ping() {
     try {
-      const answer = await this.fetch("ping", {}, { timeout: PING_TIMEOUT });
-      this.ping = Date.now() + FRESH_AFTER_SUCCESS;
+      const answer = await this.fetch("ping", {}, { timeout: PING_TIMEOUT_MS });
+      this.ping = Date.now() + SUCCESS_TTL_MS;
       this.successping = true;
       this.pingerror = false;
       this.session = answer.session;
@@ -272,7 +273,7 @@ export class Proxy16 {
       if (!this.current && answer.node && !this.#owner.get.fixednode()) this.current = { key: answer.node };
       return answer;
     } catch (failure) {
-      this.ping = Date.now() + FRESH_AFTER_FAILURE;
+      this.ping = Date.now() + FAILURE_TTL_MS;
       this.pingerror = true;
       throw failure;
     }

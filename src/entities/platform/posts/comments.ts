@@ -15,7 +15,7 @@ const PRIORITY = 2;
 const SYNC_TIME_TIMEOUT_MS = 15_000;
 /** Enough, since two proxies agree on nearly all comments. */
 const MAX_SIGNATURE_CHECKS = 50;
-/** An error while the user is still there is better than a comment that goes out hours later. */
+/** An error while the user is still there is better than a comment that is sent hours later. */
 const REJECT_IF_COINS_WAIT = { rejectIfError: ["actions_noinputs_wait"] };
 
 /** Own comments that the nodes have returned. The queue completes their actions only later. */

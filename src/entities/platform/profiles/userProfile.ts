@@ -45,7 +45,7 @@ export function mergeProfile(address: string, known: UserProfile | undefined, lo
 export function readStoredProfiles(): Map<string, UserProfile> {
   try {
     const stored = JSON.parse(localStorage.getItem(PROFILES_KEY) ?? "{}") as Record<string, UserProfile>;
-    for (const profile of Object.values(stored)) if (profile.unconfirmed) profile.cachedAt = 0; // asked for anew
+    for (const profile of Object.values(stored)) if (profile.unconfirmed) profile.cachedAt = 0; // to be loaded again
     return new Map(Object.entries(stored).filter(([, profile]) => !isEmptyProfile(profile)));
   } catch {
     return new Map();

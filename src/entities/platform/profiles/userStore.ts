@@ -17,8 +17,8 @@ import {
   type UserProfile,
 } from "./userProfile";
 
-const REVALIDATION_CHUNK = 10;
-const REVALIDATION_LIMIT = 50;
+const REVALIDATION_CHUNK_SIZE = 10;
+const MAX_REVALIDATIONS = 50;
 /**
  * An address without a profile is not looked up again with every message. There is one automatic retry after this time: a new
  * account has a profile with the next block, and a node that has just started knows none for a moment.
@@ -95,10 +95,10 @@ export const useUserStore = defineStore("user", () => {
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {
     const loadedFor = users.value;
-    for (let start = 0; start < addresses.length; start += REVALIDATION_CHUNK) {
+    for (let start = 0; start < addresses.length; start += REVALIDATION_CHUNK_SIZE) {
       if (start) await sleep(pauseMs);
       if (users.value !== loadedFor) return; // signed out meanwhile
-      await load(addresses.slice(start, start + REVALIDATION_CHUNK), { update: true }).catch((error: unknown) =>
+      await load(addresses.slice(start, start + REVALIDATION_CHUNK_SIZE), { update: true }).catch((error: unknown) =>
         console.warn(`[UserStore] ${label} failed:`, error),
       );
     }
@@ -106,7 +106,7 @@ export const useUserStore = defineStore("user", () => {
 
   /** Reloads old profiles in the background, while they are shown as they are. */
   function revalidate(addresses: string[]): void {
-    for (const address of addresses) if (toRevalidate.size < REVALIDATION_LIMIT) toRevalidate.add(address);
+    for (const address of addresses) if (toRevalidate.size < MAX_REVALIDATIONS) toRevalidate.add(address);
     if (!toRevalidate.size || timers.isRunning("revalidate")) return;
     timers.start("revalidate", 200, () => {
       const queued = [...toRevalidate];

@@ -109,7 +109,7 @@ export class Account extends Unspents {
       if (other.rejected) other.reject("actions_collision"); // it is not tried again
       other.announce();
     }
-    // a refused transaction can still be mined, so the same content goes out with it again, not with a second one
+    // a refused transaction can still be mined, so the same content uses it again instead of a second one
     const isRefused = (other: Action) => other.stage === "abandoned" && !other.spendsCoins && isSame(other);
     const refused = subject || action.spendsCoins ? undefined : this.getActions(record.type, isRefused).at(-1);
     if (refused?.hex) action.adoptTransaction(refused);
@@ -210,7 +210,7 @@ export class Account extends Unspents {
     for (const action of this.actions.value) this.#announceStatus(action);
   }
 
-  /** Once while the action is on its way, once when it is completed, once when it is rejected. */
+  /** Emits each status once: pending, completed and rejected. */
   #announceStatus(action: Action): void {
     const { status } = action;
     const mark = markOf(action.id, status);

@@ -42,9 +42,9 @@ export interface ActionSettings {
 
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
-const SEND_WITHIN = 12 * HOUR;
+const SIGN_TIMEOUT_MS = 12 * HOUR;
 /** Long enough to learn after a holiday how a payment ended. */
-const KEEP_PAYMENT = 30 * DAY;
+const KEEP_PAYMENT_MS = 30 * DAY;
 const STORED_TIMES = [
   "added",
   "until",
@@ -88,7 +88,7 @@ export class Action extends Lifecycle {
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
-    this.until = inFuture(this.spendsCoins ? KEEP_PAYMENT : SEND_WITHIN);
+    this.until = inFuture(this.spendsCoins ? KEEP_PAYMENT_MS : SIGN_TIMEOUT_MS);
   }
 
   get subject(): string | undefined {

@@ -16,7 +16,7 @@ export function codeOf(failure: unknown): Code {
 /** Time-outs and busy nodes. The transaction may be in the mempool all the same. */
 const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 /** The node has the transaction already. */
-export const IS_THERE = -27;
+export const ALREADY_KNOWN = -27;
 /** The inputs are probably missing or spent. */
 export const MAY_BE_SPENT: Code[] = [-26, -25, 16, 261];
 

@@ -9,9 +9,9 @@
  *   a payment        refunding ── markReplaced ──▶ refunded ── markConflicted ──▶ rejected
  *   anything else    abandoned ── markConflicted ──▶ rejected
  *
- * A payment is whatever moves more than a fee: a transfer, a donation, a boost. It is looked up meanwhile, and
- * completed if it is mined after all. When a node has it and refuses the refund, `retry` leads back to "sent". Anything
- * else is looked up meanwhile only if a newer action has superseded it.
+ * A payment is whatever moves more than a fee: a transfer, a donation, a boost. The queue keeps looking it up, and
+ * completes it if it is mined after all. When a node has it and refuses the refund, `retry` leads back to "sent". Anything
+ * else is looked up only if a newer action has superseded it.
  *
  * A temporary rejection leads to "postponed", and `retry` back to where the action was.
  */

@@ -31,7 +31,7 @@ export interface KindRules {
   feemode?(action: Action, account: Account): string;
   /** Whether the fee follows from the size; else it is one unit. */
   calculateFee?(action: Action): boolean;
-  /** The amount is paid to nobody. */
+  /** The amount is burnt: no output receives it. */
   burn?: boolean;
   /** The text in a transaction without a record. */
   opreturn?(action: Action, account: Account): string | undefined;

@@ -1,6 +1,6 @@
 /**
  * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain
- * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
+ * has them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or repeats one.
  */
 import { storeFreeingSpace } from "#shared/lib/storage/storageQuota";
 import { askAll } from "#entities/platform/node/quorum";
@@ -14,7 +14,7 @@ import { VerifiedTransactions } from "./verifiedTransactions";
 export interface QueueEvents {
   change: { account: Account; action?: Action };
   action: { action: Action; address: string };
-  /** An action is on its way, completed or rejected for the first time. */
+  /** An action is pending, completed or rejected for the first time. */
   actionFiltered: { action: Action; address: string; status: ActionStatus };
 }
 

@@ -6,7 +6,7 @@ import { withTimeout } from "#shared/lib/async/timeout";
 import { bitcoin } from "#entities/platform/chain/index";
 import type { Action } from "./action";
 import { assemble } from "./assembly";
-import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures";
+import { codeOf, ALREADY_KNOWN, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures";
 import { outcomeOf } from "./outcome";
 import { lookUpWide } from "./lookup";
 import { nodeCall } from "./payload";
@@ -39,7 +39,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   if (!action.txid) await account.lockOutputs(() => sign(action, isRetry || spendsCoins));
   const { txid, transaction } = action;
   const replies = await broadcastAndLookUp(action);
-  if (action.completed) return; // its change output was listed meanwhile
+  if (action.completed) return; // its change output is listed by now
   if (action.txid !== txid) return send(action); // a conflicting transaction was mined first, and this one discarded
   if (replies === "taken") return action.markSent();
 
@@ -123,7 +123,7 @@ async function broadcast(action: Action) {
       if ((await withTimeout(reply, proxy.isUnresponsive ? SHORT_TIMEOUT_MS : timeoutMs, method)) === txid) return;
     } catch (failure) {
       const code = codeOf(failure);
-      if (code === IS_THERE) return;
+      if (code === ALREADY_KNOWN) return;
       if (!isLostAnswer(code)) refusals.push(failure);
     }
     throw "actions_noAnswer";
@@ -140,7 +140,7 @@ async function sign(action: Action, forceReload: boolean): Promise<void> {
   const { account, isTransfer, settings } = action;
   const { tx, inputs, outputs } = await assemble(action, forceReload, settings.calculateFee);
   await action.stopIfSuperseded(); // it may have waited for long
-  if (action.rejected) throw action.rejected; // cancelled meanwhile
+  if (action.rejected) throw action.rejected; // cancelled by now
   if (isTransfer && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   const ttxid = tx.getId();
   action.sign({ ttxid, hex: tx.toHex(), inputs, outputs });

@@ -3,8 +3,8 @@ import { display, type Display } from "./displays";
 import { listField, textField, valueField, type OnChange } from "./fields";
 import { isInline, uploadAll, type UploadingApp } from "./images";
 
-const MESSAGE_LENGTH = 915;
-const IMAGES = 10;
+const MAX_MESSAGE_LENGTH = 915;
+const MAX_IMAGES = 10;
 
 export interface Donation {
   address: string;
@@ -35,7 +35,7 @@ export class Comment implements ChainRecord {
 
   readonly message = textField("message", this.#changed);
   readonly url = textField("url", this.#changed);
-  readonly images = listField<string>("images", this.#changed, IMAGES);
+  readonly images = listField<string>("images", this.#changed, MAX_IMAGES);
   readonly info = textField("info", this.#changed);
   readonly donate = listField<Donation>("donate", this.#changed);
   /** Kept for an editing view only. */
@@ -56,7 +56,7 @@ export class Comment implements ChainRecord {
   validation(): string | false | null {
     if (this.delete && this.id) return false;
     if (!this.images.v.length && !this.url.v && !this.message.v) return "content";
-    return this.message.v.length > MESSAGE_LENGTH ? "messagelength" : null;
+    return this.message.v.length > MAX_MESSAGE_LENGTH ? "messagelength" : null;
   }
 
   #content(): Content {

@@ -14,12 +14,12 @@ interface VideoApp {
   peertubeHandler?: { checkTranscoding(url: string): Promise<unknown> };
 }
 
-const IMAGES = 10;
+const MAX_IMAGES = 10;
 /** The text that a post needs in addition to a link. */
-const TEXT_BESIDE_LINK = 30;
-const SIZE_LIMIT = 60_000;
-const ARTICLE_SIZE_LIMIT = 120_000;
-const CHECK_LIMIT_MS = 30_000;
+const MIN_TEXT_WITH_LINK = 30;
+const MAX_SIZE = 60_000;
+const MAX_ARTICLE_SIZE = 120_000;
+const CHECK_TIMEOUT_MS = 30_000;
 
 const defaultSettings = (): PostSettings => ({ a: "", v: "", videos: [], image: "", f: "0", c: "" });
 
@@ -37,7 +37,7 @@ export class Share extends Post implements ChainRecord {
     this.changed(name, url);
   });
   readonly tags = tagsField(() => this.language.v, this.changed);
-  readonly images = listField<string>("images", this.changed, IMAGES);
+  readonly images = listField<string>("images", this.changed, MAX_IMAGES);
   readonly repost = textField("repost", this.changed);
   readonly language = textField("language", this.changed);
   readonly poll = {
@@ -88,7 +88,7 @@ export class Share extends Post implements ChainRecord {
   #saysLittle(): boolean {
     const { message, caption, url } = this;
     if (typeof message.v !== "string") return false;
-    return trim((trim(message.v) + trim(caption.v)).replace(url.v, () => "")).length < TEXT_BESIDE_LINK;
+    return trim((trim(message.v) + trim(caption.v)).replace(url.v, () => "")).length < MIN_TEXT_WITH_LINK;
   }
 
   serialize(): string {
@@ -133,7 +133,7 @@ export class Share extends Post implements ChainRecord {
     if (!this.itisvideo()) return callback(true);
     let isReady: unknown = false;
     try {
-      isReady = await withTimeout(app.peertubeHandler!.checkTranscoding(this.url.v), CHECK_LIMIT_MS, "video check");
+      isReady = await withTimeout(app.peertubeHandler!.checkTranscoding(this.url.v), CHECK_TIMEOUT_MS, "video check");
     } catch (error) {
       console.warn("[share] the video could not be checked:", error);
     }
@@ -147,7 +147,7 @@ export class Share extends Post implements ChainRecord {
     return JSON.stringify(this.export()).replace(/base64(?:,|%2C)[^ ",]*/g, "fileinb64").length;
   }
 
-  sizelimit = (): number => (this.itisarticle() && !page.testhalvora ? ARTICLE_SIZE_LIMIT : SIZE_LIMIT);
+  sizelimit = (): number => (this.itisarticle() && !page.testhalvora ? MAX_ARTICLE_SIZE : MAX_SIZE);
 
   clear(): void {
     for (const field of [this.message, this.images, this.url, this.caption, this.repost]) field.set(null);

@@ -4,7 +4,7 @@ import { growingList, textField, type OnChange } from "./fields";
 import { isInline, uploadOne, type UploadingApp } from "./images";
 import { page, signedInAddress } from "./page";
 
-const NAME_LENGTH = 20;
+const MAX_NAME_LENGTH = 20;
 /** Reserved for the platform's own accounts. */
 const PLATFORM_WORDS = ["halvora", "merelin"];
 
@@ -31,7 +31,7 @@ export class UserInfo implements ChainRecord {
   }
 
   validation(): string | false {
-    if (this.name.v.length > NAME_LENGTH) return "namelength";
+    if (this.name.v.length > MAX_NAME_LENGTH) return "namelength";
     if (page.app?.platform?.whiteList?.includes(signedInAddress() ?? "")) return false;
     const letters = this.name.v.toLowerCase().replace(/[^a-z]/g, "");
     return PLATFORM_WORDS.find((word) => letters.includes(word)) ?? false;
