@@ -1,6 +1,6 @@
 /**
- * The messenger's interface to the platform: node client, action queue and client SDK, with timeouts and fallbacks. There is
- * one instance for the page, since two queues would send the stored actions twice.
+ * The messenger's interface to the platform: node client, action queue and client SDK, with timeouts and fallbacks.
+ * There is one instance for the page, since two queues would send the stored actions twice.
  */
 import { prefetchWhenIdle } from "#shared/lib/loading/lazyComponent";
 import { loadScript } from "#shared/lib/loading/loadScript";
@@ -105,8 +105,8 @@ export class AppInitializer {
   }
 
   /**
-   * The current profiles on the chain, without addresses that have none. Throws when they can't be loaded: a failure must not
-   * look like a missing profile, or the existing one would be overwritten.
+   * The current profiles on the chain, without addresses that have none. Throws when they can't be loaded: a failure
+   * must not look like a missing profile, or the existing one would be overwritten.
    */
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
     return addresses.length ? this.people.latest(addresses) : [];

@@ -1,7 +1,7 @@
 /**
- * Receives the platform's notifications through a WebSocket: new blocks, transactions of the signed-in address and changed
- * profiles. Missed ones are fetched after every connect and when the page returns to the foreground. When everything has to go
- * through Tor, which sockets can't use, the notifications are polled.
+ * Receives the platform's notifications through a WebSocket: new blocks, transactions of the signed-in address and
+ * changed profiles. Missed ones are fetched after every connect and when the page returns to the foreground. When
+ * everything has to go through Tor, which sockets can't use, the notifications are polled.
  */
 import { watch } from "vue";
 import { torIsRequired } from "#shared/native/torChoice";
@@ -157,8 +157,8 @@ export class BlockchainSocketClient {
   }
 
   /**
-   * The socket and a catch-up may both deliver the same notification. A change of the own profile arrives both as a transaction
-   * and as an event.
+   * The socket and a catch-up may both deliver the same notification. A change of the own profile arrives both as a
+   * transaction and as an event.
    */
   private isNew({ msg, txid }: NodeRecord): boolean {
     if (typeof txid !== "string") return true;

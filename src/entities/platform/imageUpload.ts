@@ -13,7 +13,10 @@ interface UploadAnswer {
   data?: { ident?: string };
 }
 
-/** Takes a data URL or its base64 part, and returns the URL of the picture. Retries when the network or the server fails. */
+/**
+ * Takes a data URL or its base64 part, and returns the URL of the picture. Retries when the network or the server
+ * fails.
+ */
 export async function uploadImage(
   picture: string,
   { onRetry }: { onRetry?(attempt: number, failure: unknown): void } = {},

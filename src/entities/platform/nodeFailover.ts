@@ -1,6 +1,6 @@
 /**
- * Calls nodes through the proxies without the older client's scripts. The proxy that responded last is tried first, and one
- * that has failed is tried last for a while.
+ * Calls nodes through the proxies without the older client's scripts. The proxy that responded last is tried first, and
+ * one that has failed is tried last for a while.
  */
 import { settings, type PlatformProxy } from "#shared/config/settings";
 
@@ -29,7 +29,9 @@ export function configureNodes(proxies: PlatformProxy[] | undefined): void {
   configuredNodeUrls = toProxyUrls(proxies?.length ? proxies : settings.proxies.slice(0, 1));
 }
 
-/** Healthy proxies first, starting with the one that responded last. Then those that have failed, the longest ago first. */
+/**
+ * Healthy proxies first, starting with the one that responded last. Then those that have failed, the longest ago first.
+ */
 function orderNodes(nodes: string[], now: number): string[] {
   const start = nodeStartIndex % nodes.length;
   const rotated = [...nodes.slice(start), ...nodes.slice(0, start)];
@@ -52,7 +54,10 @@ async function post(url: string, body: string): Promise<{ status: number; text: 
   return { status: response.status, text: await response.text() };
 }
 
-/** Returns the JSON response of the first proxy that succeeds. Throws when none does, or when one refuses the call for good. */
+/**
+ * Returns the JSON response of the first proxy that succeeds. Throws when none does, or when one refuses the call for
+ * good.
+ */
 export async function callNodeWithFailover({ method, parameters = [], node, nodes }: NodeCall): Promise<unknown> {
   const urls = nodes ?? (configuredNodeUrls.length ? configuredNodeUrls : toProxyUrls(settings.proxies.slice(0, 1)));
   if (!urls.length) throw new Error("[node-failover] no Halvora nodes configured");

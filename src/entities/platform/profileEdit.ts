@@ -36,7 +36,8 @@ async function send(actions: Actions, address: string, record: UserInfo): Promis
   await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
     if (!action.isOnItsWay) throw failure;
   });
-  // the user sees it as saved, but its inputs may await a block, and the page may close. Not longer, or it could undo a newer edit
+  // the user sees the profile as saved, but its inputs may still await a block when the page closes;
+  // after weeks it could undo a newer edit
   action.until = inFuture(7 * DAY);
   action.save();
   return action;

@@ -9,7 +9,10 @@ export interface ProfileTexts {
   image?: string;
 }
 
-/** The text as the user typed it. Records have "&lt;3" for "<3", which the messenger doesn't need, since it never shows texts as HTML. */
+/**
+ * The text as the user typed it. Records have "&lt;3" for "<3", which the messenger doesn't need, since it never shows
+ * texts as HTML.
+ */
 export const typedText = (cleaned: string): string => cleaned.replaceAll("&lt;", "<").replaceAll("&gt;", ">");
 
 export const textsOf = ({ n, l, a = "", s = "", i }: RawProfile): ProfileTexts => ({
@@ -39,8 +42,8 @@ function parseAddresses(text: string | undefined): object[] {
 }
 
 /**
- * Creates the chain record of a profile. It replaces the `published` one, so payment addresses and the referrer are copied
- * from there.
+ * Creates the chain record of a profile. It replaces the `published` one, so payment addresses and the referrer are
+ * copied from there.
  */
 export function profileRecord(texts: ProfileTexts, keys: string[], published: Verified<RawProfile> | null): UserInfo {
   const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);

@@ -1,6 +1,6 @@
 /**
- * The older client's scripts in the order of their dependencies. Each is compiled from legacy/NAME.ts, with the packages that
- * it uses.
+ * The older client's scripts in the order of their dependencies. Each is compiled from legacy/NAME.ts, with the
+ * packages that it uses.
  */
 const NAMES = ["functionsfirst", "btc17", "system16", "sdk", "actions", "kit", "api", "resoursesdbls", "resoursesdb"];
 

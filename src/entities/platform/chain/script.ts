@@ -30,7 +30,10 @@ function pushPrefix(length: number): Uint8Array {
   return prefix;
 }
 
-/** Assembles a script with the shortest form of every push. Bytes are returned as they are, since they are a finished script. */
+/**
+ * Assembles a script with the shortest form of every push. Bytes are returned as they are, since they are a finished
+ * script.
+ */
 export function compile(chunks: Uint8Array | readonly Chunk[]): Uint8Array {
   if (isBytes(chunks)) return chunks;
   const parts = (chunks as readonly Chunk[]).map((chunk) => {

@@ -30,8 +30,8 @@ function appendKnown(loaded: FeedPost[], known: FeedPost[]): FeedPost[] {
 }
 
 /**
- * Loads the next page, or with `reset` the first one, while the known posts stay in place. The result is dropped if the feed has
- * another list by then, or none. Never rejects.
+ * Loads the next page, or with `reset` the first one, while the known posts stay in place. The result is dropped if the
+ * feed has another list by then, or none. Never rejects.
  */
 export async function loadFeedPage(
   feed: Feed,

@@ -1,7 +1,7 @@
 /**
- * A paginated list, newest first, merged from the answers of all proxies. A single proxy could leave entries out, so each is
- * asked for its own pages, and the list has the entries of all of them. It is available after the first answer and grows with
- * the others.
+ * A paginated list, newest first, merged from the answers of all proxies. A single proxy could leave entries out, so
+ * each is asked for its own pages, and the list has the entries of all of them. It is available after the first answer
+ * and grows with the others.
  */
 import { loadPlatform } from "#entities/platform/appInitializer";
 import type { Api } from "#entities/platform/legacy";

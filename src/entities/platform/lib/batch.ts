@@ -1,8 +1,8 @@
 import { sleep } from "#shared/lib/async/timeout";
 
 /**
- * Collects the ids that are requested within a short time, and loads them with one call, or several if there are too many. Requests
- * for the same id share the result.
+ * Collects the ids that are requested within a short time, and loads them with one call, or several if there are too
+ * many. Requests for the same id share the result.
  */
 export function batched<T>(delayMs: number, load: (ids: string[]) => Promise<(id: string) => T>, maxIds = Infinity) {
   let next: { ids: Set<string>; answer: Promise<(id: string) => T> } | undefined;

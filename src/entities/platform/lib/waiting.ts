@@ -1,8 +1,8 @@
 /** Polling, delaying, and asynchronous work in sequence. */
 
 /**
- * Calls `done` once the test passes, or after `total` ms. If the first test throws, so does this function. Errors of later ones only
- * skip that attempt.
+ * Calls `done` once the test passes, or after `total` ms. If the first test throws, so does this function. Errors of
+ * later ones only skip that attempt.
  */
 export function retry(test: () => unknown, done: () => void, interval = 20, total = 0): void {
   if (test()) return done();

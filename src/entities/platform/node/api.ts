@@ -204,8 +204,8 @@ export class Api {
       return this.#proxies.filter((_proxy, i) => tests[i]);
     },
     /**
-     * A proxy whose faucet can pay the coins for a registration. One proxy, chosen at random, gets a head start: if a proxy
-     * wrongly claims that it can pay, another has a chance the next time.
+     * A proxy whose faucet can pay the coins for a registration. One proxy, chosen at random, gets a head start: if a
+     * proxy wrongly claims that it can pay, another has a chance the next time.
      */
     proxywithwallet: async (excludedIds: string[] = []): Promise<Proxy16> => {
       const proxies = this.#proxies.filter(({ id }) => !excludedIds.includes(id));

@@ -7,7 +7,10 @@ import { askAll, type Proxies } from "./quorum";
 
 /** Blocks of one week: a node that lags by less supports a greater height. */
 const MAX_LAG = 10_080;
-/** A proxy alone may report that many blocks more than the proxies last agreed on, and twice the usual number since then. */
+/**
+ * A proxy alone may report that many blocks more than the proxies last agreed on, and twice the usual number since
+ * then.
+ */
 const MAX_AHEAD = 200;
 const MAX_BLOCKS_PER_MINUTE = 2;
 

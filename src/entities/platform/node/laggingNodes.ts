@@ -1,4 +1,7 @@
-/** A node that still catches up with the chain doesn't know recent transactions. Its newest block is old by its own clock. */
+/**
+ * A node that still catches up with the chain doesn't know recent transactions. Its newest block is old by its own
+ * clock.
+ */
 import { withTimeout } from "#shared/lib/async/timeout";
 import { asRecords } from "#entities/platform/nodeFields";
 import { readNodeInfo } from "./nodeInfo";

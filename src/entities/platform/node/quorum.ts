@@ -1,7 +1,7 @@
 /**
- * Decides which answer to trust when the platform's proxies disagree: one of them may lie, hang, be offline or lag behind the
- * chain. Data that its author has signed needs none of this, see `queue/verifiedTransactions.ts`. Anything else is trusted once two
- * proxies agree, or while only one answers, and then until two agree on something else.
+ * Decides which answer to trust when the platform's proxies disagree: one of them may lie, hang, be offline or lag
+ * behind the chain. Data that its author has signed needs none of this, see `queue/verifiedTransactions.ts`. Anything
+ * else is trusted once two proxies agree, or while only one answers, and then until two agree on something else.
  */
 import { withTimeout } from "#shared/lib/async/timeout";
 import type { Api } from "./api";
@@ -25,8 +25,8 @@ type ProxyResult = { proxy: string; answer: unknown } | { proxy: string; error: 
 const isUnanswered = (error: unknown): boolean => [undefined, 0, TIMED_OUT].includes(codeOf(error) as number);
 
 /**
- * Once one proxy has answered, the others get a short grace period. It is much shorter for a proxy that did not answer lately;
- * `tookMs`, the time that the first answer took, is added, since all are slow on a slow connection.
+ * Once one proxy has answered, the others get a short grace period. It is much shorter for a proxy that did not answer
+ * lately; `tookMs`, the time that the first answer took, is added, since all are slow on a slow connection.
  */
 export const withGracePeriod = <T>(request: Promise<T>, { isUnresponsive }: { isUnresponsive: boolean }, tookMs = 0) =>
   withTimeout(request, isUnresponsive ? SHORT_GRACE_MS + tookMs : GRACE_MS, "another proxy's answer");
@@ -71,8 +71,8 @@ export async function askEach(
 }
 
 /**
- * All answers that arrive in time. With the `asker`, the address of the account that asks, proxies that lag behind the chain
- * are left out when the answers differ.
+ * All answers that arrive in time. With the `asker`, the address of the account that asks, proxies that lag behind the
+ * chain are left out when the answers differ.
  */
 export async function askAll(
   api: Proxies,
@@ -93,8 +93,8 @@ export const quorumOf = <T>(answers: T[], print: (answer: T) => unknown = JSON.s
   answers.find((one, i) => answers.slice(i + 1).some((other) => print(other) === print(one)));
 
 /**
- * The answer that two proxies agree on, else the one trusted before, else the only one. Undefined when all differ and none was
- * trusted before.
+ * The answer that two proxies agree on, else the one trusted before, else the only one. Undefined when all differ and
+ * none was trusted before.
  */
 export const trustedAnswer = <T>(answers: T[], trustedBefore?: T, print?: (answer: T) => unknown): T | undefined =>
   quorumOf(answers, print) ?? trustedBefore ?? (answers.length === 1 ? answers[0] : undefined);

@@ -78,8 +78,8 @@ const signedParts = (txid: string, record: NodeRecord): string[] =>
 const isIdOrNone = (text: string) => /^([\da-f]{64})?$/.test(text);
 
 /**
- * The comments that two proxies return, that the only responding proxy returns, or that their authors have signed. Undefined
- * when these are the shown ones.
+ * The comments that two proxies return, that the only responding proxy returns, or that their authors have signed.
+ * Undefined when these are the shown ones.
  */
 async function verifyComments(
   api: Api,
@@ -145,7 +145,10 @@ export function pendingComments(txid: string): PostComment[] {
     });
 }
 
-/** True once the comment is queued. If not, `onPostAction` reports the reason. `seen` is the post as the user saw it while writing. */
+/**
+ * True once the comment is queued. If not, `onPostAction` reports the reason. `seen` is the post as the user saw it
+ * while writing.
+ */
 export const submitComment = (txid: string, message: string, parentId?: string, seen?: Post | null): Promise<boolean> =>
   submit(
     { kind: "comment", txid, message },

@@ -31,8 +31,8 @@ export function pendingRating(txid: string): number | null {
 }
 
 /**
- * The user's rating of a post, as the nodes have it. Null when there is none or no node responds. An answer is cached; `update`
- * requests it again.
+ * The user's rating of a post, as the nodes have it. Null when there is none or no node responds. An answer is cached;
+ * `update` requests it again.
  */
 export async function loadMyPostScore(txid: string, update = false): Promise<KnownRating | null> {
   const address = signedInAddress();

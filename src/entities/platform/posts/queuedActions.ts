@@ -57,7 +57,10 @@ function reportProgress({ action, address }: { action: Action; address: string }
   });
 }
 
-/** Calls the listener when one of the user's ratings or comments is sent, completed or rejected. Returns a function that removes it. */
+/**
+ * Calls the listener when one of the user's ratings or comments is sent, completed or rejected. Returns a function that
+ * removes it.
+ */
 export function onPostAction(listener: (event: PostActionEvent) => void): () => void {
   listeners.add(listener);
   if (!isListening) {

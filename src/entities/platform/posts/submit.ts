@@ -14,7 +14,10 @@ async function requireCoins(actions: Actions, address: string): Promise<void> {
   if (account.actualBalance().total <= 0) throw "actions_noinputs";
 }
 
-/** `prepare` returns a function that queues the action. It is not called if the account has changed in the meantime. False on failure. */
+/**
+ * `prepare` returns a function that queues the action. It is not called if the account has changed in the meantime.
+ * False on failure.
+ */
 export async function submit(
   about: Pick<PostActionEvent, "kind" | "txid" | "message">,
   prepare: (platform: AppInitializer, address: string) => Promise<(actions: Actions) => unknown>,

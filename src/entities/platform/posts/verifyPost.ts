@@ -1,7 +1,7 @@
 /**
  * Verifies posts after they are shown, since a single proxy could have forged them. The version counts that two proxies
- * return, else one that the author has signed, else that of the only responding proxy. No proxy names the transaction of an
- * edit, so a single one can still hide or undo an edit.
+ * return, else one that the author has signed, else that of the only responding proxy. No proxy names the transaction
+ * of an edit, so a single one can still hide or undo an edit.
  */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -17,7 +17,9 @@ const BATCH_MS = 300;
 /** After that a post is verified again when it is shown, since it may have been edited. */
 const VERIFIED_TTL_MS = 60_000;
 
-/** The verified version if it differs from the shown one. Null when the shown one is forged and no other can be trusted. */
+/**
+ * The verified version if it differs from the shown one. Null when the shown one is forged and no other can be trusted.
+ */
 type Correction = Post | null | undefined;
 
 let verifications = new Map<string, Promise<Correction>>();
@@ -39,7 +41,10 @@ async function isSigned(post: Post): Promise<boolean> {
   return verifiedTransactions.isWrittenBy(post.txid, post.address, signedTextOf(post)).catch(() => false);
 }
 
-/** Of several signed versions, the one with the longest visible text: a forger can move text into links and tags, where it is hidden. */
+/**
+ * Of several signed versions, the one with the longest visible text: a forger can move text into links and tags, where
+ * it is hidden.
+ */
 async function findFullest(versions: Post[]): Promise<Post | undefined> {
   const areSigned = await Promise.all(versions.map(isSigned));
   const sizeOf = ({ caption, message }: Post) => caption.length + message.length;
@@ -104,7 +109,10 @@ async function startVerifying(txid: string): Promise<Correction> {
   }
 }
 
-/** Resolves to the correct version if a forged one is shown, to null if none can be trusted, else to undefined. Never rejects. */
+/**
+ * Resolves to the correct version if a forged one is shown, to null if none can be trusted, else to undefined. Never
+ * rejects.
+ */
 export function verifyPost(txid: string): Promise<Correction> {
   const verifying = verifications.get(txid) ?? startVerifying(txid);
   verifications.set(txid, verifying);
@@ -112,7 +120,10 @@ export function verifyPost(txid: string): Promise<Correction> {
   return verifying;
 }
 
-/** Before the user signs a comment or rating: throws when the post is not what they have seen, and shows the current version. */
+/**
+ * Before the user signs a comment or rating: throws when the post is not what they have seen, and shows the current
+ * version.
+ */
 export async function requireUnchanged(seen: Post): Promise<void> {
   const posts = cachedPosts();
   const answers = await fetchFromAll(await (await loadPlatform()).readyApi(), [seen.txid]);

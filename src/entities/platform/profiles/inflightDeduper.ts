@@ -14,7 +14,10 @@ export class InflightDeduper {
     await (this.running.get(key) ?? this.remember([key], load()));
   }
 
-  /** Loads all keys that are not being loaded yet with one call, and waits for the others too. Returns the keys of that call. */
+  /**
+   * Loads all keys that are not being loaded yet with one call, and waits for the others too. Returns the keys of that
+   * call.
+   */
   async dedupeBatch(keys: string[], load: (keys: string[]) => Promise<unknown>): Promise<string[]> {
     const missing = keys.filter((key) => !this.has(key));
     const others = keys.map((key) => this.running.get(key));

@@ -20,8 +20,8 @@ import {
 const REVALIDATION_CHUNK_SIZE = 10;
 const MAX_REVALIDATIONS = 50;
 /**
- * An address without a profile is not looked up again with every message. There is one automatic retry after this time: a new
- * account has a profile with the next block, and a node that has just started knows none for a moment.
+ * An address without a profile is not looked up again with every message. There is one automatic retry after this time:
+ * a new account has a profile with the next block, and a node that has just started knows none for a moment.
  */
 const ABSENT_RETRY_MS = 60_000;
 /** Views request a name only once, so a failed request is repeated after this time. */
@@ -37,7 +37,10 @@ export const useUserStore = defineStore("user", () => {
   let isChanged = false;
   const toRevalidate = new Set<string>();
   const toRetry = new Set<string>();
-  /** Addresses without a profile, and when that was found out. In the page's own time, since the device's clock may be corrected. */
+  /**
+   * Addresses without a profile, and when that was found out. In the page's own time, since the device's clock may be
+   * corrected.
+   */
   const absentSince = new Map<string, number>();
 
   /** Whether a lookup has found no profile for the address. */

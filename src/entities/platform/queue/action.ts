@@ -30,7 +30,10 @@ export interface ActionSettings {
   calculateFee?: number;
   /** The application that asked for the action. */
   application?: string;
-  /** For the chat message that tells the receiver of a payment. Deleted once it is sent. It never leaves the device otherwise. */
+  /**
+   * For the chat message that tells the receiver of a payment. Deleted once it is sent. It never leaves the device
+   * otherwise.
+   */
   card?: TransferCard;
   /** Makes this action a refund: it double-spends the payment with that id, back to its sender. */
   takesBack?: string;

@@ -145,7 +145,9 @@ export class Actions {
     }
   }
 
-  /** When storage is full: removes stored actions that are still "queued" there, though they are sent or refused by now. */
+  /**
+   * When storage is full: removes stored actions that are still "queued" there, though they are sent or refused by now.
+   */
   #dropOutdated(): void {
     const accounts = JSON.parse(this.#stored || "{}") as Record<string, AccountExport>;
     const isUpToDate = ({ id, ttxid, transaction }: ActionExport) =>

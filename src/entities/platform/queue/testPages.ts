@@ -14,8 +14,8 @@ export const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).add
 export let chain: Chain;
 export let storage: Map<string, string>;
 /**
- * Replaces the answers to the next calls of a method. Each function gets the original call. "proof" is the raw transaction, which is
- * fetched before one of its outputs is spent.
+ * Replaces the answers to the next calls of a method. Each function gets the original call. "proof" is the raw
+ * transaction, which is fetched before one of its outputs is spent.
  */
 export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
 export let calls: string[];

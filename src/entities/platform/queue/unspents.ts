@@ -29,8 +29,8 @@ export interface UnspentOutput {
   type?: string;
   height?: number;
   /**
-   * Whether the nodes agree on it: "found" when two list it, "likely" when other evidence supports the only one that does.
-   * Absent when a single node replied. The name is stored; it has nothing to do with SegWit witnesses.
+   * Whether the nodes agree on it: "found" when two list it, "likely" when other evidence supports the only one that
+   * does. Absent when a single node replied. The name is stored; it has nothing to do with SegWit witnesses.
    */
   witness?: "found" | "likely" | "missing";
 }

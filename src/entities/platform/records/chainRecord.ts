@@ -1,7 +1,7 @@
 /**
- * The record that an action of the social network writes to the chain. The transaction contains its kind and the double SHA-256 of
- * `serialize()`. The export is sent to the node along with the transaction. The node builds the same text from it, so both must match
- * byte by byte, and all JSON in them is compact.
+ * The record that an action of the social network writes to the chain. The transaction contains its kind and the double
+ * SHA-256 of `serialize()`. The export is sent to the node along with the transaction. The node builds the same text
+ * from it, so both must match byte by byte, and all JSON in them is compact.
  */
 export interface ChainRecord {
   /** The kind: its key in `kits.c` and in the queue's rules. */

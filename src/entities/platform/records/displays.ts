@@ -3,7 +3,10 @@ export interface Display {
   _import(form: object): void;
 }
 
-/** The display classes by type, also known as `kits.alias`. Records look them up here, since importing them would be circular. */
+/**
+ * The display classes by type, also known as `kits.alias`. Records look them up here, since importing them would be
+ * circular.
+ */
 export const displays: Record<string, new () => Display> = {};
 
 /** The display form that the type has, filled from any form of a record. */

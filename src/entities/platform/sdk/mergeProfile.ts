@@ -34,7 +34,10 @@ export interface RawProfile {
 }
 
 export const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
-/** The person signs all texts without separators. These patterns keep a forger from moving text from one field to another. */
+/**
+ * The person signs all texts without separators. These patterns keep a forger from moving text from one field to
+ * another.
+ */
 const FIELD_PATTERNS = {
   l: /^\w{0,5}$/,
   i: /^\S*$/,
@@ -69,7 +72,10 @@ async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Prom
   }
 }
 
-/** The newest version that the person has signed. Undefined if two versions fit the same signature but divide the text differently. */
+/**
+ * The newest version that the person has signed. Undefined if two versions fit the same signature but divide the text
+ * differently.
+ */
 export async function newestSigned(
   proven: VerifiedTransactions,
   versions: RawProfile[],
@@ -91,8 +97,8 @@ interface MergeOptions {
 }
 
 /**
- * `answers` has the profile that each proxy returned, or null. What the person has signed counts more, except for the name:
- * the chain may have refused it because somebody else has it.
+ * `answers` has the profile that each proxy returned, or null. What the person has signed counts more, except for the
+ * name: the chain may have refused it because somebody else has it.
  */
 export function mergeProfile(
   known: RawProfile | undefined,

@@ -1,6 +1,6 @@
 /**
- * Caches profiles for one account, in memory and in IndexedDB. An entry is fresh for some minutes. After that it is still used
- * when no node responds, and to notice changes.
+ * Caches profiles for one account, in memory and in IndexedDB. An entry is fresh for some minutes. After that it is
+ * still used when no node responds, and to notice changes.
  */
 import { page } from "#entities/platform/queue/page";
 import type { RawProfile } from "./mergeProfile";

@@ -45,7 +45,10 @@ function normalize(profile: RawProfile): RawProfile {
   return clean;
 }
 
-/** Nodes may return nothing else for a deleted account. Its keys are still needed to decrypt old messages, so known ones stay. */
+/**
+ * Nodes may return nothing else for a deleted account. Its keys are still needed to decrypt old messages, so known ones
+ * stay.
+ */
 function keepKeysOfDeleted(answer: RawProfile | null, known?: RawProfile): RawProfile | null {
   if (!answer?.deleted || !known) return answer;
   const { n, k, unconfirmed, isSigned } = known;
@@ -110,8 +113,8 @@ export class Profiles {
   }
 
   /**
-   * Loads profiles into the cache. Rejects when no node responds, unless there is a cached profile; with `update` that one won't
-   * do. The second parameter is ignored: a light profile would lack the keys, which the chat needs.
+   * Loads profiles into the cache. Rejects when no node responds, unless there is a cached profile; with `update` that
+   * one won't do. The second parameter is ignored: a light profile would lack the keys, which the chat needs.
    */
   async load(addresses: string[], _light = false, update = false): Promise<void> {
     const cache = this.#cache;
@@ -144,8 +147,8 @@ export class Profiles {
   }
 
   /**
-   * Whether another device has changed the profile lately. Throws while such a change is in the mempool: no node returns its texts
-   * yet, so the next edit would undo it.
+   * Whether another device has changed the profile lately. Throws while such a change is in the mempool: no node
+   * returns its texts yet, so the next edit would undo it.
    */
   async #isChangedElsewhere(owner: string): Promise<boolean> {
     const { timeDifference = 0 } = this.#queue?.app.platform ?? {};

@@ -34,8 +34,8 @@ const isPending = (actions: Pick<Actions, "getAccounts">, txId: string) =>
   );
 
 /**
- * Null when no node knows the transaction. "unclear" when the nodes disagree, or when only one of several has responded and
- * doesn't know it. Throws when none responds.
+ * Null when no node knows the transaction. "unclear" when the nodes disagree, or when only one of several has responded
+ * and doesn't know it. Throws when none responds.
  */
 export async function findTransaction(
   txId: string,

@@ -1,4 +1,6 @@
-/** Transfers of coins to other people. The action queue sends them, since nothing else may spend the account's outputs. */
+/**
+ * Transfers of coins to other people. The action queue sends them, since nothing else may spend the account's outputs.
+ */
 import { withTimeout } from "#shared/lib/async/timeout";
 import { legacy, type Action, type Actions, type TransferCard } from "#entities/platform/legacy";
 import { tryExclusive } from "#entities/platform/queue/tabLocks";
@@ -68,8 +70,8 @@ export async function planTransfer(
 }
 
 /**
- * Returns true once a node has the transfer, and false while that is unknown. Throws the reason when it fails. When two tabs
- * start a transfer at the same moment, one is refused.
+ * Returns true once a node has the transfer, and false while that is unknown. Throws the reason when it fails. When two
+ * tabs start a transfer at the same moment, one is refused.
  */
 export const sendTransfer = (queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> =>
   tryExclusive(`transfer from ${offer.from}`, "actions_stillOpen", () => sendExclusive(queue, offer, card));

@@ -1,7 +1,7 @@
 /**
- * A hashed time-lock contract: an output that the receiver spends by revealing a secret, or the sender after a lock time. The top
- * item of the spending stack selects the branch. In the standard form, which nodes recognise, that item stays on the stack and
- * makes the sender's branch fail. With OP_IFDUP as the first opcode, both branches work.
+ * A hashed time-lock contract: an output that the receiver spends by revealing a secret, or the sender after a lock
+ * time. The top item of the spending stack selects the branch. In the standard form, which nodes recognise, that item
+ * stays on the stack and makes the sender's branch fail. With OP_IFDUP as the first opcode, both branches work.
  */
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { fromBase58Check, toBase58Check } from "../address";

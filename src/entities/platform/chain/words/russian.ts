@@ -1,7 +1,6 @@
 /**
- * 2048 common Russian nouns that are hard to confuse: no two begin with the same four letters, and none becomes another by one wrong,
- * missing or added letter. Phrases are compared in the normal form NFKD, where й has
- * two characters.
+ * 2048 common Russian nouns that are hard to confuse: no two begin with the same four letters, and none becomes another
+ * by one wrong, missing or added letter. Phrases are compared in the normal form NFKD, where й has two characters.
  */
 export const russian: readonly string[] = `
 абажур абзац абонент абордаж абрикос абсолют абсурд авангард авиация авокадо автобус агент агрегат агроном адаптер
