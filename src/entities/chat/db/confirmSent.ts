@@ -3,10 +3,10 @@ import type { FileInfo, LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { isDeletedMessage } from "./displayMessage";
 import { refreshLast } from "./lastMessage";
-import { CLOCK_TOLERANCE_MS, type MessageContext } from "./ownMessages";
+import type { MessageContext } from "./ownMessages";
 import { queueRedaction, WITHOUT_TRACE } from "./queueRedaction";
 import { getByClientId, pendingIn } from "./readMessages";
-import { applyServerTimes } from "./serverTimes";
+import { applyServerTimes, CLOCK_TOLERANCE_MS } from "./serverTimes";
 
 /** The home server has accepted the message as the event `eventId`. */
 export async function confirmSent(context: MessageContext, clientId: string, eventId: string): Promise<void> {

@@ -5,6 +5,7 @@ import { emptiedQuote, isDeletedMessage } from "./displayMessage";
 import { lastMessageOf, refreshLast } from "./lastMessage";
 import { emptyQuotesOfDeleted } from "./quotes";
 import { getByClientId, getPendingMessages } from "./readMessages";
+import { CLOCK_TOLERANCE_MS } from "./serverTimes";
 
 /** For functions that give or compare times. */
 export interface MessageContext {
@@ -33,9 +34,6 @@ export interface NewLocalMessage extends Pick<
   /** Generated if it is not given. */
   clientId?: string;
 }
-
-/** Clocks may differ by this much: a reply gets a later time than the room's last message, even if that is in the future. */
-export const CLOCK_TOLERANCE_MS = 5000;
 
 export function newMessage({ serverNow }: MessageContext, input: NewLocalMessage, index = 0): LocalMessage {
   return {
@@ -86,6 +84,7 @@ async function putLast(db: ChatDatabase, message: LocalMessage): Promise<void> {
   const { timestamp: now } = message;
   const clearedAt = room?.clearedAtTs ?? 0; // messages up to this time are deleted
   const afterLast = Math.max(room?.lastMessageTimestamp ?? 0, clearedAt) + 1;
+  // a new message follows the last one, even if the clock of its sender is slightly ahead
   if (now <= clearedAt || (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS)) message.timestamp = afterLast;
   const quoted = message.replyTo && (await getByClientId(db, message.replyTo.id));
   // the quoted message was sent after the user had begun the reply

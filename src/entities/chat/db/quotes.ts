@@ -11,7 +11,7 @@ import { updateByEventId } from "./updateMessages";
 const QUOTE_WINDOW = 200;
 
 /** A deleted message whose later quotes are not emptied yet. It is stored in `syncState`, to continue after a reload. */
-type DeletedMessage = Pick<LocalMessage, "roomId" | "timestamp"> & { eventId: string };
+type PendingSearch = Pick<LocalMessage, "roomId" | "timestamp"> & { eventId: string };
 const KEY_PREFIX = "quoted:";
 
 /** Databases in which `emptyLaterQuotes` is running. */
@@ -20,10 +20,8 @@ const running = new WeakSet<ChatDatabase>();
 /** Empties quotes in messages that are about to be stored, if the quoted message has been deleted. */
 export async function emptyQuotesOfDeleted(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
   const replies = messages.filter(({ replyTo }) => replyTo?.content);
-  const quoted = await getOfAnyRoom(
-    db,
-    replies.map(({ replyTo }) => replyTo!.id),
-  );
+  const quotedIds = replies.map(({ replyTo }) => replyTo!.id);
+  const quoted = await getOfAnyRoom(db, quotedIds);
   const deleted = new Set(quoted.filter(isDeletedMessage).map(({ eventId }) => eventId));
   for (const message of replies) if (deleted.has(message.replyTo!.id)) message.replyTo = emptiedQuote(message.replyTo!);
 }
@@ -38,16 +36,16 @@ export async function markReplyDeleted(db: ChatDatabase, eventId: string, roomId
   const rows = await near.limit(QUOTE_WINDOW).toArray();
   await emptyQuotes(db, new Set([eventId]), rows);
   if (!message || rows.length < QUOTE_WINDOW) return;
-  const value: DeletedMessage = { eventId, roomId, timestamp: message.timestamp };
+  const value: PendingSearch = { eventId, roomId, timestamp: message.timestamp };
   await db.syncState.put({ key: KEY_PREFIX + eventId, value }); // the next start continues if the page is closed
   Dexie.ignoreTransaction(() => emptyLaterQuotes(db)).catch((error: unknown) =>
     console.warn("[local-db] quotes of a deleted message not emptied:", error),
   );
 }
 
-async function getSearchedMessages(db: ChatDatabase): Promise<DeletedMessage[]> {
-  const noted = await db.syncState.where("key").startsWith(KEY_PREFIX).toArray();
-  return noted.map(({ value }) => value as DeletedMessage);
+async function readPendingSearches(db: ChatDatabase): Promise<PendingSearch[]> {
+  const rows = await db.syncState.where("key").startsWith(KEY_PREFIX).toArray();
+  return rows.map(({ value }) => value as PendingSearch);
 }
 
 /** Searches each room once for all messages deleted there. Also continues searches that a reload has interrupted. */
@@ -55,7 +53,7 @@ export async function emptyLaterQuotes(db: ChatDatabase): Promise<void> {
   if (running.has(db)) return;
   running.add(db);
   try {
-    for (let deleted; (deleted = await getSearchedMessages(db)).length;) {
+    for (let deleted; (deleted = await readPendingSearches(db)).length;) {
       const [{ roomId }] = deleted;
       const sameRoom = deleted.filter((message) => message.roomId === roomId);
       const ids = new Set(sameRoom.map(({ eventId }) => eventId));

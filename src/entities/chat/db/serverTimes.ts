@@ -13,7 +13,7 @@ export const lacksServerTime = ({ status, serverTs, timestamp }: LocalMessage) =
   /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
 
 /** The clocks of servers and devices differ by less. */
-const CLOCK_TOLERANCE_MS = 5000;
+export const CLOCK_TOLERANCE_MS = 5000;
 
 /**
  * Whether the server's time differs from the stored one and has to replace it. An event with a time in the future was stored

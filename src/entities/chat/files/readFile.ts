@@ -23,7 +23,7 @@ export interface ReadOptions {
   onPercent?(percent: number): void;
 }
 
-const isOnPage = (url: string) => /^(blob|data):/.test(url);
+const isLocalUrl = (url: string) => /^(blob|data):/.test(url);
 
 /** Whether the file is still being sent. Its URL is then that of the file picked on this device. */
 export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =>
@@ -31,7 +31,7 @@ export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =
 
 /** Reads the file from the media cache. Earlier versions used the URL as the key, also for encrypted files: their size differs. */
 export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | undefined> {
-  if (!fileInfo?.url || isOnPage(fileInfo.url)) return undefined;
+  if (!fileInfo?.url || isLocalUrl(fileInfo.url)) return undefined;
   try {
     const cache = getMediaCache();
     const readEarlier = async () => {
@@ -48,8 +48,8 @@ export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | u
 
 export async function fetchFile(chat: ChatStore, message: DisplayMessage, options: ReadOptions): Promise<Blob> {
   const { fileInfo } = message;
-  const described = fileInfo && isOnPage(fileInfo.url) ? await findServerFile(chat, message) : fileInfo;
-  if (!described?.url || isOnPage(described.url))
+  const described = fileInfo && isLocalUrl(fileInfo.url) ? await findServerFile(chat, message) : fileInfo;
+  if (!described?.url || isLocalUrl(described.url))
     throw new FileError("missing", "Message has no usable file URL", { isFinal: true });
   const bytes = withType(await fetchWithRetries(chat, { ...message, fileInfo: described }, options), described);
   options.signal.throwIfAborted(); // another account may be active by now, with another cache
