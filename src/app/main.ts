@@ -1,6 +1,6 @@
 import "#shared/lib/loading/polyfills";
 import "#app/style.css";
-import { leavers } from "#entities/auth/sessions/index";
+import { pendingLogouts } from "#entities/auth/sessions/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { abortDatabaseWorkOnPageHide } from "#shared/lib/storage/backForwardCache";
 import { bootstrap } from "#app/bootstrap";
@@ -18,8 +18,8 @@ async function start(): Promise<void> {
   keepTranslationFresh();
   refuseStrayFiles();
   app.mount("#app");
-  if (leavers.list().length)
-    void import("#entities/auth/index").then(({ useAuthStore }) => useAuthStore().finishLogouts());
+  if (pendingLogouts.list().length)
+    void import("#entities/auth/index").then(({ useAuthStore }) => useAuthStore().finishPendingLogouts());
   loadLegacyScripts().catch(() => {}); // a guest's first page doesn't need them; the next page reports failures
 }
 

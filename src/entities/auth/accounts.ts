@@ -1,4 +1,4 @@
-/** Signing in, and changing between the accounts of this device. */
+/** Sign-in, logout, and switching between the accounts of this device. */
 import { dropMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
@@ -9,46 +9,46 @@ import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./key
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
-import { forgetRecords } from "./registration/place";
+import { clearSlot } from "./registration/slot";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { leavers, MAX_SESSIONS } from "./sessions/index";
-import { activeKeys, rereadActiveAccount, type AuthState } from "./state";
+import { pendingLogouts, MAX_SESSIONS } from "./sessions/index";
+import { activeKeys, reloadActiveAccount, type AuthState } from "./state";
 import { faultOf, type SecretFault } from "./typedSecret";
 import { wipeAccount, wipeSharedRecords } from "./wipeAccount";
 
-/** `fault`: what is wrong with a recovery phrase. */
+/** `fault` says why a recovery phrase is invalid. */
 export type LoginResult =
   { data: AccountKeys; error: null; fault?: undefined } | { data: null; error: string; fault?: SecretFault };
 
 const INVALID_SECRET = "Invalid private key or mnemonic";
 
-let latestTurn: Promise<unknown> = Promise.resolve();
+let lastTask: Promise<unknown> = Promise.resolve();
 
-/** Sign-ins, switches and logouts come one after the other: side by side they would mix two accounts. */
-function inTurn<T>(change: () => Promise<T>): Promise<T> {
-  const turn = latestTurn.then(change);
-  latestTurn = turn.catch(() => {});
-  return turn;
+/** Sign-ins, switches and logouts run one after the other: at the same time they would mix two accounts. */
+function runExclusive<T>(task: () => Promise<T>): Promise<T> {
+  const result = lastTask.then(task);
+  lastTask = result.catch(() => {});
+  return result;
 }
 
-/** Makes a stored account the active one: from here on the platform acts in its name. */
+/** Makes a stored account the active one. From here on, the platform signs requests with its key. */
 function activate(state: AuthState, account: AccountKeys): void {
   state.sessionManager.setActive(account.address);
-  rereadActiveAccount(state);
+  reloadActiveAccount(state);
   actAs(account);
   useChatStore()
     .hydrateLocalAliasesEarly(account.address)
     .catch((error: unknown) => console.warn("[auth] aliases not loaded:", error));
 }
 
-/** Starts what the active account needs; neither waits for the other. */
+/** Loads the active account's profile and starts its chat, side by side. */
 export function startActiveAccount(state: AuthState, chat: ChatStarter): void {
   void fetchUserInfo(state);
   void chat.start();
 }
 
-/** Signs in with a recovery phrase or a private key. The chat starts behind it. */
+/** Signs in with a recovery phrase or a private key. The chat starts in the background. */
 export async function login(state: AuthState, chat: ChatStarter, secret: string): Promise<LoginResult> {
   await loadPlatform();
   try {
@@ -57,35 +57,35 @@ export async function login(state: AuthState, chat: ChatStarter, secret: string)
     startActiveAccount(state, chat);
     return { data: account, error: null };
   } catch (error) {
-    // the secret itself may stand in a library's message
+    // only the name, since a library's message may contain the secret
     console.warn("[auth] sign-in refused:", error instanceof Error ? error.name : "");
     return { data: null, error: INVALID_SECRET, fault: faultOf(secret) };
   }
 }
 
-/** A key that could not be stored is gone with the page, and the account with it where nobody has another copy. */
-async function keepAccount(state: AuthState, { address, privateKey }: AccountKeys): Promise<void> {
-  leavers.remove(address);
+/** Warns the user when the key can't be stored for good: without another copy, the account is lost once the page closes. */
+async function storeAccount(state: AuthState, { address, privateKey }: AccountKeys): Promise<void> {
+  pendingLogouts.remove(address);
   await state.sessionManager.addSession(address, privateKey);
   if (!vaultIsPersistent.value) useToast().toast(translate("auth.notKept"), "error", 15_000);
 }
 
 export const signInLocally = (state: AuthState, chat: ChatStarter, account: AccountKeys): Promise<void> =>
-  inTurn(async () => {
-    const first = state.sessions.value.length === 0;
-    await keepAccount(state, account);
+  runExclusive(async () => {
+    const isFirst = state.sessions.value.length === 0;
+    await storeAccount(state, account);
     if (state.activeAddress.value !== account.address) {
       await chat.finishSending();
       await chat.stop();
     }
     activate(state, account);
-    if (first) void askToKeepStorage();
+    if (isFirst) void askToKeepStorage();
   });
 
 export const switchAccount = (state: AuthState, chat: ChatStarter, address: string): Promise<void> =>
-  inTurn(() => changeTo(state, chat, address));
+  runExclusive(() => switchTo(state, chat, address));
 
-async function changeTo(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
+async function switchTo(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   if (address === state.activeAddress.value) return;
   const { sessionManager } = state;
   if (!sessionManager.getSession(address)) {
@@ -96,7 +96,7 @@ async function changeTo(state: AuthState, chat: ChatStarter, address: string): P
   }
   await chat.finishSending();
   await chat.stop();
-  // meanwhile another tab may have signed it out: then the former one goes on
+  // another tab may have signed the account out meanwhile: then the previous one stays active
   const session = sessionManager.getSession(address) ?? sessionManager.getSession(state.activeAddress.value ?? "");
   if (!session) return;
   activate(state, session);
@@ -112,12 +112,12 @@ export async function addAccount(
   try {
     const account = accountFromSecret(secret);
     const { address } = account;
-    return await inTurn(async () => {
+    return await runExclusive(async () => {
       const sessions = state.sessionManager.getSessions();
       if (sessions.some((session) => session.address === address)) return { error: "Account already added" };
       if (sessions.length >= MAX_SESSIONS) return { error: `Maximum ${MAX_SESSIONS} accounts allowed` };
-      await keepAccount(state, account);
-      await changeTo(state, chat, address);
+      await storeAccount(state, account);
+      await switchTo(state, chat, address);
       return { error: null };
     });
   } catch (error) {
@@ -126,32 +126,33 @@ export async function addAccount(
   }
 }
 
-/** Signs the active account out and removes all that it has on this device. */
+/** Signs the active account out and removes its data from this device. */
 export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
-  inTurn(async () => {
+  runExclusive(async () => {
     const address = state.address.value;
     if (!address) return;
-    leavers.add(address);
+    pendingLogouts.add(address);
     await state.sessionManager.removeSession(address);
-    forgetRecords();
+    clearSlot();
     await chat.finishSending();
-    await leave(state, chat, address);
+    await finishLogout(state, chat, address);
   });
 
 /**
- * The session of the active account has gone already: no screen may take it for signed in while the rest follows. Where
- * another account remains, its chat starts.
+ * Ends the chat of an account whose session is removed already, and wipes its data. The state changes first, so that no
+ * screen shows the account as signed in meanwhile. If another account remains, its chat starts.
  */
-async function leave(state: AuthState, chat: ChatStarter, left: string): Promise<void> {
+async function finishLogout(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   const stopped = chat.stop(dropMediaCache);
-  rereadActiveAccount(state);
-  if (isRegistering(state, left)) endRegistration(state);
+  reloadActiveAccount(state);
+  if (isRegistering(state, address)) endRegistration(state);
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();
   await stopped;
   useUserStore().cleanup();
   wipeSharedRecords();
-  const wiped = state.sessionManager.getSession(left) ? undefined : wipeAccount(left); // another tab may be quick
+  const isSignedInAgain = state.sessionManager.getSession(address) !== null; // by another tab
+  const wiped = isSignedInAgain ? undefined : wipeAccount(address);
   const next = activeKeys(state);
   if (next) {
     activate(state, next);
@@ -160,43 +161,43 @@ async function leave(state: AuthState, chat: ChatStarter, left: string): Promise
   await wiped;
 }
 
-/** Forgets an account. For one that is not active, nothing else changes. */
+/** Signs an account out and removes its data. The active account stays as it is, unless it is the removed one. */
 export function removeAccount(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   if (address === state.activeAddress.value) return logout(state, chat);
-  return inTurn(async () => {
-    leavers.add(address);
+  return runExclusive(async () => {
+    pendingLogouts.add(address);
     await state.sessionManager.removeSession(address);
     state.sessions.value = state.sessionManager.getSessions();
     if (state.registrationAddress.value === address) endRegistration(state);
     wipeSharedRecords();
-    useUserStore().cleanup(); // nothing tells through whom somebody is known
+    useUserStore().cleanup(); // cached profiles don't say which account loaded them
     await wipeAccount(address);
   });
 }
 
-/** For accounts whose page closed while they signed out. */
-export const finishLogouts = (state: AuthState): Promise<void> =>
-  inTurn(async () => {
+/** Removes the data of accounts whose page closed during the logout. */
+export const finishPendingLogouts = (state: AuthState): Promise<void> =>
+  runExclusive(async () => {
     if (!state.sessions.value.length) useUserStore().cleanup();
-    const hasLeft = (address: string) => !state.sessionManager.getSession(address); // it may have closed before that
-    await Promise.all(leavers.list().filter(hasLeft).map(wipeAccount));
+    const isSignedOut = (address: string) => !state.sessionManager.getSession(address); // the page may have closed earlier
+    await Promise.all(pendingLogouts.list().filter(isSignedOut).map(wipeAccount));
   });
 
-/** Another tab has signed an account in or out. This one keeps its own account for as long as that is signed in. */
+/** Called after another tab has signed an account in or out. This tab keeps its account as long as that is signed in. */
 export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<void> =>
-  inTurn(async () => {
-    const known = state.sessions.value;
-    const left = state.address.value;
+  runExclusive(async () => {
+    const sessionsBefore = state.sessions.value;
+    const addressBefore = state.address.value;
     state.sessions.value = state.sessionManager.getSessions();
-    const gone = known.filter(({ address }) => !state.sessionManager.getSession(address));
-    for (const { address } of gone) loadedPlatform()?.actions.removeAccount(address);
-    if (gone.length) useUserStore().cleanup(); // else this tab would store again whom they knew
+    const removed = sessionsBefore.filter(({ address }) => !state.sessionManager.getSession(address));
+    for (const { address } of removed) loadedPlatform()?.actions.removeAccount(address);
+    if (removed.length) useUserStore().cleanup(); // else this tab would store their cached profiles again
     if (state.address.value) return;
-    if (left) {
-      state.sessionManager.deactivate(left);
-      return leave(state, chat, left);
+    if (addressBefore) {
+      state.sessionManager.deactivate(addressBefore);
+      return finishLogout(state, chat, addressBefore);
     }
-    rereadActiveAccount(state);
+    reloadActiveAccount(state);
     const account = activeKeys(state);
-    if (account) activate(state, account); // the chat starts when this tab shows it
+    if (account) activate(state, account); // the chat starts once this tab opens it
   });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { useAsyncAction } from "./asyncAction";
 
-test("shows how far an action is, and keeps its result or its failure until the next one", async () => {
+test("reports the progress of an action, and keeps its result or error until the next call", async () => {
   const { data, error, isLoading, fetchState, execute } = useAsyncAction(async (divisor: number) => {
     if (!divisor) throw new Error("by zero");
     return 6 / divisor;

@@ -4,8 +4,8 @@ import { computed, ref, shallowRef } from "vue";
 export type FetchState = 0 | 1 | 2 | 3;
 
 /**
- * An asynchronous function whose progress a screen can show. `execute` never throws: after a failure it resolves with
- * nothing and `error` holds what was thrown. The call that ends last decides what is shown.
+ * An asynchronous function with reactive progress. `execute` never rejects: after a failure it resolves to undefined, and
+ * `error` holds the reason. With several calls at a time, the last one to end sets the state.
  */
 export function useAsyncAction<Arguments extends unknown[], Result>(fn: (...args: Arguments) => Promise<Result>) {
   const data = shallowRef<Result | null>(null);

@@ -6,9 +6,9 @@ import { allTexts, textsOf, type ProfileTexts } from "#entities/platform/profile
 import { useUserStore } from "#entities/platform/profiles/index";
 import { activeKeys, type AuthState } from "./state";
 
-const LARGEST_AVATAR = 5 * 1024 * 1024;
+const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
 
-/** Publishes the profile with these fields changed. Name and picture follow on the home server. */
+/** Publishes the profile with these fields changed, then updates the avatar on the home server. */
 export async function editUserData(auth: AuthState, fields: ProfileTexts): Promise<EditUserDataResult> {
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
@@ -21,7 +21,8 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
     return { success: false, reason: "network", error: String(error) };
   }
   const shown = auth.userInfo.value;
-  const current: ProfileTexts = published ? textsOf(published) : ((shown?.unconfirmed ? undefined : shown) ?? {}); // a newcomer has nothing else
+  const confirmed = shown?.unconfirmed ? undefined : shown;
+  const current: ProfileTexts = published ? textsOf(published) : (confirmed ?? {}); // a new account has published none
   const texts = allTexts({ ...current, ...fields });
   if (!texts.name.trim()) return { success: false, reason: "rejected", error: "profile has no name" };
   const keys = ownPublicKeys(privateKey);
@@ -31,16 +32,16 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
     auth.userInfo.value = { ...auth.userInfo.value, ...texts, unconfirmed: undefined };
     useUserStore().setUser(address, { address, ...texts, cachedAt: Date.now() });
     if (fields.image && auth.matrixReady.value)
-      showAvatar(fields.image).catch((error: unknown) => console.warn("[profile] Matrix avatar sync failed:", error));
+      updateAvatar(fields.image).catch((error: unknown) => console.warn("[profile] Matrix avatar sync failed:", error));
   }
   return result;
 }
 
-async function showAvatar(url: string): Promise<void> {
+async function updateAvatar(url: string): Promise<void> {
   const service = getMatrixClientService();
   const response = await fetch(url);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const picture = await response.blob();
-  if (picture.size > LARGEST_AVATAR) return console.warn("[profile] avatar exceeds Matrix size limit, skipping");
+  if (picture.size > MAX_AVATAR_BYTES) return console.warn("[profile] avatar exceeds Matrix size limit, skipping");
   await service.setAvatarMxc(await service.uploadAvatar(picture));
 }

@@ -1,4 +1,4 @@
-/** Accounts: who is signed in, the chat that runs for them, and the way to the platform. */
+/** Accounts of this device: sign-in, registration, keys, and the start of the active account's chat. */
 export { onChainActivity } from "./chatStart/chainEvents";
 export { onChatStart, type ChatHooks } from "./chatStart/hooks";
 export { accountFromSecret, deriveEncryptionKeys, KeyPairFactory, type AccountKeys } from "./keys";

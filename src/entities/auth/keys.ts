@@ -1,4 +1,4 @@
-/** From what a person types to the keys of an account, and from there to its twelve encryption key pairs. */
+/** Derives an account's key pair from a recovery phrase or private key, and its twelve encryption key pairs from that. */
 import type { EncryptionKeyEntry } from "#entities/chat/types";
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import { chainLibrary, type KeyPair } from "#entities/platform/legacy";
@@ -42,11 +42,11 @@ export function accountFromSecret(secret: string): AccountKeys {
   return { address, privateKey: bytesToHex(pair.privateKey!) };
 }
 
-let memo: { privateKey: string; keys: readonly EncryptionKeyEntry[] } | null = null;
+let cache: { privateKey: string; keys: readonly EncryptionKeyEntry[] } | null = null;
 
-/** The twelve key pairs with which others encrypt for the account. The last account's are remembered. */
+/** Other users encrypt messages to the account with the public keys of these pairs. Those of the last account are cached. */
 export function deriveEncryptionKeys(privateKey: string): readonly EncryptionKeyEntry[] {
-  if (memo?.privateKey === privateKey) return memo.keys;
+  if (cache?.privateKey === privateKey) return cache.keys;
   const { bip32, ECPair } = chainLibrary();
   const parent = bip32.fromSeed(hexToBytes(privateKey)).derivePath("m/33'/0'/0'");
   const keys = Array.from({ length: 12 }, (_, i) => {
@@ -55,14 +55,14 @@ export function deriveEncryptionKeys(privateKey: string): readonly EncryptionKey
     const pair = ECPair.fromPrivateKey(secret);
     return { pair: pair as EncryptionKeyEntry["pair"], public: bytesToHex(child.publicKey), private: secret };
   });
-  memo = { privateKey, keys: Object.freeze(keys) };
-  return memo.keys;
+  cache = { privateKey, keys: Object.freeze(keys) };
+  return cache.keys;
 }
 
-/** What the chain must have for it. No proxy needs to be asked. */
+/** The encryption keys that the account's profile on the chain must list. */
 export const ownPublicKeys = (privateKey: string): string[] =>
   deriveEncryptionKeys(privateKey).map((key) => key.public);
 
 export function forgetEncryptionKeys(): void {
-  memo = null;
+  cache = null;
 }

@@ -1,4 +1,4 @@
-/** The reports of problems that an account has sent from this device. Who comes back after a sign-out can still close them. */
+/** The problem reports that an account has sent from this device. They survive a logout, so that the user can still close them. */
 import { shallowRef, triggerRef } from "vue";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 
@@ -12,7 +12,7 @@ export interface OwnReport {
 }
 
 const record = (address: string) => useStoredValue<unknown>(`bug-report-mine:${address}`);
-/** Lets views follow what is stored. */
+/** Triggered by every change, since the stored value is not reactive. */
 const changes = shallowRef(0);
 
 export function readOwnReports(address: string): OwnReport[] {
@@ -41,9 +41,10 @@ export function updateOwnReportState(address: string, number: number, lastKnownS
   writeOwnReports(address, readOwnReports(address).map(change));
 }
 
-const DAYS_MS = 2 * 86_400_000;
-const lastLook = () => useStoredValue<unknown>("bug-report-status:last-checked-at");
+const REPORT_CHECK_INTERVAL_MS = 2 * 86_400_000;
+const lastCheck = () => useStoredValue<unknown>("bug-report-status:last-checked-at");
 
-/** People see their reports again every two days. */
-export const isBugStatusDue = (): boolean => !(Date.now() - Number(lastLook().value ?? NaN) <= DAYS_MS);
-export const markBugStatusChecked = (): void => void lastLook().setLSValue(Date.now());
+/** Users are asked about their open reports every two days. */
+export const isBugStatusDue = (): boolean =>
+  !(Date.now() - Number(lastCheck().value ?? NaN) <= REPORT_CHECK_INTERVAL_MS);
+export const markBugStatusChecked = (): void => void lastCheck().setLSValue(Date.now());

@@ -1,4 +1,4 @@
-/** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
+/** Makes sure that the account's twelve public keys are on the chain. Without them, it can neither receive nor send messages. */
 import { logInterop } from "./interopLog";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -13,7 +13,7 @@ export type KeyRepublishResult =
   | { state: "republished" }
   | { state: "broadcast-failed"; reason: string };
 
-/** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
+/** Checks whether the keys are published, and publishes missing ones when the account has coins for the fee. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
   const { address, keyState } = state;
   if (!address.value || isRegistering(state, address.value) || keyState.value === "checking") return;
@@ -22,36 +22,36 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
   if (result.state === "needs-funds") logInterop("auth", "the account has no chat keys, and no coins to publish them");
 }
 
-/** Publishes missing keys in a new profile record, with all that stands in the one on the chain; only once that is known for sure. */
+/** Publishes missing keys in a new profile record. It copies the record on the chain, so that one must be known for certain. */
 export async function republishKeys(state: AuthState): Promise<KeyRepublishResult> {
   const account = activeKeys(state);
   if (!account) return { state: "skipped", reason: "no-credentials" };
   const { address, privateKey } = account;
   if (isRegistering(state, address)) return { state: "skipped", reason: "registration-in-progress" };
   const keys = ownPublicKeys(privateKey);
-  const areIn = (profile: { k?: string } | null) => profile?.k === keys.join();
-  let found: KeyState = "unknown";
+  const hasKeys = (profile: { k?: string } | null) => profile?.k === keys.join();
+  let keyState: KeyState = "unknown";
   try {
     const platform = await loadPlatform();
-    const areKnown = areIn(platform.getRawUserProfile(address));
-    const published = areKnown ? null : await platform.people.loadVerified(address);
-    if (areKnown || areIn(published)) {
-      found = "published";
+    const isKnown = hasKeys(platform.getRawUserProfile(address));
+    const published = isKnown ? null : await platform.people.loadVerified(address);
+    if (isKnown || hasKeys(published)) {
+      keyState = "published";
       return { state: "already-ok", keys: keys.length };
     }
     const hasCoins = await platform.checkUnspents(address);
-    found = hasCoins ? "missing" : "missing-no-coins";
+    keyState = hasCoins ? "missing" : "missing-no-coins";
     if (!hasCoins) return { state: "needs-funds" };
     if (!published?.n) throw new Error("profile has no name");
     await platform.syncNodeTime();
     const result = await platform.editUserData(address, textsOf(published), keys, published);
     if (!result.success) throw new Error(result.error);
-    found = "published";
+    keyState = "published";
     return { state: "republished" };
   } catch (error) {
     console.warn("[auth] keys not published:", error);
     return { state: "broadcast-failed", reason: error instanceof Error ? error.message : String(error) };
   } finally {
-    if (state.address.value === address) state.keyState.value = found;
+    if (state.address.value === address) state.keyState.value = keyState;
   }
 }

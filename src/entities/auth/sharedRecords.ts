@@ -1,6 +1,6 @@
 /**
- * Records in local storage whose keys don't name the account that they came from. Whoever stores one does it here: so all of
- * them go when an account is removed, also those of code that is not loaded then.
+ * Records in local storage whose keys don't name their account. Their keys are listed, so that all of them can be removed with
+ * an account, even while the code that stored them is not loaded.
  */
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";

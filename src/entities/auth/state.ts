@@ -1,4 +1,4 @@
-/** What the store "auth" holds. The modules of this folder take it as their first argument. */
+/** The state of the store "auth". Functions in this folder take it as their first argument. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import { getMatrixClientService, type MatrixKit, type SignInRefusedError } from "#entities/chat/matrix/index";
 import { computed, ref, shallowRef } from "vue";
@@ -7,7 +7,7 @@ import { createRegistrationState } from "./registration/state";
 import { BackgroundSync, SessionManager } from "./sessions/index";
 import type { ProfileTexts } from "#entities/platform/profileRecord";
 
-/** "starting" also while a failed start is being repeated. */
+/** "starting" also during a retry. */
 export type ChatStartState = "idle" | "starting" | "ready" | "failed";
 
 /** Whether others can encrypt for the account: its twelve public keys must be on the chain. */
@@ -36,17 +36,17 @@ export function createAuthState() {
     userInfo: shallowRef<OwnProfile | null>(null),
     /** The chat engine of the active account is connected. */
     matrixReady: ref(false),
-    /** While the chat starts: how far it is; after a failure: what failed. `chatStart` tells which of the two. */
+    /** The progress of the chat's start or, when `chatStart` is "failed", the error. */
     matrixError: ref<string | null>(null),
     chatStart: ref<ChatStartState>("idle"),
-    /** Why the last start failed, when the server has said so. */
+    /** Set when the server refused the last sign-in. */
     signInRefusal: shallowRef<SignInRefusedError | null>(null),
-    /** The server has not answered for a while; `initMatrix` then begins a new attempt. */
+    /** The server has not responded for a while; `initMatrix` then starts a new attempt. */
     isChatStartSlow: ref(false),
-    /** None of the platform's proxies has answered, so there are no names, coins and keys. */
-    isPlatformSilent: ref(false),
-    /** The proxies differ about the account's profile, which this device has never known. */
-    isProfileUnclear: ref(false),
+    /** No proxy responds, so names, coins and keys are missing. */
+    isPlatformUnreachable: ref(false),
+    /** The proxies return different profiles for the account, and this device has no earlier one to compare them with. */
+    isProfileDisputed: ref(false),
     matrixKit: shallowRef<MatrixKit | null>(null),
     hcrypto: shallowRef<Hcrypto | null>(null),
     keyState: ref<KeyState>("unknown"),
@@ -56,13 +56,13 @@ export function createAuthState() {
 
 export type AuthState = ReturnType<typeof createAuthState>;
 
-/** Another account is the active one now, or none: what was known of the former goes. */
-export function rereadActiveAccount(state: AuthState): void {
+/** Takes over the active account from the session manager, and clears the profile of the previous one. */
+export function reloadActiveAccount(state: AuthState): void {
   state.sessions.value = state.sessionManager.getSessions();
   state.activeAddress.value = state.sessionManager.getActiveAddress();
   state.userInfo.value = null;
   state.keyState.value = "unknown";
-  state.isProfileUnclear.value = false;
+  state.isProfileDisputed.value = false;
 }
 
 export function activeKeys(state: AuthState): AccountKeys | null {

@@ -3,7 +3,15 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useAsyncAction } from "./asyncAction";
 import { defineStore } from "pinia";
 import { watch } from "vue";
-import { addAccount, finishLogouts, followOtherTabs, login, logout, removeAccount, switchAccount } from "./accounts";
+import {
+  addAccount,
+  finishPendingLogouts,
+  followOtherTabs,
+  login,
+  logout,
+  removeAccount,
+  switchAccount,
+} from "./accounts";
 import { onChainActivity } from "./chatStart/chainEvents";
 import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
@@ -26,11 +34,11 @@ export const useAuthStore = defineStore("auth", () => {
 
   const stored = activeKeys(state);
   if (stored) {
-    state.sessionManager.setActive(stored.address); // from now on this tab's own
+    state.sessionManager.setActive(stored.address); // for this tab, even if another one switches
     actAs(stored);
   }
 
-  watch(state.address, useDraftsOf, { immediate: true, flush: "sync" }); // no screen shows those of another account
+  watch(state.address, useDraftsOf, { immediate: true, flush: "sync" }); // before any screen updates
   watch(state.sessions, (sessions) => keepOnlyDraftsOf(sessions.map(({ address }) => address)));
 
   state.sessionManager.onOtherTabs(() => void followOtherTabs(state, chat));
@@ -38,13 +46,13 @@ export const useAuthStore = defineStore("auth", () => {
     immediate: true,
   });
 
-  // what no node could tell at the start, or one alone
+  // at the start, the nodes may have been unreachable, or only one may have responded
   onChainActivity(() => {
     if (!state.userInfo.value || state.userInfo.value.unconfirmed) void fetchUserInfo(state, { update: true });
     if (state.keyState.value === "unknown") void checkPublishedKeys(state);
   });
 
-  // a registration ends for all tabs, whichever of them has seen it confirmed
+  // the registration's state is shared between tabs, and any of them may see it confirmed
   watch(state.registrationPending, (isPending) => isPending || poll.stop());
   watch(state.registrationPhase, (phase, before) => {
     if (before === "done" && phase === "init") void registration.completeRegistration(state, chat);
@@ -63,7 +71,7 @@ export const useAuthStore = defineStore("auth", () => {
     switchAccount: (address: string) => switchAccount(state, chat, address),
     removeAccount: (address: string) => removeAccount(state, chat, address),
     logout: () => logout(state, chat),
-    finishLogouts: () => finishLogouts(state),
+    finishPendingLogouts: () => finishPendingLogouts(state),
     fetchUserInfo: () => fetchUserInfo(state),
     initMatrix: () => chat.start(),
     openStoredChat: () => chat.open(),

@@ -1,4 +1,4 @@
-/** A private key or recovery phrase as people type and copy it, and what is wrong with it. */
+/** Cleans up a private key or recovery phrase that the user typed or pasted, and finds mistakes in it. */
 import { chainLibrary } from "#entities/platform/legacy";
 
 export type SecretFault =
@@ -6,21 +6,21 @@ export type SecretFault =
 
 const PHRASE_LENGTHS = [12, 15, 18, 21, 24];
 
-/** Without the numbers of a list, commas, quotation marks and signs that nobody sees. Phones capitalise the first word. */
+/** Drops list numbers, punctuation and invisible characters. Lower case, since phones capitalise the first word. */
 function wordsOf(text: string): string[] {
   const words = text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
   const rest = text.replace(/[\p{L}\p{M}\p{Cf}\s.,;:)"'“”„«»-]|\b\d{1,2}\b/gu, "");
   return rest ? [] : words;
 }
 
-/** One key or one phrase, spelled as the chain library wants it. */
+/** The key or phrase in the form that the chain library accepts. */
 export function readSecret(text: string): string {
   const words = wordsOf(text);
   if (words.length > 1) return words.join(" ");
   return text.replace(/[\s\p{Cf}"'“”„«»]/gu, "").replace(/^0x/i, "");
 }
 
-/** Why a text is no phrase, if it was meant as one. */
+/** Why a recovery phrase is invalid. Undefined for a single word, which is meant as a private key. */
 export function faultOf(text: string): SecretFault | undefined {
   const words = wordsOf(text);
   if (words.length < 2) return;

@@ -4,13 +4,13 @@ import { removeSharedRecords } from "./sharedRecords";
 import { readOwnReports, writeOwnReports } from "./ownReports";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { forgetPhraseOf } from "./registration/phrase";
-import { accountDatabases, leavers, whenTabsLeft } from "./sessions/index";
+import { removePhraseOf } from "./registration/phrase";
+import { accountDatabases, pendingLogouts, waitForChatTabs } from "./sessions/index";
 
-/** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
-const STEP_LIMIT_MS = 5000;
+/** Another tab may keep a database open, and the server may not respond: a logout goes on all the same. */
+const STEP_TIMEOUT_MS = 5000;
 
-/** Of earlier versions. */
+/** Local storage keys of earlier versions. */
 const OLD_RECORDS = ["merelin-chat:offline-queue", "merelin-chat-deleted-rooms", "kavro-video-positions"];
 const OLD_PREFIX = "merelin-cache-ts:";
 
@@ -22,18 +22,22 @@ function deleteDatabase(name: string): Promise<void> {
   });
 }
 
-/** What this device keeps without telling whose it is, such as what a link or notice asked for. */
+/** Removes records whose keys don't name their account, such as the target of a link that was opened. */
 export function wipeSharedRecords(): void {
   removeSharedRecords();
   for (const key of Object.keys(localStorage))
     if (OLD_RECORDS.includes(key) || key.startsWith(OLD_PREFIX)) localStorage.removeItem(key);
 }
 
-/** All others have the account's address in their keys. Who comes back can still close their bug reports, but not read them. */
+/**
+ * Removes the records whose keys contain the account's address. The numbers of its problem reports stay, so that the user can
+ * close them after signing in again.
+ */
 function wipeRecordsOf(address: string): void {
   const reports = readOwnReports(address);
   for (const storage of [localStorage, sessionStorage])
-    for (const key of Object.keys(storage)) if (key.includes(address) && !leavers.isMark(key)) storage.removeItem(key);
+    for (const key of Object.keys(storage))
+      if (key.includes(address) && !pendingLogouts.hasKey(key)) storage.removeItem(key);
   if (reports.length)
     writeOwnReports(
       address,
@@ -47,26 +51,26 @@ async function forgetOnPlatform(address: string): Promise<void> {
   await platform.people.forget(address);
 }
 
-/** Removes everything that an account has left on this device under its own name, but for its session. */
+/** Removes all data of an account from this device except its session, and signs it out of the home server. */
 export async function wipeAccount(address: string): Promise<void> {
   const databases = Promise.all(accountDatabases(address).map(deleteDatabase));
   const steps: [name: string, work: Promise<unknown>][] = [
     ["databases", databases],
-    ["server logout", signOut(address, () => whenTabsLeft(address))],
+    ["server logout", signOut(address, () => waitForChatTabs(address))],
     ["platform", forgetOnPlatform(address)],
     ["files", removeFiles()],
   ];
 
   wipeRecordsOf(address);
-  void forgetPhraseOf(address);
+  void removePhraseOf(address);
 
   await Promise.all(
     steps.map(([name, work]) =>
-      withTimeout(work, STEP_LIMIT_MS, name).catch((error: unknown) => console.warn("[auth] logout:", error)),
+      withTimeout(work, STEP_TIMEOUT_MS, name).catch((error: unknown) => console.warn("[auth] logout:", error)),
     ),
   );
   databases.then(
-    () => leavers.remove(address),
-    () => {}, // the next page tries again
+    () => pendingLogouts.remove(address),
+    () => {}, // the next page retries
   );
 }

@@ -26,7 +26,7 @@ vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => 
 vi.stubGlobal("localStorage", { getItem: () => null, setItem() {}, removeItem() {} });
 vi.mock("#entities/platform/instance", () => ({ legacyAppConfig: { options: {} } }));
 
-it("a block at a height that can't be stops neither the news of later ones nor the encryption's height", async () => {
+it("ignores an impossible block height for encryption, and still reports later blocks", async () => {
   const proxies = () => [{ id: 1 }, { id: 2 }];
   const height = new BlockHeight({ rpc: async () => ({ height: 5000 }), get: { proxies } } as never);
   const platform = {
@@ -38,19 +38,19 @@ it("a block at a height that can't be stops neither the news of later ones nor t
     setBlock: (block: object) => Object.assign(hcrypto.currentblock, block),
   };
   const ending = new AbortController();
-  const news = vi.fn();
-  onChainActivity(news);
+  const listener = vi.fn();
+  onChainActivity(listener);
   followChain(platform as AppInitializer, "PAnna", hcrypto as unknown as Hcrypto, ending.signal, () => {});
   await expect.poll(() => hcrypto.currentblock.height).toBe(5000);
   const { onBlock } = start.mock.calls[0][0].handlers;
   onBlock(1e12);
   expect(hcrypto.currentblock.height).toBe(5000);
   onBlock(5001);
-  expect([hcrypto.currentblock.height, news.mock.calls.length]).toEqual([5001, 3]);
+  expect([hcrypto.currentblock.height, listener.mock.calls.length]).toEqual([5001, 3]);
   ending.abort();
 });
 
-it("a new name shows once a second server has heard of it, also when this page has not loaded the person yet", async () => {
+it("shows a changed name once a second proxy has it, even if this page has not loaded the profile yet", async () => {
   vi.useFakeTimers();
   setActivePinia(createPinia());
   const people = useUserStore();
@@ -66,16 +66,16 @@ it("a new name shows once a second server has heard of it, also when this page h
   vi.useRealTimers();
 });
 
-it("thousands of notices of the own profile are one question", () => {
+it("loads the own profile once for thousands of notifications", () => {
   vi.useFakeTimers();
   const ending = new AbortController();
-  const look = vi.fn();
-  followChain(platform as unknown as AppInitializer, "PMe", {} as Hcrypto, ending.signal, look);
+  const loadProfile = vi.fn();
+  followChain(platform as unknown as AppInitializer, "PMe", {} as Hcrypto, ending.signal, loadProfile);
   const { onUserInfo } = start.mock.lastCall![0].handlers;
   for (let i = 0; i < 5000; i++) onUserInfo("PMe");
   vi.advanceTimersByTime(1000);
   onUserInfo("PMe");
-  expect(look).toHaveBeenCalledOnce();
+  expect(loadProfile).toHaveBeenCalledOnce();
   ending.abort();
   vi.useRealTimers();
 });

@@ -8,40 +8,40 @@ import { legacyAppConfig } from "#entities/platform/instance";
 import { allTexts } from "#entities/platform/profileRecord";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
-/** However often a proxy tells of it, the own profile is asked for once in so long. */
-const OWN_PROFILE_PAUSE_MS = 1000;
+/** Notifications of a changed own profile within this time cause one request. */
+const OWN_PROFILE_DELAY_MS = 1000;
 
 const socket = new BlockchainSocketClient();
 const listeners = new Set<() => void>();
 
-/** The node that told of the account's last transaction: it knows new coins first. */
+/** The node that reported the account's last transaction: it knows new coins first. */
 let lastTransactionNode: string | undefined;
 export const getLastTransactionNode = () => lastTransactionNode;
 
-/** Calls the listener after every new block and every transaction of the account, until the result is called. */
+/** Calls the listener after every new block and every transaction of the account. The returned function removes it. */
 export function onChainActivity(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-const announce = () => listeners.forEach((listener) => listener());
+const notifyListeners = () => listeners.forEach((listener) => listener());
 
-/** A second proxy has to know of a change, and may hear of it later than the one that tells of it. */
-const LOOK_AFTER_MS = [0, 3000, 15_000, 60_000];
-const looking = new Set<string>();
+/** A change is accepted once two proxies have it, and the second may get it later than the one that sent the notification. */
+const RELOAD_DELAYS_MS = [0, 3000, 15_000, 60_000];
+const reloading = new Set<string>();
 
-/** The chain tells of everybody's changes: those of strangers are no concern of this page. */
+/** The socket reports the changed profiles of all users. Only those known to this account are loaded again. */
 async function reloadProfile(address: string, signal: AbortSignal): Promise<void> {
   const people = useUserStore();
   const shown = people.getUser(address);
-  if (looking.has(address) || !shown) return;
-  looking.add(address);
+  if (reloading.has(address) || !shown) return;
+  reloading.add(address);
   try {
     const platform = await loadPlatform();
-    if (!(await platform.people.isCached(address))) return; // another account of this device has
-    const before = JSON.stringify(allTexts(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
-    for (const pause of LOOK_AFTER_MS) {
-      await sleep(pause);
+    if (!(await platform.people.isCached(address))) return; // only another account of this device knows the user
+    const before = JSON.stringify(allTexts(platform.getUserData(address) ?? shown)); // after a reload the platform has no data
+    for (const delay of RELOAD_DELAYS_MS) {
+      await sleep(delay);
       if (signal.aborted) return;
       await platform.loadUsersInfo([address], { update: true });
       const profile = platform.getUserData(address);
@@ -50,11 +50,11 @@ async function reloadProfile(address: string, signal: AbortSignal): Promise<void
       return people.setUser(address, { address, ...allTexts(profile), unconfirmed, cachedAt: Date.now() });
     }
   } finally {
-    looking.delete(address);
+    reloading.delete(address);
   }
 }
 
-/** Follows the chain for an account until `signal` ends it: the height for encryption, coins, changed profiles. */
+/** Follows the chain for an account until `signal` aborts: the block height for encryption, coins, changed profiles. */
 export function followChain(
   platform: AppInitializer,
   address: string,
@@ -62,15 +62,15 @@ export function followChain(
   signal: AbortSignal,
   onOwnProfileChange: () => void,
 ): void {
-  let told = 0;
-  /** Whoever listens looks for themselves, so any height is news to them; the encryption gets one that can be true. */
-  const noticeBlock = (height: number) => {
-    if (signal.aborted || !height || height === told) return;
-    told = height;
+  let lastHeight = 0;
+  /** Listeners are notified of any height, since they request the data themselves. The encryption gets a checked one. */
+  const updateHeight = (height: number) => {
+    if (signal.aborted || !height || height === lastHeight) return;
+    lastHeight = height;
     hcrypto.setBlock({ height: platform.updateBlockHeight(height) });
-    announce();
+    notifyListeners();
   };
-  const fetchHeight = () => void platform.getBlockHeight().then(noticeBlock);
+  const fetchHeight = () => void platform.getBlockHeight().then(updateHeight);
   fetchHeight();
   const timers = new Timers();
   timers.repeat("height", BLOCK_HEIGHT_INTERVAL_MS, fetchHeight);
@@ -82,16 +82,16 @@ export function followChain(
     getApi: () => platform.api,
     getLastKnownBlock: () => hcrypto.currentblock.height,
     handlers: {
-      onBlock: noticeBlock,
+      onBlock: updateHeight,
       onTransaction(_txid, node) {
         lastTransactionNode = node ?? lastTransactionNode;
-        announce();
+        notifyListeners();
       },
       onUserInfo(changed) {
         if (changed !== address)
           reloadProfile(changed, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
         else if (!timers.isRunning("own profile"))
-          timers.start("own profile", OWN_PROFILE_PAUSE_MS, onOwnProfileChange);
+          timers.start("own profile", OWN_PROFILE_DELAY_MS, onOwnProfileChange);
       },
     },
   });

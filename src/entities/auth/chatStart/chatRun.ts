@@ -1,7 +1,7 @@
 /**
- * One start of the chat for one account: builds the engine's parts in order, joins them to the store "chat", connects,
- * and starts the account's background work. `end` undoes all of it; a run that ended while it was waiting does nothing
- * more, so two accounts never mix.
+ * One run of the chat for one account. `start` opens the account's database, creates the Matrix client and the encryption,
+ * gives them to the store "chat" and connects. `end` undoes all of it. Every step checks first whether the run has ended, so
+ * two accounts never mix.
  */
 import { closeChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
 import { Hcrypto } from "#entities/chat/crypto/index";
@@ -17,9 +17,9 @@ import { loadPlatform } from "#entities/platform/appInitializer";
 import { setChannelStorage, useChannelStore } from "#entities/platform/channels/index";
 import type { AccountKeys } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
-import { stayUntil } from "../sessions/index";
+import { holdChatLock } from "../sessions/index";
 import type { AuthState } from "../state";
-import { carryKeysOver } from "./carryKeysOver";
+import { migratePeerKeys } from "./migratePeerKeys";
 import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
@@ -27,21 +27,21 @@ import { runChatHooks } from "./hooks";
 import { loadMemberKeys } from "./memberKeys";
 import { pushDisplayName } from "./displayName";
 
-/** The start goes on without the list when a page in the background draws nothing. */
-const LIST_LIMIT_MS = 500;
-const SENDING_LIMIT_MS = 3000;
+/** A page in the background renders nothing: the start goes on without the room list. */
+const ROOM_LIST_TIMEOUT_MS = 500;
+const SENDING_TIMEOUT_MS = 3000;
 
-const logged = (what: string) => (error: unknown) => console.warn(`[auth] ${what} failed:`, error);
+const logFailure = (what: string) => (error: unknown) => console.warn(`[auth] ${what} failed:`, error);
 
 export class ChatRun {
-  private readonly ending = new AbortController();
-  /** The account's own store, for as long as this run lasts. */
+  private readonly abortController = new AbortController();
+  /** The store of this run: each run has its own. */
   private readonly chat = useChatStore();
   private db: ChatDbKit | undefined;
   private hcrypto: Hcrypto | undefined;
-  private givingUp = Promise.withResolvers<void>();
-  private readonly encryption = Promise.withResolvers<Hcrypto>();
-  private readonly leaving = Promise.withResolvers<void>();
+  private retryRequest = Promise.withResolvers<void>();
+  private readonly cryptoReady = Promise.withResolvers<Hcrypto>();
+  private readonly chatEnded = Promise.withResolvers<void>();
 
   constructor(
     private readonly auth: AuthState,
@@ -49,37 +49,37 @@ export class ChatRun {
     private readonly onSyncState: (state: string) => void,
   ) {}
 
-  get ended(): boolean {
-    return this.ending.signal.aborted;
+  get hasEnded(): boolean {
+    return this.abortController.signal.aborted;
   }
 
   /**
-   * Resolves when the chat is connected, throws when it could not be. May then be called again: what is stored can be read
-   * and texts can be written meanwhile. `onConnecting` is called once requests can get through.
+   * Resolves once the chat is connected. After a failure it can be called again; stored messages can be read and new ones
+   * written meanwhile. `onConnecting` is called when the network is available, which may take long with Tor.
    */
   async start(onConnecting = () => {}): Promise<void> {
     const db = this.open();
-    await withTimeout(this.chat.whenRoomsShown(), LIST_LIMIT_MS, "room list").catch(() => {});
-    if (this.ended) return;
+    await withTimeout(this.chat.whenRoomsShown(), ROOM_LIST_TIMEOUT_MS, "room list").catch(() => {});
+    if (this.hasEnded) return;
     const platform = await loadPlatform();
-    if (this.ended) return;
-    const hcrypto = (this.hcrypto ??= this.build(db));
+    if (this.hasEnded) return;
+    const hcrypto = (this.hcrypto ??= this.createEngine(db));
     const { service } = this.chat;
     bootStatus.setStep("matrix");
     await runChatHooks("connecting", service);
     await whenTorLetsThrough();
-    if (this.ended) return;
+    if (this.hasEnded) return;
     onConnecting();
     const result = await connectMatrixWithRetry(service, {
-      signal: this.ending.signal,
-      givesUp: () => this.givingUp.promise,
+      signal: this.abortController.signal,
+      waitForRetry: () => this.retryRequest.promise,
       onAttempt: (n, max) =>
         this.progress(
           n === 1 ? "Connecting to Matrix server..." : `Reconnecting to Matrix server (attempt ${n}/${max})...`,
         ),
       onAttemptFail: (n, error) => console.warn(`[auth] Matrix connect attempt ${n} failed:`, error.message),
     });
-    if (this.ended) return service.destroy();
+    if (this.hasEnded) return service.destroy();
     if (!result.ready) throw result.lastError ?? new Error("Matrix init failed");
 
     const { auth, account } = this;
@@ -90,23 +90,23 @@ export class ChatRun {
       platform,
       account.address,
       hcrypto,
-      this.ending.signal,
+      this.abortController.signal,
       () => void fetchUserInfo(auth, { update: true }),
     );
     await runChatHooks("ready", service);
   }
 
-  /** Begins a new attempt to connect in place of the one that gets no answer. */
-  tryAgain(): void {
-    this.givingUp.resolve();
-    this.givingUp = Promise.withResolvers();
+  /** Replaces an attempt to connect that gets no response by a new one. */
+  retry(): void {
+    this.retryRequest.resolve();
+    this.retryRequest = Promise.withResolvers();
   }
 
   private progress(text: string): void {
-    if (!this.ended) this.auth.matrixError.value = text;
+    if (!this.hasEnded) this.auth.matrixError.value = text;
   }
 
-  /** Opens what the device has of the account: rooms and messages can be read before anything else is made. */
+  /** Opens the account's database, so that rooms and messages can be read before the rest is created. */
   open(): ChatDbKit {
     return (this.db ??= this.openDatabase());
   }
@@ -116,12 +116,14 @@ export class ChatRun {
     const { address } = this.account;
     this.progress("Initializing...");
     chat.bindAccountKeys(address);
-    const encryption = this.encryption.promise;
-    const getRoomCrypto = (roomId: string) => encryption.then(() => chat.ensureRoomCrypto(roomId));
+    const cryptoReady = this.cryptoReady.promise;
+    const getRoomCrypto = (roomId: string) => cryptoReady.then(() => chat.ensureRoomCrypto(roomId));
     const forget = (roomId: string, message?: LocalMessage) => {
       const eventId = message?.eventId ?? undefined;
-      encryption.then((hcrypto) => hcrypto.forgetTexts(roomId, eventId)).catch(logged("forgetting decrypted texts"));
-      files.forget(roomId, message).catch(logged("forgetting files"));
+      cryptoReady
+        .then((hcrypto) => hcrypto.forgetTexts(roomId, eventId))
+        .catch(logFailure("forgetting decrypted texts"));
+      files.forget(roomId, message).catch(logFailure("forgetting files"));
     };
     const db = initChatDb(address, getRoomCrypto, forget, (url) => fetchPreview(chat.service, url));
     db.outbox.beforeSending = (roomId) => chat.reinvitePeer(roomId);
@@ -129,34 +131,34 @@ export class ChatRun {
     const files = openMediaCache(db);
     setChannelStorage(db.channels);
     void useChannelStore().hydrateFromDatabase();
-    chat.loadLocalAliases().catch(logged("loadLocalAliases"));
+    chat.loadLocalAliases().catch(logFailure("loadLocalAliases"));
     return db;
   }
 
-  /** The rest that needs no network. */
-  private build(db: ChatDbKit): Hcrypto {
+  /** Creates the Matrix client and the encryption. Needs no network. */
+  private createEngine(db: ChatDbKit): Hcrypto {
     const { auth, account, chat } = this;
     const { address } = account;
-    const { signal } = this.ending;
+    const { signal } = this.abortController;
     const { service } = chat;
-    stayUntil(address, this.leaving.promise);
+    holdChatLock(address, this.chatEnded.promise);
     service.setCredentials(matrixCredentials(account));
     const matrixKit = new MatrixKit(service);
 
     const hcrypto = new Hcrypto();
     const own = hcryptoUser(account);
-    const keysCarriedOver = carryKeysOver(db.db, own.userinfo.id).catch(logged("keys of earlier versions"));
+    const keysMigrated = migratePeerKeys(db.db, own.userinfo.id).catch(logFailure("keys of earlier versions"));
     hcrypto.init(own);
     hcrypto.setHelpers({
       getUsersInfo: async (ids, options) => {
-        await keysCarriedOver;
+        await keysMigrated;
         return await loadMemberKeys(ids, options, own.userinfo);
       },
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       expectedMembers: chat.expectedMembers,
     });
-    // a cache of decrypted texts: the chat works without it
-    withTimeout(hcrypto.prepare(address), 10_000, "Hcrypto storage init").catch(logged("Hcrypto storage"));
+    // this only opens the cache of decrypted texts, without which the chat works as well
+    withTimeout(hcrypto.prepare(address), 10_000, "Hcrypto storage init").catch(logFailure("Hcrypto storage"));
 
     signal.addEventListener(
       "abort",
@@ -175,22 +177,19 @@ export class ChatRun {
       },
       onIncomingCall: (call) => void runChatHooks("incomingCall", call),
     });
-    this.encryption.resolve(hcrypto);
+    this.cryptoReady.resolve(hcrypto);
     return hcrypto;
   }
 
-  /** Gives a text that was sent just now a moment to get out: in this tab nobody sends it once the account is left. */
+  /** Waits briefly for messages that are being sent: after a logout or switch, this tab can't send them any more. */
   async finishSending(): Promise<void> {
     const sending = this.db?.outbox.finishSending();
-    if (sending) await withTimeout(sending, SENDING_LIMIT_MS, "sending").catch(logged("finishing"));
+    if (sending) await withTimeout(sending, SENDING_TIMEOUT_MS, "sending").catch(logFailure("finishing"));
   }
 
-  /**
-   * Leaves the account: nothing of this run goes on, and what was received is written before the database closes.
-   * `beforeClosing` still has the database.
-   */
+  /** Stops all work of this run, then writes received data and closes the database. `beforeClosing` can still use the database. */
   async end(beforeClosing = async () => {}): Promise<void> {
-    this.ending.abort();
+    this.abortController.abort();
     const { auth } = this;
     auth.matrixReady.value = false;
     auth.matrixError.value = null;
@@ -198,8 +197,8 @@ export class ChatRun {
     auth.hcrypto.value?.destroy();
     auth.hcrypto.value = null;
     await runChatHooks("stop");
-    this.leaving.resolve();
-    for (const leave of [beforeClosing, closeChatDb])
-      await withTimeout(leave(), 5000, "leaving the chat").catch(logged("leaving the chat")); // the next account waits
+    this.chatEnded.resolve();
+    for (const step of [beforeClosing, closeChatDb])
+      await withTimeout(step(), 5000, "closing the chat").catch(logFailure("closing the chat")); // the next account waits
   }
 }

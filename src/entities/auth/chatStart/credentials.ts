@@ -4,7 +4,7 @@ import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { deriveEncryptionKeys, type AccountKeys } from "../keys";
 
-/** The home server account belongs to the chain account: its password comes from the private key, the same everywhere. */
+/** The password of the home server account is derived from the private key, so it is the same on all devices. */
 export function matrixCredentials({ address, privateKey }: AccountKeys): MatrixCredentials {
   return {
     username: hexEncodeName(address).toLowerCase(),

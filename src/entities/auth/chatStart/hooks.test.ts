@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { onChatStart, runChatHooks } from "./hooks";
 
-it("tells whoever comes late of the chat that is connected, and of none that has ended", async () => {
+it("calls a hook that is registered late if the chat is connected, but not if it has ended", async () => {
   const told: string[] = [];
   const follow = (name: string) =>
     onChatStart({
@@ -18,11 +18,11 @@ it("tells whoever comes late of the chat that is connected, and of none that has
   expect(told).toEqual(["early: first", "late: first", "early: end", "early: second", "next: second"]);
 });
 
-it("lets a call ring that came before anybody could hear it, once", async () => {
+it("passes a call that came before any hook to the first hook only", async () => {
   const rung: unknown[] = [];
   const follow = () => onChatStart({ incomingCall: (call) => void rung.push(call) });
   const call = (id: string) => runChatHooks("incomingCall", id as never);
-  await call("of the account that is left");
+  await call("of the previous account");
   await runChatHooks("stop");
   await call("early");
   follow();

@@ -5,38 +5,36 @@ import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 export interface ChatHooks {
   /** The service is about to connect. */
   connecting?(service: MatrixClientService): void | Promise<void>;
-  /** The account's chat is connected. */
   ready?(service: MatrixClientService): void | Promise<void>;
   incomingCall?(call: MatrixCall): void;
-  /** The account is left: logout, or a switch to another one. */
+  /** Before a logout or a switch to another account. */
   stop?(): void | Promise<void>;
 }
 
 const hooks = new Set<ChatHooks>();
 
-/** That of the chat which is connected now. */
-let connected: MatrixClientService | undefined;
+let connectedService: MatrixClientService | undefined;
 
-/** Calls that came while nobody could let them ring. */
-let unheard: MatrixCall[] = [];
+/** Calls that came before a hook for incoming calls was registered. */
+let pendingCalls: MatrixCall[] = [];
 
 /**
- * Registers hooks for every chat start from now on, and for a chat that is connected already: after a sign-in the code of
- * the higher layers may come later than the server's answer. Returns how to remove them.
+ * Registers a hook for every chat start. If the chat is connected already, `ready` is called at once: after a sign-in, the
+ * code of the higher layers may load later than the server responds. The returned function removes the hook.
  */
 export function onChatStart(hook: ChatHooks): () => void {
   hooks.add(hook);
-  if (connected) void run(hook, "ready", [connected]);
+  if (connectedService) void runHook(hook, "ready", [connectedService]);
   if (hook.incomingCall) {
-    for (const call of unheard) void run(hook, "incomingCall", [call]);
-    unheard = [];
+    for (const call of pendingCalls) void runHook(hook, "incomingCall", [call]);
+    pendingCalls = [];
   }
   return () => void hooks.delete(hook);
 }
 
 type Arguments<K extends keyof ChatHooks> = Parameters<NonNullable<ChatHooks[K]>>;
 
-async function run<K extends keyof ChatHooks>(hook: ChatHooks, name: K, args: Arguments<K>): Promise<void> {
+async function runHook<K extends keyof ChatHooks>(hook: ChatHooks, name: K, args: Arguments<K>): Promise<void> {
   try {
     await (hook[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args);
   } catch (error) {
@@ -45,13 +43,13 @@ async function run<K extends keyof ChatHooks>(hook: ChatHooks, name: K, args: Ar
 }
 
 export async function runChatHooks<K extends keyof ChatHooks>(name: K, ...args: Arguments<K>): Promise<void> {
-  if (name === "ready") [connected] = args as Arguments<"ready">;
+  if (name === "ready") [connectedService] = args as Arguments<"ready">;
   if (name === "stop") {
-    connected = undefined;
-    unheard = [];
+    connectedService = undefined;
+    pendingCalls = [];
   }
   if (name === "incomingCall" && ![...hooks].some((hook) => hook.incomingCall))
-    unheard.push(...(args as Arguments<"incomingCall">));
-  // who is removed meanwhile still hears of it
-  for (const hook of Array.from(hooks)) await run(hook, name, args);
+    pendingCalls.push(...(args as Arguments<"incomingCall">));
+  // a copy: a hook that is removed meanwhile still runs
+  for (const hook of Array.from(hooks)) await runHook(hook, name, args);
 }

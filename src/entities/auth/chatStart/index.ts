@@ -6,15 +6,13 @@ import type { AccountKeys } from "../keys";
 import { activeKeys, type AuthState } from "../state";
 import { ChatRun } from "./chatRun";
 
-/**
- * A failed start is repeated by itself: soon, since most failures are short, then more rarely. At once when the network or
- * the page comes back.
- */
+/** A failed start is retried with a growing delay, and at once when the device goes online or the page becomes visible. */
 const FIRST_RETRY_MS = 5000;
 const MAX_RETRY_MS = 60_000;
-/** A server may accept and never answer: then the user can ask for another attempt. */
-const SLOW_MS = 10_000;
+/** A server may accept the connection and never respond. After this time the user can start another attempt. */
+const SLOW_AFTER_MS = 10_000;
 
+/** Runs the chat of the active account: one `ChatRun` at a time. */
 export class ChatStarter {
   private run: ChatRun | null = null;
   private starting: Promise<void> | null = null;
@@ -23,7 +21,7 @@ export class ChatStarter {
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private retryMs = FIRST_RETRY_MS;
   private syncStatusCallback: ((state: string) => void) | null = null;
-  /** What the running chat has reported last. */
+  /** The last one of the running chat. */
   private syncState: string | undefined;
 
   constructor(
@@ -36,13 +34,13 @@ export class ChatStarter {
     });
   }
 
-  /** After a sign-in the chat may be connected before anybody listens: the next report can take half a minute. */
+  /** Calls back at once with the last state: the next one can take half a minute. */
   setSyncStatusCallback(callback: ((state: string) => void) | null): void {
     this.syncStatusCallback = callback;
     if (this.syncState) callback?.(this.syncState);
   }
 
-  /** Opens what the device has of the active account, ahead of the start. */
+  /** Opens the database of the active account ahead of the start. */
   open(): void {
     const account = activeKeys(this.auth);
     if (account) this.runOf(account).open();
@@ -66,8 +64,8 @@ export class ChatStarter {
     if (this.run && this.run.account.address !== account.address) void this.stop();
     if (this.starting) {
       if (this.auth.isChatStartSlow.value) {
-        this.watchSlowness();
-        this.run?.tryAgain();
+        this.startSlowTimer();
+        this.run?.retry();
       }
       return this.starting;
     }
@@ -75,20 +73,20 @@ export class ChatStarter {
     const starting = this.startAccount(account).finally(() => {
       if (this.starting !== starting) return;
       this.starting = null;
-      this.endSlowness();
+      this.stopSlowTimer();
     });
     return (this.starting = starting);
   }
 
-  /** To be awaited before an account is left, while it still is the active one. */
+  /** Must be awaited before a logout or switch, while the account is still active. */
   async finishSending(): Promise<void> {
     await this.run?.finishSending();
   }
 
-  /** Ends the chat of the account that is being left; from here on the page has another store "chat". */
+  /** Ends the running chat. From here on, the page has a new store "chat". */
   async stop(beforeClosing?: () => Promise<void>): Promise<void> {
     clearTimeout(this.retryTimer);
-    this.endSlowness();
+    this.stopSlowTimer();
     const { run } = this;
     this.run = null;
     this.starting = null;
@@ -105,33 +103,33 @@ export class ChatStarter {
     const run = this.runOf(account);
     auth.chatStart.value = "starting";
     try {
-      await this.ending; // of the account before
-      if (run.ended) return;
-      await run.start(() => this.watchSlowness());
-      if (run.ended) return;
+      await this.ending; // of the previous account's chat
+      if (run.hasEnded) return;
+      await run.start(() => this.startSlowTimer());
+      if (run.hasEnded) return;
       auth.chatStart.value = "ready";
       this.retryMs = FIRST_RETRY_MS;
       this.onReady();
     } catch (error) {
-      if (run.ended) return;
+      if (run.hasEnded) return;
       console.error("[auth] Matrix init error:", error);
       const text = error instanceof Error ? error.message : String(error);
       auth.matrixError.value = text;
       auth.chatStart.value = "failed";
       bootStatus.setError(text, "matrix-unreachable");
       const refusal = (auth.signInRefusal.value = error instanceof SignInRefusedError ? error : null);
-      const pause = Math.max(this.retryMs, (refusal?.until ?? 0) - Date.now());
-      this.retryTimer = setTimeout(() => this.retryIfFailed(), pause + Math.random() * this.retryMs);
+      const delay = Math.max(this.retryMs, (refusal?.until ?? 0) - Date.now());
+      this.retryTimer = setTimeout(() => this.retryIfFailed(), delay + Math.random() * this.retryMs);
       this.retryMs = Math.min(this.retryMs * 2, MAX_RETRY_MS);
     }
   }
 
-  private watchSlowness(): void {
-    this.endSlowness();
-    this.slowTimer = setTimeout(() => void (this.auth.isChatStartSlow.value = true), SLOW_MS);
+  private startSlowTimer(): void {
+    this.stopSlowTimer();
+    this.slowTimer = setTimeout(() => void (this.auth.isChatStartSlow.value = true), SLOW_AFTER_MS);
   }
 
-  private endSlowness(): void {
+  private stopSlowTimer(): void {
     clearTimeout(this.slowTimer);
     this.auth.isChatStartSlow.value = false;
   }

@@ -6,7 +6,7 @@ import { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { firstRecord } from "#entities/platform/nodeFields";
-import { carryKeysOver } from "./carryKeysOver";
+import { migratePeerKeys } from "./migratePeerKeys";
 import { loadMemberKeys } from "./memberKeys";
 
 const platform = await openPlatform();
@@ -17,22 +17,22 @@ const ids = [alice, boris].map(({ address }) => hexEncodeName(address));
 
 const keysInUse = async () => (await loadMemberKeys(ids, { forceUpdate: true })).map(({ keys }) => keys);
 
-it("one proxy alone cannot put other keys in the place of those in use", async () => {
+it("replaces keys in use only when both proxies return the new ones", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const [ofAlice, ofBoris] = await keysInUse();
   expect([ofAlice.length, ofBoris.length]).toEqual([12, 12]);
   const withKeys = (keys: string[]) => [{ address: boris.address, id: 2, n: "Boris", k: keys.join() }];
 
-  platform.controls.answer("getuserprofile", withKeys(ofAlice), 2); // to the page, then as one witness of two
+  platform.controls.answer("getuserprofile", withKeys(ofAlice), 2); // one answer for the profile, one for its check
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]);
   platform.controls.answer("getuserprofile", withKeys([]), 1);
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]);
   platform.controls.answer("getuserprofile", withKeys(ofAlice), 3);
   expect(await keysInUse()).toEqual([ofAlice, ofAlice]);
-  expect(await keysInUse()).toEqual([ofAlice, ofBoris]); // and back, since both say so
+  expect(await keysInUse()).toEqual([ofAlice, ofBoris]); // both proxies return the old ones again
 });
 
-it("a proxy that answers alone changes no keys: they come from the private key", async () => {
+it("keeps known keys while only one proxy responds", async () => {
   const [ofAlice, ofBoris] = await keysInUse();
   await platform.controls.stopProxy(1);
   const service = await loadPlatform();
@@ -41,16 +41,18 @@ it("a proxy that answers alone changes no keys: they come from the private key",
   await platform.controls.startProxy(1);
 });
 
-describe.each([true, false])("of somebody new, where nodes name the profile's transaction: %s", (isNamed) => {
+describe.each([true, false])("keys of an unknown user, when nodes return the profile's transaction: %s", (isNamed) => {
   const { controls } = platform;
-  const asTold = (profile: object) => ({ ...profile, ...(!isNamed && { hash: undefined }) });
-  const lie = (proxy: number, words = {}) =>
-    controls.lie(proxy, "getuserprofile", (told: object[]) => told.map((one) => ({ ...asTold(one), ...words })));
+  const withoutHash = (profile: object) => ({ ...profile, ...(!isNamed && { hash: undefined }) });
+  const lie = (proxy: number, fields = {}) =>
+    controls.lie(proxy, "getuserprofile", (profiles: object[]) =>
+      profiles.map((profile) => ({ ...withoutHash(profile), ...fields })),
+    );
   const ofAlice = { k: alice.chatKeys.join() };
   const load = async (person: typeof alice) =>
     (await loadMemberKeys([hexEncodeName(person.address)], { forceUpdate: true }))[0].keys;
 
-  it("one proxy that is left is believed", async () => {
+  it("are accepted from the only proxy that responds", async () => {
     const hal = controls.createAccount({ name: `Hal ${isNamed}` });
     lie(0);
     await controls.stopProxy(1);
@@ -58,7 +60,7 @@ describe.each([true, false])("of somebody new, where nodes name the profile's tr
     await controls.startProxy(1);
   });
 
-  it("keys that one makes up are not used while the other answers", async () => {
+  it("are not used when one of two proxies returns false ones", async () => {
     const eve = controls.createAccount({ name: `Eve ${isNamed}` });
     lie(0, ofAlice);
     lie(1);
@@ -73,7 +75,7 @@ describe.each([true, false])("of somebody new, where nodes name the profile's tr
   });
 });
 
-it("a made-up number keeps nobody from writing", async () => {
+it("encrypts messages although one proxy returns a false account number", async () => {
   const { controls } = platform;
   const [own, other] = ["New device", "Gil"].map((name) => controls.createAccount({ name }));
   signIn(own);
@@ -85,13 +87,13 @@ it("a made-up number keeps nobody from writing", async () => {
   signIn(alice);
 });
 
-it("of a deleted account the name and keys stay, but none that only one proxy has told", async () => {
+it("keeps the name and keys of a deleted account, except those that only one proxy has returned", async () => {
   const { controls } = platform;
   const [finn, gina] = ["Finn", "Gina"].map((name) => controls.createAccount({ name }));
   const load = ({ address }: typeof alice) => loadMemberKeys([hexEncodeName(address)], { forceUpdate: true });
   await load(finn);
   for (const proxy of [0, 1]) {
-    controls.lie(proxy, "getuserprofile", ([told]: object[]) => [{ ...told, deleted: true }]);
+    controls.lie(proxy, "getuserprofile", ([profile]: object[]) => [{ ...profile, deleted: true }]);
     expect(!!(await load(finn))[0].source?.deleted).toBe(false);
     controls.calm();
   }
@@ -108,7 +110,7 @@ it("of a deleted account the name and keys stay, but none that only one proxy ha
   controls.calm();
 });
 
-it("whom an earlier version has loaded is no stranger", async () => {
+it("trusts a profile cached by an earlier version", async () => {
   const dora = platform.controls.createAccount({ name: "Dora" });
   const cache = new ResoursesDB("hsdk_production", 5, ["userInfoFull"]);
   const profile = firstRecord(await (await loadPlatform()).api.rpc("getuserprofile", [[dora.address]]));
@@ -120,16 +122,16 @@ it("whom an earlier version has loaded is no stranger", async () => {
   platform.controls.calm();
 });
 
-it("keys that an earlier version used stay in use", async () => {
+it("keeps using the keys that an earlier version stored", async () => {
   const carl = platform.controls.createAccount({ name: "Carl" });
   const id = hexEncodeName(carl.address);
   const db = new ChatDatabase("POwner");
   await db.syncState.put({ key: `keys:${id}`, value: alice.chatKeys });
-  await carryKeysOver(db, ids[0]);
+  await migratePeerKeys(db, ids[0]);
   expect(await db.syncState.get(`keys:${id}`)).toBeUndefined();
   db.close();
-  const told = { address: carl.address, id: 3, n: "Carl" };
-  platform.controls.lie(0, "getuserprofile", [{ ...told, k: boris.chatKeys.join() }]);
-  platform.controls.lie(1, "getuserprofile", [told]);
+  const profile = { address: carl.address, id: 3, n: "Carl" };
+  platform.controls.lie(0, "getuserprofile", [{ ...profile, k: boris.chatKeys.join() }]);
+  platform.controls.lie(1, "getuserprofile", [profile]);
   expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys, source: { n: "Carl" } }]);
 });

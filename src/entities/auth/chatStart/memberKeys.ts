@@ -3,7 +3,7 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
 
 /**
- * The published encryption keys of room members. Throws when they could not be read: empty keys would replace good ones
+ * The published encryption keys of room members. Throws when they could not be loaded: empty keys would replace valid ones,
  * and the room would refuse to send.
  */
 export async function loadMemberKeys(
@@ -15,7 +15,7 @@ export async function loadMemberKeys(
   await platform.loadUsersInfo(ids.map(addressFromMatrixId), { update: forceUpdate });
   return ids.map((id) => {
     const source = platform.getRawUserProfile(addressFromMatrixId(id)) ?? undefined;
-    // who has no number is not registered: nobody could read what the account writes
+    // without a number the own account is not registered yet, and nobody could decrypt its messages
     if (id === own?.id) return { id, keys: source?.id === undefined ? [] : own.keys, source };
     return { id, keys: source?.k?.split(",").filter(Boolean) ?? [], source };
   });

@@ -12,7 +12,7 @@ const requestFreeRegistration = vi.fn();
 const platform = {
   requestFreeRegistration,
   getRegistrationProxy: async (others: string[] = []) =>
-    ["liar", "honest"].filter((id) => !others.includes(id)).map((id) => ({ id }))[0],
+    ["first", "second"].filter((id) => !others.includes(id)).map((id) => ({ id }))[0],
   getCaptcha: async (id: string) => ({ id: `captcha of ${id}`, img: "" }),
   solveCaptcha: async () => ({ done: true }),
   checkUnspents: async () => false,
@@ -27,18 +27,18 @@ async function askWithNewCaptcha() {
 
 beforeEach(() => stored.clear());
 
-it("asks another server for coins after a refusal", async () => {
+it("requests coins from another proxy after a refusal", async () => {
   requestFreeRegistration.mockRejectedValueOnce("iplimit");
   await expect(askWithNewCaptcha()).rejects.toBe("iplimit");
   expect(isCaptchaSolved()).toBe(false);
-  expect(await askWithNewCaptcha()).toBe("honest");
+  expect(await askWithNewCaptcha()).toBe("second");
 });
 
-it("asks the same one once more when its answer was lost, and then another", async () => {
+it("retries the same proxy once when its response was lost, then another one", async () => {
   requestFreeRegistration.mockRejectedValueOnce(new TypeError()).mockRejectedValueOnce(new TypeError());
   await expect(askWithNewCaptcha()).rejects.toThrow();
   expect(isCaptchaSolved()).toBe(true);
   await expect(requestFreeCoins("address")).rejects.toThrow();
   expect(isCaptchaSolved()).toBe(false);
-  expect(await askWithNewCaptcha()).toBe("honest");
+  expect(await askWithNewCaptcha()).toBe("second");
 });

@@ -1,79 +1,79 @@
 /**
- * A new account has no coins to publish its profile with. A proxy gives it some, once for each account, after a captcha.
- * Where that stands is kept for the browsing session, so that a closed page costs nobody a second captcha.
+ * A new account needs coins to publish its profile. Proxies send some to each new account, after a captcha. Its state is stored
+ * for the browsing session, so that the user needn't solve another one after a reload.
  */
 import { sessionVault } from "#shared/lib/storage/vault";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { recordName } from "./place";
+import { recordName } from "./slot";
 
 interface Captcha {
   proxyId: string;
   captchaId?: string;
   isSolved?: boolean;
-  /** Its proxy has taken no answer yet, or gave no coins for it. Another may be kinder. */
+  /** The proxy has not accepted a solution so far, or sent no coins for it: the next captcha comes from another one. */
   isRefused?: boolean;
 }
 
 const NAME = "captcha";
-const PROXY_TRIES = 3;
+const MAX_PROXY_REQUESTS = 3;
 
-const current = (): Captcha | null => JSON.parse(sessionVault.get(recordName(NAME)) ?? "null");
-const keep = (captcha: Captcha) => sessionVault.set(recordName(NAME), JSON.stringify(captcha));
+const load = (): Captcha | null => JSON.parse(sessionVault.get(recordName(NAME)) ?? "null");
+const save = (captcha: Captcha) => sessionVault.set(recordName(NAME), JSON.stringify(captcha));
 
-export const isCaptchaSolved = (): boolean => current()?.isSolved ?? false;
+export const isCaptchaSolved = (): boolean => load()?.isSolved ?? false;
 
-/** Finds a proxy whose wallet for newcomers is ready, other than those. */
-export async function findRegistrationProxy(others?: string[]): Promise<{ id: string }> {
+/** Finds a proxy that has coins for new accounts, and is not excluded. */
+export async function findRegistrationProxy(excluded?: string[]): Promise<{ id: string }> {
   const platform = await loadPlatform();
-  for (let tries = 0; tries < PROXY_TRIES; tries++) {
-    const proxy = await platform.getRegistrationProxy(others);
+  for (let attempt = 0; attempt < MAX_PROXY_REQUESTS; attempt++) {
+    const proxy = await platform.getRegistrationProxy(excluded);
     if (!proxy) continue;
-    await keep({ proxyId: proxy.id });
+    await save({ proxyId: proxy.id });
     return proxy;
   }
-  throw new Error(`All registration proxies failed (${PROXY_TRIES} attempts)`);
+  throw new Error(`All registration proxies failed (${MAX_PROXY_REQUESTS} attempts)`);
 }
 
-/** A new captcha: from the known proxy, or from another when that one fails or refuses; never from `others`. */
-export async function fetchCaptcha(others: string[] = []): Promise<{ id: string; img: string }> {
-  const last = current();
-  if (last?.isRefused) await findRegistrationProxy([...others, last.proxyId]).catch(() => {}); // there may be no other
-  const known = current();
-  if (known) {
+/** Fetches a captcha from the last proxy, or from another one if that fails or has refused; never from an excluded one. */
+export async function fetchCaptcha(excluded: string[] = []): Promise<{ id: string; img: string }> {
+  const last = load();
+  if (last?.isRefused) await findRegistrationProxy([...excluded, last.proxyId]).catch(() => {}); // there may be no other
+  const captcha = load();
+  if (captcha) {
     try {
-      return await askForCaptcha(known);
+      return await fetchCaptchaFrom(captcha);
     } catch (error) {
       console.warn("[auth] captcha failed, trying another proxy:", error);
     }
   }
-  return askForCaptcha({ proxyId: (await findRegistrationProxy(others)).id });
+  return fetchCaptchaFrom({ proxyId: (await findRegistrationProxy(excluded)).id });
 }
 
-async function askForCaptcha({ proxyId, captchaId }: Captcha): Promise<{ id: string; img: string }> {
+async function fetchCaptchaFrom({ proxyId, captchaId }: Captcha): Promise<{ id: string; img: string }> {
   const platform = await loadPlatform();
   const captcha = await platform.getCaptcha(proxyId, captchaId);
   if (!captcha.id) throw new Error("Failed to fetch captcha");
-  await keep({ proxyId, captchaId: captcha.id });
+  await save({ proxyId, captchaId: captcha.id });
   return captcha;
 }
 
 export async function submitCaptcha(text: string): Promise<void> {
-  const captcha = current();
+  const captcha = load();
   if (!captcha?.captchaId) throw new Error("No captcha in progress");
   const platform = await loadPlatform();
-  await keep({ ...captcha, isRefused: true });
+  await save({ ...captcha, isRefused: true });
   const { done } = await platform.solveCaptcha(captcha.proxyId, captcha.captchaId, text);
   if (!done) throw new Error("Incorrect captcha solution");
-  await keep({ ...captcha, isSolved: true });
+  await save({ ...captcha, isSolved: true });
 }
 
 /**
- * Ends well when the account has coins or will get them, and tells which proxy says so. The request may have succeeded although
- * its answer got lost.
+ * Requests coins for the account, and resolves to the proxy that promised them. After an error, the account may have its coins
+ * all the same: the request succeeded, but its response was lost.
  */
 export async function requestFreeCoins(address: string): Promise<string> {
-  const captcha = current();
+  const captcha = load();
   if (!captcha?.captchaId || !captcha.isSolved) throw new Error("Registration state incomplete");
   const platform = await loadPlatform();
   try {
@@ -81,8 +81,8 @@ export async function requestFreeCoins(address: string): Promise<string> {
   } catch (error) {
     const hasCoins = withTimeout(platform.checkUnspents(address), 15_000, "checkUnspents");
     if (!(await hasCoins.catch(() => false))) {
-      const mayTryAgain = typeof error !== "string" && !captcha.isRefused; // a text is the proxy's own refusal
-      await keep({ ...captcha, isSolved: mayTryAgain, isRefused: true });
+      const mayRetry = typeof error !== "string" && !captcha.isRefused; // a string is the proxy's own refusal
+      await save({ ...captcha, isSolved: mayRetry, isRefused: true });
       throw error;
     }
   }

@@ -1,6 +1,6 @@
-/** What a newcomer does before there is an account to sign in with. None of it needs the chat engine. */
+/** The steps of the registration form before the account exists. None of them loads the chat. */
 export { fetchCaptcha, findRegistrationProxy, isCaptchaSolved, submitCaptcha } from "./freeCoins";
 export { checkUsername, generateRegistrationKeys, stopRegistering } from "./newAccount";
 export { loadMnemonic, phraseOf } from "./phrase";
-export { recordName, takePlace } from "./place";
+export { claimSlot, recordName } from "./slot";
 export type { RegistrationPhase, RegistrationProfile } from "./state";

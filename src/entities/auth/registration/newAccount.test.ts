@@ -13,6 +13,6 @@ vi.mock("./phrase", () => ({ loadMnemonic: () => null, saveMnemonic: async () =>
 const { accountFromSecret } = await import("../keys");
 const { generateRegistrationKeys } = await import("./newAccount");
 
-it("gives nobody an address whose user name the home servers refuse", async () => {
+it("never generates an address whose user name home servers reject", async () => {
   expect(await generateRegistrationKeys()).toEqual(accountFromSecret(good));
 });

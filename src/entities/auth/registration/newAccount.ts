@@ -6,15 +6,15 @@ import { LegacyInstanceBridge, signedInAddress } from "#entities/platform/instan
 import { chainLibrary } from "#entities/platform/legacy";
 import { loadMnemonic, saveMnemonic } from "./phrase";
 
-/** The address that owns the name, or nothing. */
+/** The address that owns the name, or null. */
 export const checkUsername = async (name: string): Promise<string | null> =>
   (await loadPlatform()).checkUsernameExists(name);
 
 let newAddress: string | undefined;
 
 /**
- * Makes the new account's recovery phrase, or takes the one that the newcomer may have written down already. From here on
- * the platform acts in the name of the new account, since proxies want signed requests.
+ * Generates the new account's recovery phrase, or reuses the stored one, which the user may have written down already. From
+ * here on, the platform signs requests with the new account's key, since proxies require a signature.
  */
 export async function generateRegistrationKeys(): Promise<AccountKeys> {
   const saved = loadMnemonic();
@@ -26,15 +26,15 @@ export async function generateRegistrationKeys(): Promise<AccountKeys> {
   return account;
 }
 
-/** Home servers take no user name of digits alone, which one address in 2,000 has: nobody could ever chat with that account. */
+/** Home servers reject user names of digits only. One address in 2,000 would give such a name, so its phrase is not used. */
 function newPhrase(): string {
   const phrase = chainLibrary().bip39.generateMnemonic();
   return /^\d+$/.test(hexEncodeName(accountFromSecret(phrase).address)) ? newPhrase() : phrase;
 }
 
 /**
- * For a newcomer who leaves without an account. The phrase stays for when he comes back. Another tab may have signed somebody
- * in meanwhile, in whose name the platform goes on.
+ * Stops signing with the new account's key when the user leaves the form. The phrase stays stored. If another tab has signed an
+ * account in meanwhile, the platform acts as that one, and this does nothing.
  */
 export function stopRegistering(): void {
   if (signedInAddress() === newAddress) LegacyInstanceBridge.clearGlobalUser();

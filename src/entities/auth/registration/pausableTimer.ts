@@ -1,4 +1,4 @@
-/** Measures time without its pauses. All times are in milliseconds. */
+/** Measures elapsed time without pauses, in milliseconds. */
 export class PausableTimer {
   private pausedSince: number | null = null;
   private pausedFor = 0;

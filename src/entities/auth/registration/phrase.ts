@@ -1,9 +1,9 @@
-/** The recovery phrase of a registration under way. It survives a closed page, not the end of the browsing session. */
+/** Stores the recovery phrase during a registration. It survives a closed page, but not the end of the browsing session. */
 import { sessionVault } from "#shared/lib/storage/vault";
-import { recordName } from "./place";
+import { recordName } from "./slot";
 
 const NAME = "mnemonic";
-/** Under its address, for an account that waits for the chain: any tab may ask whether the words are saved. */
+/** After the form, the phrase is stored by address, so that every tab can show it until the chain has the account. */
 const ofAccount = (address: string) => `waiting:${address}`;
 
 export async function saveMnemonic(phrase?: string): Promise<void> {
@@ -12,8 +12,8 @@ export async function saveMnemonic(phrase?: string): Promise<void> {
 
 export const loadMnemonic = (): string | null => sessionVault.get(recordName(NAME));
 
-export const keepPhraseOf = (address: string, phrase: string) => sessionVault.set(ofAccount(address), phrase);
+export const savePhraseOf = (address: string, phrase: string) => sessionVault.set(ofAccount(address), phrase);
 
 export const phraseOf = (address: string): string | null => sessionVault.get(ofAccount(address));
 
-export const forgetPhraseOf = (address: string) => sessionVault.remove(ofAccount(address));
+export const removePhraseOf = (address: string) => sessionVault.remove(ofAccount(address));

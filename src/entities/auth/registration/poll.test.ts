@@ -16,16 +16,16 @@ const platform = {
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.mock("../keys", () => ({ ownPublicKeys: () => ["key"] }));
 vi.mock("#shared/lib/page/connectivity", () => ({ onNetworkChange: () => () => {} }));
-let tellOfBlock = () => {};
+let notifyOfBlock = () => {};
 vi.mock("../chatStart/chainEvents", () => ({
   getLastTransactionNode: () => undefined,
-  onChainActivity: (listener: () => void) => ((tellOfBlock = listener), () => {}),
+  onChainActivity: (listener: () => void) => ((notifyOfBlock = listener), () => {}),
 }));
 
 const page = Object.assign(new EventTarget(), { hidden: false });
 vi.stubGlobal("document", page);
-function show(isShown: boolean): void {
-  page.hidden = !isShown;
+function setVisible(isVisible: boolean): void {
+  page.hidden = !isVisible;
   page.dispatchEvent(new Event("visibilitychange"));
 }
 
@@ -54,13 +54,13 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("publishes the profile once the coins are there, looking ever more rarely but at once after a block", async () => {
+it("publishes the profile once the coins have arrived, checking with a growing delay and after every block", async () => {
   poll.start();
   await vi.advanceTimersByTimeAsync(8000);
   expect(platform.checkUnspents).toHaveBeenCalledTimes(2); // at 0 and 3 s
   platform.checkUnspents.mockResolvedValue(true);
   platform.loadUsersInfoRaw.mockResolvedValue([{ n: "Made up", k: "another's" }]);
-  tellOfBlock();
+  notifyOfBlock();
   await vi.advanceTimersByTimeAsync(0);
   expect(platform.registerUserProfile).toHaveBeenCalledExactlyOnceWith("PAnna", profile, ["key"]);
   expect(auth.registrationPhase.value).toBe("confirming");
@@ -69,7 +69,7 @@ it("publishes the profile once the coins are there, looking ever more rarely but
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
-it("goes on while no server answers, and gives up after 30 minutes, of which the hidden ones don't count", async () => {
+it("continues while no server responds, and gives up after 30 minutes in which the page was visible", async () => {
   platform.loadUsersInfoRaw.mockRejectedValue(new TypeError("Failed to fetch"));
   poll.start();
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
@@ -78,9 +78,9 @@ it("goes on while no server answers, and gives up after 30 minutes, of which the
   await vi.advanceTimersByTimeAsync(4 * MINUTE);
   expect(auth.registrationErrorMessage.value).toBeNull();
   expect(auth.canCancelRegistration.value).toBe(false);
-  show(false);
+  setVisible(false);
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
-  show(true);
+  setVisible(true);
   expect(auth.canCancelRegistration.value).toBe(false);
   await vi.advanceTimersByTimeAsync(2 * MINUTE);
   expect(auth.canCancelRegistration.value).toBe(true);
@@ -103,19 +103,19 @@ it.each([18, "18", { code: 18 }, { error: { code: "18" } }])(
   },
 );
 
-it("waits for a profile that an earlier page may have sent", async () => {
+it("waits for a profile that was sent before a reload", async () => {
   platform.checkUnspents.mockResolvedValue(true);
   platform.registerUserProfile.mockRejectedValue("actions_alreadyCheckConfirmation");
   poll.start();
   await vi.advanceTimersByTimeAsync(4 * MINUTE);
   expect(auth.registrationErrorMessage.value).toBeNull();
   platform.loadUsersInfoRaw.mockResolvedValue([{ k: "key" }]);
-  tellOfBlock();
+  notifyOfBlock();
   await vi.advanceTimersByTimeAsync(0);
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
-it("never publishes the profile for another account, nor takes that one's for it", async () => {
+it("pauses while another account is active, and ignores that account's registration status", async () => {
   platform.checkUnspents.mockResolvedValue(true);
   auth.address = ref("PBoris") as AuthState["address"];
   poll.start();
@@ -128,7 +128,7 @@ it("never publishes the profile for another account, nor takes that one's for it
   expect(onConfirmed).not.toHaveBeenCalled();
 });
 
-it("doesn't count the time in which the device has slept", async () => {
+it("doesn't count the time in which the device slept", async () => {
   poll.start();
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
   vi.setSystemTime(Date.now() + 600 * MINUTE);

@@ -1,6 +1,6 @@
 /**
- * Takes a new account to the chain: waits for its coins, publishes its profile, and waits until the chain has it. It goes
- * on after a reload, and looks at once when the chain moves or the network comes back.
+ * Brings a new account to the chain: waits for its coins, publishes its profile, and waits until a block has it. The checks
+ * resume after a reload. Their delay grows, but a new block, a transaction or a restored connection causes one at once.
  */
 import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { Timers } from "#shared/lib/async/timers";
@@ -15,37 +15,37 @@ import { PausableTimer } from "./pausableTimer";
 import { isRegistering } from "./state";
 
 const FIRST_DELAY_MS = 3000;
-const LONGEST_DELAY_MS = 60_000;
-const GIVE_UP_MS = 30 * 60_000;
-const TICK_MS = 1000;
-const SLEPT_MS = 10_000;
+const MAX_DELAY_MS = 60_000;
+const POLL_TIMEOUT_MS = 30 * 60_000;
+const CLOCK_INTERVAL_MS = 1000;
+const SLEEP_THRESHOLD_MS = 10_000;
 const NAME_REFUSED = 18;
 /**
- * What passes: another tab sends the profile, or no server has taken it yet and it's handed over again in a minute. And coins that only
- * one proxy knows are made up, or new.
+ * Errors that need no message, since a later check succeeds: another tab is sending the profile, no node has accepted it yet, or
+ * only one proxy knows the new coins so far.
  */
-const PASSING = new Set<unknown>([
+const TRANSIENT_ERRORS = new Set<unknown>([
   "actions_tryingsend",
   "actions_waitConfirmation",
   "actions_alreadyCheckConfirmation",
   "-5",
 ]);
 
-/** What one run of the poll knows. A new run makes the older one's answers worthless. */
+/** The state between `start` and `stop`. Responses to requests of an earlier run are ignored. */
 interface Run {
-  readonly ending: AbortController;
+  readonly abortController: AbortController;
   delay: number;
-  isLooking: boolean;
+  isChecking: boolean;
 }
 
-const limited = <T>(work: Promise<T>, label: string) => withTimeout(work, 15_000, label);
+const withLimit = <T>(work: Promise<T>, label: string) => withTimeout(work, 15_000, label);
 
-/** One tab at a time, or two would publish the profile. */
-const alone = (step: () => Promise<boolean>) => tryExclusive("kavro-chat:registration", "actions_tryingsend", step);
+/** Only one tab may check at a time: else two would publish the profile. */
+const runAlone = (step: () => Promise<boolean>) => tryExclusive("kavro-chat:registration", "actions_tryingsend", step);
 
 export class RegistrationPoll {
   private run: Run | null = null;
-  /** The one that took the profile. */
+  /** The node that accepted the profile. */
   private node: string | undefined;
   private readonly timers = new Timers();
 
@@ -62,54 +62,55 @@ export class RegistrationPoll {
     this.stop();
     const { auth } = this;
     const clock = new PausableTimer();
-    const ending = new AbortController();
-    const run: Run = { ending, delay: FIRST_DELAY_MS, isLooking: false };
+    const abortController = new AbortController();
+    const { signal } = abortController;
+    const run: Run = { abortController, delay: FIRST_DELAY_MS, isChecking: false };
     this.run = run;
     auth.registrationErrorMessage.value = null;
     auth.registrationPhase.value = auth.registrationProfile.value ? "init" : "confirming";
 
-    const kick = () => {
+    const checkNow = () => {
       run.delay = FIRST_DELAY_MS;
-      void this.look(run);
+      void this.check(run);
     };
-    ending.signal.addEventListener("abort", onChainActivity(kick));
-    ending.signal.addEventListener(
+    signal.addEventListener("abort", onChainActivity(checkNow));
+    signal.addEventListener(
       "abort",
-      onNetworkChange(({ connected }) => connected && kick()),
+      onNetworkChange(({ connected }) => connected && checkNow()),
     );
-    let last = Date.now();
-    this.timers.repeat("clock", TICK_MS, () => {
+    let lastTick = Date.now();
+    this.timers.repeat("clock", CLOCK_INTERVAL_MS, () => {
       const now = Date.now();
-      if (document.hidden || now - last > SLEPT_MS) {
-        clock.pause(last); // while the page is hidden or the device sleeps, it hardly looks
+      if (document.hidden || now - lastTick > SLEEP_THRESHOLD_MS) {
+        clock.pause(lastTick); // a hidden page or a sleeping device hardly checks
         clock.resume(now);
       }
-      last = now;
+      lastTick = now;
       auth.registrationPollElapsedMs.value = clock.elapsed(now);
     });
-    void this.look(run);
+    void this.check(run);
   }
 
   stop(): void {
-    this.run?.ending.abort();
+    this.run?.abortController.abort();
     this.run = null;
     this.timers.clearAll();
     this.auth.registrationPollAttempt.value = 0;
     this.auth.registrationPollElapsedMs.value = 0;
   }
 
-  private async look(run: Run): Promise<void> {
-    if (this.run !== run || run.isLooking) return;
+  private async check(run: Run): Promise<void> {
+    if (this.run !== run || run.isChecking) return;
     const { auth } = this;
     const account = activeKeys(auth);
     if (!account) return this.stop();
-    if (auth.registrationPollElapsedMs.value > GIVE_UP_MS) return this.giveUp();
+    if (auth.registrationPollElapsedMs.value > POLL_TIMEOUT_MS) return this.giveUp();
 
-    run.isLooking = true;
+    run.isChecking = true;
     auth.registrationPollAttempt.value++;
     try {
       const step = () => (auth.registrationProfile.value ? this.publish(run, account) : this.isConfirmed(account));
-      const isDone = isRegistering(auth, account.address) && (await alone(step)); // another may be the active one for now
+      const isDone = isRegistering(auth, account.address) && (await runAlone(step)); // the user may have switched accounts
       if (this.run !== run) return;
       auth.registrationErrorMessage.value = null;
       if (isDone) return this.onConfirmed();
@@ -117,26 +118,26 @@ export class RegistrationPoll {
       if (this.run !== run) return;
       console.warn("[auth] registration:", error);
       if (auth.registrationProfile.value && extractErrorCode(error) === NAME_REFUSED) return this.refuseName();
-      auth.registrationErrorMessage.value = PASSING.has(error) ? null : "network";
+      auth.registrationErrorMessage.value = TRANSIENT_ERRORS.has(error) ? null : "network";
     } finally {
-      run.isLooking = false;
+      run.isChecking = false;
     }
-    this.timers.start("look", run.delay, () => void this.look(run));
-    run.delay = Math.min(run.delay * 2, LONGEST_DELAY_MS);
+    this.timers.start("check", run.delay, () => void this.check(run));
+    run.delay = Math.min(run.delay * 2, MAX_DELAY_MS);
   }
 
-  /** Answers true when the profile has reached the chain already, in an earlier page for example. */
+  /** Resolves to true when the chain has the profile already, for example one sent before a reload. */
   private async publish(run: Run, account: AccountKeys): Promise<boolean> {
     const { address, privateKey } = account;
     const { auth } = this;
     const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
     if (await this.hasProfile(account)) return true;
-    if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
+    if (!(await withLimit(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
     if (this.run !== run) return false;
 
     auth.registrationPhase.value = "broadcasting";
-    await limited(platform.syncNodeTime(), "syncNodeTime");
+    await withLimit(platform.syncNodeTime(), "syncNodeTime");
     if (this.run !== run) return false;
     this.node = await platform.registerUserProfile(address, profile, ownPublicKeys(privateKey));
     if (this.run !== run) return false;
@@ -154,10 +155,10 @@ export class RegistrationPoll {
     return (!!node && (await platform.checkUserRegistered(account.address, node))) || this.hasProfile(account);
   }
 
-  /** One with the account's keys, which nobody can make up before they are published. */
+  /** Checks the keys, too: a proxy can make up a profile, but doesn't know the keys before they are published. */
   private async hasProfile({ address, privateKey }: AccountKeys): Promise<boolean> {
     const platform = await loadPlatform();
-    const [profile] = await limited(platform.loadUsersInfoRaw([address]), "getuserprofile");
+    const [profile] = await withLimit(platform.loadUsersInfoRaw([address]), "getuserprofile");
     return profile?.k === ownPublicKeys(privateKey).join();
   }
 
@@ -167,7 +168,7 @@ export class RegistrationPoll {
     this.auth.registrationPhase.value = "error";
   }
 
-  /** The profile stays: only its name has to change. */
+  /** Keeps the profile, since the user only has to change its name. */
   private refuseName(): void {
     this.stop();
     this.auth.registrationPhase.value = "error";

@@ -1,4 +1,4 @@
-/** From the newcomer's form to a signed-in account, and what can be done when the chain does not take it. */
+/** Registers an account: the steps after the form, and the choices of the user when the chain does not accept the account. */
 import { useChatStore } from "#entities/chat/store/index";
 import { loadedPlatform } from "#entities/platform/appInitializer";
 import { sleep } from "#shared/lib/async/timeout";
@@ -9,14 +9,14 @@ import { actAs, fetchUserInfo } from "../ownProfile";
 import { checkPublishedKeys } from "../publishedKeys";
 import { activeKeys, type AuthState } from "../state";
 import { requestFreeCoins } from "./freeCoins";
-import { forgetPhraseOf, keepPhraseOf, loadMnemonic } from "./phrase";
-import { forgetRecords } from "./place";
+import { removePhraseOf, savePhraseOf, loadMnemonic } from "./phrase";
+import { clearSlot } from "./slot";
 import type { RegistrationPoll } from "./poll";
 import { endRegistration, type RegistrationProfile } from "./state";
 
-const SHOW_SUCCESS_MS = 1500;
+const SUCCESS_MESSAGE_MS = 1500;
 
-/** Signs the new account in as soon as coins are promised. Its chat starts while the profile goes to the chain. */
+/** Signs the new account in once a proxy has promised coins. Its chat starts while the poll publishes the profile. */
 export async function register(
   auth: AuthState,
   chat: ChatStarter,
@@ -26,11 +26,11 @@ export async function register(
   const phrase = loadMnemonic();
   if (!phrase) throw new Error("Registration state incomplete");
   const account = accountFromSecret(phrase);
-  actAs(account); // another tab may have signed somebody in meanwhile
+  actAs(account); // another tab may have signed an account in meanwhile
   const promisedBy = [await requestFreeCoins(account.address)];
-  await keepPhraseOf(account.address, phrase);
+  await savePhraseOf(account.address, phrase);
 
-  // before the account: a page that closes in between must know what is still to be done
+  // before the sign-in: if the page closes in between, the next one must know what is left to do
   auth.registrationAddress.value = account.address;
   auth.registrationProfile.value = { ...profile, promisedBy, promisedAt: Date.now() };
   auth.registrationPhase.value = "init";
@@ -39,14 +39,14 @@ export async function register(
   auth.userInfo.value = { ...profile, address: account.address };
   startActiveAccount(auth, chat);
   poll.start();
-  forgetRecords();
+  clearSlot();
 }
 
-/** Once a captcha of another proxy than those that have sent no coins is solved. */
+/** Requests coins from another proxy, whose captcha the user has solved. The earlier ones have sent none. */
 export async function askAgainForCoins(auth: AuthState, poll: RegistrationPoll): Promise<void> {
-  const proxy = await requestFreeCoins(auth.address.value!).finally(forgetRecords); // a captcha serves once
+  const proxy = await requestFreeCoins(auth.address.value!).finally(clearSlot); // a captcha is valid once
   const profile = auth.registrationProfile.value;
-  if (!profile) return; // the first ones have come meanwhile
+  if (!profile) return; // published meanwhile, since the first coins have arrived
   const promisedBy = [...(profile.promisedBy ?? []), proxy];
   auth.registrationProfile.value = { ...profile, promisedBy, promisedAt: Date.now() };
   poll.start();
@@ -71,23 +71,23 @@ export function retryRegistrationWithNewName(auth: AuthState, poll: Registration
 /** Removes the new account from this device. */
 export async function cancelRegistration(auth: AuthState, chat: ChatStarter, poll: RegistrationPoll): Promise<void> {
   poll.stop();
-  if (auth.address.value) loadedPlatform()?.clearPendingUserInfoAction(auth.address.value); // a logout takes its time
+  if (auth.address.value) loadedPlatform()?.clearPendingUserInfoAction(auth.address.value); // before the logout, which takes a while
   await logout(auth, chat);
 }
 
-/** The chain has the account. All tabs learn of it by the stored state. */
+/** Shows briefly that the chain has the account, then ends the registration. Other tabs follow through the stored state. */
 export async function showConfirmed(auth: AuthState): Promise<void> {
   const { address } = auth;
   const confirmed = address.value;
   auth.registrationProfile.value = null;
   auth.registrationPhase.value = "done";
-  await sleep(SHOW_SUCCESS_MS);
-  if (confirmed) void forgetPhraseOf(confirmed);
+  await sleep(SUCCESS_MESSAGE_MS);
+  if (confirmed) void removePhraseOf(confirmed);
   if (address.value !== confirmed) return;
   endRegistration(auth);
 }
 
-/** What waited for the chain to have the account. */
+/** Does what required an account on the chain: starts the chat, loads the profile and checks the keys. */
 export async function completeRegistration(auth: AuthState, chat: ChatStarter): Promise<void> {
   const store = useChatStore();
   if (auth.matrixReady.value && store.isRoomListLoading) {

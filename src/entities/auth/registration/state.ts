@@ -3,7 +3,7 @@ import { computed, ref } from "vue";
 import { settings } from "#shared/config/settings";
 import { storageKey } from "#shared/lib/storage/storedValue";
 
-/** "init": waits for the coins; "broadcasting" and "confirming": the profile is on its way to the chain. */
+/** "init": waiting for coins. "broadcasting": the profile is being sent. "confirming": waiting for a block with it. */
 export type RegistrationPhase = "init" | "broadcasting" | "confirming" | "done" | "error";
 
 export interface RegistrationProfile {
@@ -15,16 +15,16 @@ export interface RegistrationProfile {
 }
 
 interface PendingProfile extends RegistrationProfile {
-  /** The proxies that have promised its first coins, and when the last one did. */
+  /** The proxies that have promised the first coins, and when the last one did. */
   promisedBy?: string[];
   promisedAt?: number;
 }
 
-/** Coins come within seconds, at worst with the next blocks. */
-const COINS_LATE_MS = 2 * 60_000;
+/** Coins usually arrive within seconds, at worst with the next blocks. */
+const COINS_TIMEOUT_MS = 2 * 60_000;
 const CANCEL_AFTER_MS = 10 * 60_000;
 
-/** Survives a reload, and is the same in all tabs. */
+/** Shared between tabs, and kept after a reload. */
 const stored = <T>(name: string, fallback: T) =>
   useStorage<T>(storageKey(`registration_${name}`), fallback, undefined, {
     serializer: StorageSerializers.object,
@@ -33,13 +33,13 @@ const stored = <T>(name: string, fallback: T) =>
   });
 
 export function createRegistrationState() {
-  /** A new account waits for the chain. */
+  /** Whether a new account waits for the chain. */
   const registrationPending = stored<boolean>("pending", false);
-  /** For which account: the others of this device go on as ever. */
+  /** The new account. Others on this device are not affected. */
   const registrationAddress = stored<string | null>("address", null);
-  /** What is still to be published. */
+  /** The profile, until it is published. */
   const registrationProfile = stored<(PendingProfile & { address?: string }) | null>("profile", null);
-  registrationAddress.value ??= registrationProfile.value?.address ?? null; // there, earlier versions kept it
+  registrationAddress.value ??= registrationProfile.value?.address ?? null; // where earlier versions stored it
   const registrationPhase = stored<RegistrationPhase>("phase", "init");
   const registrationPollElapsedMs = ref(0);
   const registrationPollAttempt = ref(0);
@@ -51,18 +51,18 @@ export function createRegistrationState() {
     registrationProfile,
     registrationPhase,
     registrationPollAttempt,
-    /** Without the time in which nobody looked. */
+    /** Without the time in which the page was hidden or the device slept. */
     registrationPollElapsedMs,
-    /** Why the poll gave up, or that it gets no answers for now. */
+    /** "timeout": the poll has given up. "network": it gets no responses, and goes on. */
     registrationErrorMessage: ref<"timeout" | "network" | null>(null),
-    /** The chain refuses the name: another one is wanted. */
+    /** The chain has refused the name, and the user must choose another one. */
     registrationUsernameError: computed(
       () => isFailed.value && !registrationPending.value && registrationProfile.value !== null,
     ),
-    /** The proxies that have promised coins and sent none, while there is another one to ask. */
-    brokenPromises: computed(() => {
+    /** The proxies whose promised coins have not arrived in time. Null if there is no other proxy to ask. */
+    overdueProxies: computed(() => {
       const { promisedBy = [], promisedAt = Infinity } = registrationProfile.value ?? {};
-      const isLate = registrationPollAttempt.value > 1 && Date.now() - promisedAt > COINS_LATE_MS;
+      const isLate = registrationPollAttempt.value > 1 && Date.now() - promisedAt > COINS_TIMEOUT_MS;
       return !isFailed.value && isLate && promisedBy.length < settings.proxies.length ? promisedBy : null;
     }),
     canCancelRegistration: computed(
@@ -73,10 +73,10 @@ export function createRegistrationState() {
 
 export type RegistrationState = ReturnType<typeof createRegistrationState>;
 
-/** Whether this account's first profile is still on its way: nothing else may publish one meanwhile. */
+/** Whether this account's first profile is still being published. Nothing else may publish one meanwhile. */
 export function isRegistering(state: RegistrationState, address: string): boolean {
-  const isOpen = state.registrationPending.value || state.registrationProfile.value !== null;
-  return isOpen && (state.registrationAddress.value ?? address) === address;
+  const isPending = state.registrationPending.value || state.registrationProfile.value !== null;
+  return isPending && (state.registrationAddress.value ?? address) === address;
 }
 
 export function endRegistration(state: RegistrationState): void {

@@ -1,6 +1,6 @@
 import { hexEncodeName } from "#entities/platform/hexName";
 
-/** Names of the databases that hold what an account has received, in clear or not. */
+/** Names of the databases with an account's data. All are deleted with the account. */
 export const accountDatabases = (address: string): string[] => [
   `merelin-chat-${address}`,
   `merelin-chat-begun-${address}`,

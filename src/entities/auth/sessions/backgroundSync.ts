@@ -3,25 +3,25 @@ import { vault } from "#shared/lib/storage/vault";
 import { shallowReactive } from "vue";
 
 interface Account {
-  /** Where the last answer ended. The first one names all rooms, later ones only those with something new. */
+  /** The sync token. The first response has all rooms, later ones only those with new events. */
   since?: string;
   unread: Map<string, number>;
-  /** Another sign-in brings a better one. */
+  /** The server has rejected this access token. Polling goes on after a new sign-in. */
   refusedToken?: string;
 }
 
-interface SyncAnswer {
+interface SyncResponse {
   next_batch?: string;
   rooms?: { join?: Record<string, { unread_notifications?: { notification_count?: unknown } }> };
 }
 
 const INTERVAL_MS = 30_000;
-/** A hidden page asks this many times more rarely. */
+/** A hidden page skips all but every tenth request. */
 const HIDDEN_FACTOR = 10;
 
 /**
- * As little as servers can be asked for. They leave out rooms of which they have nothing to tell: so one event of each, and
- * the mark of what was read elsewhere.
+ * Requests as little data as possible. One event and the read marker are needed, since servers leave out rooms for which
+ * nothing else is requested.
  */
 const FILTER = JSON.stringify({
   event_fields: ["event_id"],
@@ -35,7 +35,7 @@ const FILTER = JSON.stringify({
   account_data: { types: [] },
 });
 
-/** Keeps the unread counts of the accounts that are not active, without a chat engine for each. */
+/** Polls the unread counts of the inactive accounts, without running a chat for each. */
 export class BackgroundSync {
   private readonly unreadCounts = shallowReactive(new Map<string, number>());
   private readonly accounts = new Map<string, Account>();
@@ -48,7 +48,7 @@ export class BackgroundSync {
     return this.unreadCounts.get(address) ?? 0;
   }
 
-  /** Counts for exactly these accounts from now on. */
+  /** Replaces the list of polled accounts. */
   follow(addresses: string[]): void {
     for (const address of this.accounts.keys()) {
       if (addresses.includes(address)) continue;
@@ -77,7 +77,7 @@ export class BackgroundSync {
     if (response.status === 401 || response.status === 403) account.refusedToken = token;
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
 
-    const { next_batch, rooms } = (await response.json()) as SyncAnswer;
+    const { next_batch, rooms } = (await response.json()) as SyncResponse;
     account.since = next_batch;
     for (const [roomId, { unread_notifications }] of Object.entries(rooms?.join ?? {}))
       account.unread.set(roomId, Number(unread_notifications?.notification_count) || 0);

@@ -1,6 +1,6 @@
 export { accountDatabases } from "./accountDatabases";
 export { BackgroundSync } from "./backgroundSync";
-export { leavers } from "./leavers";
+export { pendingLogouts } from "./pendingLogouts";
 export { MAX_SESSIONS, SessionManager, type AccountSession } from "./sessionManager";
-export { stayUntil, whenTabsLeft } from "./tabsOfAccount";
+export { holdChatLock, waitForChatTabs } from "./chatTabs";
 export { migrateSessions } from "./migrateSessions";

@@ -4,20 +4,20 @@ import { parse, SessionManager, type AccountSession } from "./sessionManager";
 const CLEAR_LIST = "kavro-chat:sessions";
 const SINGLE_ACCOUNT = "kavro-chat:auth";
 
-/** Earlier versions kept private keys in clear storage: moves them into protected storage. Does nothing the second time. */
+/** Moves private keys that earlier versions stored unencrypted into the vault. */
 export async function migrateSessions(manager: SessionManager): Promise<void> {
   const single = parse<AccountSession>(localStorage.getItem(SINGLE_ACCOUNT));
   const list = parse<AccountSession[]>(localStorage.getItem(CLEAR_LIST));
   const old = Array.isArray(list) ? list : single ? [single] : [];
 
-  let areKept = true;
+  let areStored = true;
   for (const { address, privateKey } of old) {
     if (!address || !privateKey) continue;
-    await manager.addSession(address, privateKey); // does nothing for those that an interrupted start has moved already
-    areKept &&= vaultIsPersistent.value;
+    await manager.addSession(address, privateKey); // ignores those that an interrupted start has moved already
+    areStored &&= vaultIsPersistent.value;
   }
 
-  if (!areKept) return; // the old copy is the only lasting one
+  if (!areStored) return; // the vault's copy would be lost with the page
   localStorage.removeItem(CLEAR_LIST);
   localStorage.removeItem(SINGLE_ACCOUNT);
 }

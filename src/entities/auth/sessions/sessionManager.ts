@@ -1,4 +1,4 @@
-/** The accounts of this device and which one is active. Their private keys lie in protected storage. */
+/** Stores the accounts of this device and which one is active. Their private keys are in the vault. */
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import { onVaultChange, vault } from "#shared/lib/storage/vault";
 
@@ -14,7 +14,7 @@ export const MAX_SESSIONS = 5;
 const KEY_PREFIX = "account:";
 const ACTIVE_KEY = "kavro-chat:activeAccount";
 
-/** Nothing for a text that is not JSON. */
+/** Returns null for invalid JSON. */
 export function parse<T>(json: string | null): T | null {
   try {
     return json ? (JSON.parse(json) as T) : null;
@@ -37,12 +37,12 @@ export class SessionManager {
     return this.getSessions().find((session) => session.address === address) ?? null;
   }
 
-  /** Each tab keeps its account over a reload; a new tab begins with the account used last. */
+  /** A tab keeps its active account after a reload; a new tab starts with the one used last. */
   getActiveAddress(): string | null {
     const sessions = this.getSessions();
-    const chosen = [sessionStorage, localStorage].map((storage) => parse<string>(storage.getItem(ACTIVE_KEY)));
-    const known = chosen.find((address) => sessions.some((session) => session.address === address));
-    return known ?? sessions[0]?.address ?? null;
+    const stored = [sessionStorage, localStorage].map((storage) => parse<string>(storage.getItem(ACTIVE_KEY)));
+    const valid = stored.find((address) => sessions.some((session) => session.address === address));
+    return valid ?? sessions[0]?.address ?? null;
   }
 
   async addSession(address: string, privateKey: string): Promise<void> {
@@ -61,10 +61,10 @@ export class SessionManager {
   setActive(address: string): void {
     if (!this.getSession(address)) throw new Error(`Unknown session address: ${address}`);
     sessionStorage.setItem(ACTIVE_KEY, JSON.stringify(address));
-    storeIfSpace(ACTIVE_KEY, JSON.stringify(address)); // without it a new tab begins with the first account
+    storeIfSpace(ACTIVE_KEY, JSON.stringify(address)); // if it fails, a new tab starts with the first account
   }
 
-  /** Where others remain, the first of them becomes the active one. */
+  /** The first of the remaining accounts becomes the active one. */
   deactivate(address: string): void {
     const next = this.getSessions().find((session) => session.address !== address);
     for (const storage of [sessionStorage, localStorage]) {

@@ -1,4 +1,7 @@
-/** What one lying proxy of two can make of the own profile, on a device that has known it and on a new one. */
+/**
+ * Loading and editing the own profile while one of two proxies is dead, lags behind or returns false data: on a device that knows
+ * the profile, and on a new one.
+ */
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
 import { accountFromKey } from "../../../devnet/accounts";
@@ -36,20 +39,20 @@ const newState = (person = alice) =>
     privateKey: ref(person.privateKey),
     userInfo: shallowRef(null),
     keyState: ref("unknown"),
-    isPlatformSilent: ref(false),
-    isProfileUnclear: ref(false),
+    isPlatformUnreachable: ref(false),
+    isProfileDisputed: ref(false),
     matrixReady: ref(false),
     registrationPending: ref(false),
     registrationProfile: ref(null),
   }) as unknown as AuthState;
 
-/** What the chain has, past the page's own memory. */
+/** The profile on the chain, without the page's cache. */
 async function published() {
   controls.calm();
   controls.mine();
   return firstRecord(await service.api.rpc("getuserprofile", [[alice.address]])) as { n: string; a: string; k: string };
 }
-/** Each goes to both proxies; the second may hear of it in the next test. */
+/** Each transaction is sent to both proxies; the second may receive it during the next test. */
 const transactions = () =>
   controls.calls.filter(({ call }) => call.startsWith("sendraw")).map(({ body }) => String(body.parameters[0]));
 const sentBefore = new Set<string>();
@@ -62,10 +65,10 @@ const lies: [string, (profile: object) => object[]][] = [
   ["another name and no keys", (profile) => [{ ...profile, n: "Mallory", a: "Send me coins", k: "" }]],
   ["another number", (profile) => [{ ...profile, id: 7 }]],
   ["no profile", () => []],
-  ["what is none", () => [null, { address: alice.address, n: 5, k: {} }] as object[]],
+  ["invalid data", () => [null, { address: alice.address, n: 5, k: {} }] as object[]],
 ];
 
-/** The second proxy's node stands where the chain was so many minutes ago. */
+/** The second proxy's node lags behind by this many minutes. */
 function holdBack(minutes: number): void {
   type Block = { height: number; time: number };
   const back = ({ height, time }: Block) => ({ height: height - minutes, time: time - minutes * 60 });
@@ -74,7 +77,7 @@ function holdBack(minutes: number): void {
   controls.lie(1, "getmissedinfo", ([block]: Block[]) => [back(block)]);
 }
 
-it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i is asked first", async (asked) => {
+it.each([0, 1])("finds a new account while one node lags behind, when proxy %i is asked first", async (asked) => {
   const newcomer = accountFromKey(`${asked}d`.repeat(32));
   await service.api.set.current(service.api.get.proxies()[asked].id);
   signIn(newcomer);
@@ -94,24 +97,26 @@ it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i i
 
 it.each([
   ["dead", "0e", () => controls.stopProxy(1)],
-  ["far behind", "1e", async () => holdBack(200)],
+  ["lagging far behind", "1e", async () => holdBack(200)],
   [
-    "dead, where nodes name no transactions",
+    "dead, and the other returns no transaction ids",
     "4e",
     async () => {
-      controls.lie(0, "getuserprofile", (told: object[]) => told.map((one) => ({ ...one, hash: undefined })));
+      controls.lie(0, "getuserprofile", (profiles: object[]) =>
+        profiles.map((profile) => ({ ...profile, hash: undefined })),
+      );
       await controls.stopProxy(1);
     },
   ],
 ])(
-  "a newcomer registers and edits the profile while one proxy is %s, on a new device too",
-  async (_trouble, secret, begin) => {
+  "registers an account and edits its profile, also on a new device, while one proxy is %s",
+  async (_fault, secret, startFault) => {
     setActivePinia(createPinia());
     const newcomer = accountFromKey(secret.repeat(32));
     signIn(newcomer);
     for (let i = 0; i < 3; i++) controls.giveCoins(newcomer.address, 1);
     controls.mine();
-    await begin();
+    await startFault();
     const { address } = newcomer;
     const isThere = async () => (await service.loadUsersInfoRaw([address])).length > 0;
     const register = () => service.registerUserProfile(address, { name: `Newcomer ${secret}` }, newcomer.chatKeys);
@@ -134,7 +139,7 @@ it.each([
   },
 );
 
-it.each([0, 11])("who has %i chat keys gets all though one proxy is dead, and nothing else changes", async (known) => {
+it.each([0, 11])("completes a profile with only %i chat keys while one proxy is dead", async (known) => {
   const person = controls.createAccount({ secret: `5${known % 9}`.repeat(32), name: `Olga ${known}`, coins: 2 });
   const before = { n: `Olga ${known}`, l: "en", a: "I like trains", s: "None yet", i: "", b: '["PMine"]', r: "" };
   controls.publish(person.address, "userInfo", { ...before, k: person.chatKeys.slice(0, known).join() });
@@ -150,7 +155,7 @@ it.each([0, 11])("who has %i chat keys gets all though one proxy is dead, and no
   expect(profile).toMatchObject({ ...before, k: person.chatKeys.join() });
 });
 
-it("the profile of a cancelled registration is not sent once coins come", async () => {
+it("does not publish the profile of a cancelled registration once coins arrive", async () => {
   const newcomer = accountFromKey("2e".repeat(32));
   const { address, chatKeys } = newcomer;
   signIn(newcomer);
@@ -165,7 +170,7 @@ it("the profile of a cancelled registration is not sent once coins come", async 
   expect(action.txid).toBeUndefined();
 });
 
-it("a name that one proxy makes up for a new device's user is told to nobody", async () => {
+it("does not send the home server a name that only one proxy has returned", async () => {
   signIn(alice);
   await userInfo.forget(alice.address);
   const auth = newState();
@@ -188,7 +193,7 @@ it("a name that one proxy makes up for a new device's user is told to nobody", a
   expect(setDisplayName).toHaveBeenCalledExactlyOnceWith("Alice");
 });
 
-it("with one proxy left, a profile is edited with what the account has signed, or knows", async () => {
+it("with one proxy left, bases an edit only on a profile that the account has signed or this device knows", async () => {
   setActivePinia(createPinia());
   controls.calm();
   const profile = { n: "Alice", l: "en", a: "", s: "", i: "", b: '["PMine"]', r: "PFriend", k: alice.chatKeys.join() };
@@ -215,13 +220,13 @@ it("with one proxy left, a profile is edited with what the account has signed, o
 });
 
 it.each([
-  ["tells the same", async () => {}],
+  ["returns the same", async () => {}],
   ["is dead", () => controls.stopProxy(0)],
   [
-    "tells the former profile",
+    "returns the previous profile",
     async () => controls.lie(0, "getuserprofile", ([one]: object[]) => [{ ...one, a: "From here" }]),
   ],
-])("what another device has changed is signed again, while a proxy %s", async (trouble, begin) => {
+])("an edit keeps the changes of another device while a proxy %s", async (fault, startFault) => {
   setActivePinia(createPinia());
   controls.calm();
   signIn(alice);
@@ -236,18 +241,18 @@ it.each([
   const laptop = new Profiles(service.api, () => alice.address);
   await laptop.load([alice.address], false, true);
   await sleep(1000); // the chain counts in seconds
-  await edit(phone, { about: `From my phone, ${trouble}` });
+  await edit(phone, { about: `From my phone, ${fault}` });
   await laptop.latest([alice.address]); // no block has it yet
   controls.mine();
-  await begin();
+  await startFault();
   expect(await laptop.loadVerified(alice.address)).toMatchObject({
-    a: `From my phone, ${trouble}`,
+    a: `From my phone, ${fault}`,
     s: "https://here.example",
   });
   await controls.startProxy(0);
 });
 
-it("an edit made while the proxies are being asked is not undone by their answer", async () => {
+it("keeps an edit that is made while the profile is being loaded", async () => {
   controls.calm();
   signIn(alice);
   const laptop = new Profiles(service.api, () => alice.address);
@@ -269,7 +274,7 @@ it("an edit made while the proxies are being asked is not undone by their answer
   controls.calm();
 });
 
-it("an edit that no node takes for now goes out with the next one", async () => {
+it("publishes a temporarily rejected edit together with the next one", async () => {
   signIn(alice);
   const auth = newState();
   await fetchUserInfo(auth);
@@ -279,13 +284,13 @@ it("an edit that no node takes for now goes out with the next one", async () => 
   expect(await published()).toMatchObject({ a: "Refused", s: "https://taken.example" });
 });
 
-it("an edit keeps the one just made in another tab", async () => {
+it("an edit keeps the changes just made in another tab", async () => {
   signIn(alice);
   const tab = new Actions(legacyAppConfig, service.api);
   tab.load();
-  const passes = vi.spyOn(service.actions, "processing").mockReturnValue(); // a browser's locks keep this tab from sending it too
+  const processing = vi.spyOn(service.actions, "processing").mockReturnValue(); // in a browser, a lock keeps this tab from sending it as well
   await sendProfile(tab, alice.address, profileRecord({ name: "Alice", about: "Other tab" }, alice.chatKeys, null));
-  passes.mockRestore();
+  processing.mockRestore();
   expect(await editUserData(newState(), { site: "https://tab.example" })).toHaveProperty("success", true);
   expect(await published()).toMatchObject({ a: "Other tab", s: "https://tab.example" });
 });
@@ -299,7 +304,7 @@ async function editOnPhone(about: string): Promise<void> {
   await sendProfile(phone, alice.address, profileRecord({ name: "Alice", about }, alice.chatKeys, null));
 }
 
-it("an edit waits for a block that has the one just made on another device, though not for ever", async () => {
+it("an edit waits until a block has the one just made on another device, or a timeout has passed", async () => {
   signIn(alice);
   await sleep(1000); // the chain counts in seconds
   await editOnPhone("From my phone");
@@ -313,7 +318,7 @@ it("an edit waits for a block that has the one just made on another device, thou
   expect(await published()).toMatchObject({ a: "From my phone", s: "https://laptop.example" });
 });
 
-it("an edit keeps the one of another device that a block has taken while the nodes were being asked", async () => {
+it("an edit keeps the changes of another device that are mined while the nodes are being asked", async () => {
   signIn(alice);
   await sleep(1000); // the chain counts in seconds
   await editOnPhone("From my phone, just now");
@@ -325,7 +330,7 @@ it("an edit keeps the one of another device that a block has taken while the nod
   expect(await published()).toMatchObject({ a: "From my phone, just now", s: "https://block.example" });
 });
 
-it("an edit that no node takes for now hides no later one of another device", async () => {
+it("shows a later edit of another device in place of a temporarily rejected one", async () => {
   signIn(alice);
   const auth = newState();
   controls.fail("sendrawtransactionwithmessage", { error: 28 }, 2);
@@ -337,7 +342,7 @@ it("an edit that no node takes for now hides no later one of another device", as
   expect(auth.userInfo.value).toHaveProperty("about", "Later");
 });
 
-it("who reloads the page while an edit is being sent sees it", async () => {
+it("shows an edit that is still being sent after a reload", async () => {
   signIn(alice);
   const before = transactions().length;
   controls.delay("sendrawtransactionwithmessage", 500, 2);
@@ -349,7 +354,7 @@ it("who reloads the page while an edit is being sent sees it", async () => {
   await sending;
 });
 
-describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {
+describe.each([0, 1])("when proxy %i is asked first and proxy 0 returns", (asked) => {
   let auth: AuthState;
 
   beforeEach(async () => {
@@ -364,7 +369,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     auth = newState();
   });
 
-  it.each(lies)("%s, to a device that knows better", async (name, lie) => {
+  it.each(lies)("%s, a device that knows the profile keeps it", async (name, lie) => {
     await fetchUserInfo(auth);
     controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
     userInfo.expire();
@@ -377,7 +382,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     expect(await published()).toMatchObject({ n: "Alice", a: about, k: alice.chatKeys.join() });
   });
 
-  it("nothing wrong, and the profile was changed on another device", async () => {
+  it("a profile that was changed on another device, the change is shown", async () => {
     await fetchUserInfo(auth);
     await sleep(1000); // the chain counts in seconds
     const profile = { n: "Alice", l: "en", a: `From my phone ${asked}`, s: "", i: "", b: "[]", r: "" };
@@ -388,7 +393,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     await expect.poll(() => auth.userInfo.value?.about).toBe(profile.a);
   });
 
-  it.each(lies)("%s, to a new device", async (_name, lie) => {
+  it.each(lies)("%s, a new device does not sign that", async (_name, lie) => {
     controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
     await fetchUserInfo(auth);
     await checkPublishedKeys(auth);
@@ -399,7 +404,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     expect(result).toHaveProperty("success", true);
   });
 
-  it("a name that ends elsewhere, to a new device: half of it is not signed", async () => {
+  it("a name cut off in the middle, a new device does not sign that", async () => {
     controls.lie(0, "getuserprofile", ([one]: { s: string }[]) => [{ ...one, n: "Ali", s: `ce${one.s}` }]);
     expect(await editUserData(auth, { about: "Edited" })).toHaveProperty("success", false);
     expect(await published()).toHaveProperty("n", "Alice");

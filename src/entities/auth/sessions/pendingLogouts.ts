@@ -1,18 +1,18 @@
-/** Accounts that are signing out. What a page that closes in the middle of it leaves on the device, the next one removes. */
+/** Accounts whose logout has begun. When the page closes before the account's data is removed, the next page finishes it. */
 import { storageKey } from "#shared/lib/storage/storedValue";
 
 const PREFIX = storageKey("leaving:");
 
-export const leavers = {
+export const pendingLogouts = {
   add(address: string): void {
     try {
       localStorage.setItem(PREFIX + address, "");
     } catch (error) {
-      console.warn("[auth] logout not noted:", error); // a full storage must keep nobody signed in
+      console.warn("[auth] logout not noted:", error); // the logout goes on with a full storage, too
     }
   },
   remove: (address: string): void => localStorage.removeItem(PREFIX + address),
-  isMark: (key: string): boolean => key.startsWith(PREFIX),
+  hasKey: (key: string): boolean => key.startsWith(PREFIX),
   list: (): string[] =>
     Object.keys(localStorage)
       .filter((key) => key.startsWith(PREFIX))

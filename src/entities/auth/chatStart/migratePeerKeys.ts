@@ -5,16 +5,16 @@ import { hexDecodeName } from "#entities/platform/hexName";
 const PREFIX = "keys:";
 
 /**
- * Earlier versions kept the encryption keys of people in the chat's database. They stay in use: after an update nobody is met
- * for the first time once more.
+ * Earlier versions kept other users' encryption keys in the chat database. The platform takes them over as known keys: else
+ * it would accept any keys after the update, as for a user it has never met.
  */
-export async function carryKeysOver(db: ChatDatabase, ownId: string): Promise<void> {
+export async function migratePeerKeys(db: ChatDatabase, ownId: string): Promise<void> {
   const rows = await db.syncState.where("key").startsWith(PREFIX).toArray();
   if (!rows.length) return;
   const platform = await loadPlatform();
-  const others = rows.filter(({ key }) => key !== PREFIX + ownId);
+  const peers = rows.filter(({ key }) => key !== PREFIX + ownId);
   await Promise.all(
-    others.map(({ key, value }) =>
+    peers.map(({ key, value }) =>
       platform.people.acceptKeys(hexDecodeName(key.slice(PREFIX.length)), value as string[]),
     ),
   );
