@@ -1,5 +1,5 @@
-// The network that this page belongs to. Uncomment and change what differs from the built-in values;
-// src/shared/config/settings.ts explains every setting.
+// The settings of this page's network. Uncomment and change those that differ from the defaults;
+// src/shared/config/settings.ts describes all settings.
 globalThis.settings = {
   // matrixHost: "matrix.example.org",
   // matrixMirrors: [],
