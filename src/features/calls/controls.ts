@@ -12,7 +12,9 @@ import { updateFeeds } from "./followCall";
 
 type Control = "microphone" | "camera" | "screen";
 const switching = new Set<Control>();
-/** One change of each control at a time: the browser may ask for permission first, and two presses would undo each other. */
+/**
+ * One change of each control at a time: the browser may ask for permission first, and two presses would undo each other.
+ */
 async function switchControl(control: Control, work: (call: MatrixCall) => Promise<unknown>): Promise<void> {
   const { matrixCall: call } = useCallStore();
   if (!call || switching.has(control)) return;
@@ -98,7 +100,7 @@ async function removeLostCamera(call: MatrixCall): Promise<void> {
   if (!lost) return;
   stream!.removeTrack(lost);
   await call.sendMetadataUpdate();
-  throw new Error("taken away");
+  throw new Error("camera unplugged");
 }
 
 /** When a headset is unplugged, another microphone takes over. The delay lets the browser end the old track first. */

@@ -4,9 +4,9 @@ import type { FeedPost } from "#entities/platform/channels/index";
  * Puts new posts at either end into groups of their own. Existing groups stay the same objects, and aren't rendered again.
  */
 export function groupPosts(posts: FeedPost[], groups: FeedPost[][] = []): FeedPost[][] {
-  const known = groups.flat();
-  const start = posts.findIndex(({ txid }) => txid === known[0]?.txid);
-  const isExtended = start >= 0 && known.every(({ txid }, i) => txid === posts[start + i]?.txid);
-  const all = isExtended ? [posts.slice(0, start), ...groups, posts.slice(start + known.length)] : [posts];
+  const grouped = groups.flat();
+  const start = posts.findIndex(({ txid }) => txid === grouped[0]?.txid);
+  const isExtended = start >= 0 && grouped.every(({ txid }, i) => txid === posts[start + i]?.txid);
+  const all = isExtended ? [posts.slice(0, start), ...groups, posts.slice(start + grouped.length)] : [posts];
   return all.filter((group) => group.length);
 }

@@ -27,10 +27,10 @@ test.each([
     [1280, 800],
     { left: "902px", top: expect.stringContaining("min(312px") },
   ],
-] as const)("opens beside its anchor and inside the window: %o", (anchor, [width, height], place) => {
+] as const)("opens beside its anchor and inside the window: %o", (anchor, [width, height], expected) => {
   vi.stubGlobal("innerWidth", width);
   vi.stubGlobal("innerHeight", height);
-  expect(computePickerPosition(anchor)).toMatchObject(place);
+  expect(computePickerPosition(anchor)).toMatchObject(expected);
   vi.unstubAllGlobals();
 });
 

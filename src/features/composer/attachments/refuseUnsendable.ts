@@ -10,8 +10,8 @@ const serverLimits = new WeakMap<ChatStore["service"], number>();
 
 /** The server's limit may be lower than the application's. If it can't be fetched, too large files fail at the upload. */
 export async function fetchUploadLimit({ service }: ChatStore): Promise<number> {
-  const known = serverLimits.get(service);
-  if (known) return known;
+  const cached = serverLimits.get(service);
+  if (cached) return cached;
   const serverLimit = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(
     () => undefined,
   );

@@ -26,7 +26,7 @@ export function useMentions(
   let marks: Mark[] = [];
   let markedText = "";
 
-  const others = computed(() => {
+  const otherMembers = computed(() => {
     const own = hexEncodeName(chat.chatDbKitRef?.address ?? "").toLowerCase();
     const { isGroup, members = [] } = room() ?? {};
     return isGroup ? members.filter((hexId) => hexId.toLowerCase() !== own) : [];
@@ -36,7 +36,7 @@ export function useMentions(
     const query = fold(trigger.value.query);
     /** Members whose name begins with the query, whose name contains it, and whose address contains it. */
     const groups: [string[], string[], string[]] = [[], [], []];
-    for (const hexId of others.value) {
+    for (const hexId of otherMembers.value) {
       const address = addressFromMatrixId(hexId);
       const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map(fold);
       if (names.some((name) => name.startsWith(query))) groups[0].push(hexId);
@@ -48,7 +48,7 @@ export function useMentions(
   watch(members, ({ length }) => (selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, length - 1))));
   watch([() => trigger.value !== null, () => room()?.id], ([isWanted]) => {
     if (isWanted)
-      users.enqueueProfiles(others.value.map(addressFromMatrixId).filter((address) => !users.getUser(address)));
+      users.enqueueProfiles(otherMembers.value.map(addressFromMatrixId).filter((address) => !users.getUser(address)));
   });
 
   function findTrigger(): typeof trigger.value {

@@ -47,8 +47,8 @@ function showIn({ isGroup }: { isGroup: boolean }, given: Partial<DisplayMessage
       ...details,
     })),
   );
-  const place = { isGroup, startsRun: true, endsRun: true, onJump: jumps };
-  const rows = () => messages.value.map((message) => h("li", h(MessageBubble, { message, ...place })));
+  const props = { isGroup, startsRun: true, endsRun: true, onJump: jumps };
+  const rows = () => messages.value.map((message) => h("li", h(MessageBubble, { message, ...props })));
   app = createApp(() => h("ul", rows()));
   app.use(createPinia());
   useChatStore().accountAddress = "Alice";

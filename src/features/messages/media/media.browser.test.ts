@@ -55,7 +55,7 @@ afterEach(() => {
 });
 
 const button = (name: string) => page.getByRole("button", { name });
-const place = () => document.querySelector("main")!.firstElementChild!.getBoundingClientRect().toJSON();
+const frameBox = () => document.querySelector("main")!.firstElementChild!.getBoundingClientRect().toJSON();
 const file = { name: "lake.gif", type: "image/gif", size: 1536, url: "mxc://server/lake", w: 300, h: 200 };
 
 test("a picture is loaded automatically without changing its size, and can be opened", async () => {
@@ -70,11 +70,11 @@ test("a picture is loaded automatically without changing its size, and can be op
     );
   const { value: message } = show({ fileInfo: file });
   await expect.element(button("Cancel")).toBeVisible();
-  const before = place();
+  const before = frameBox();
   send();
   await button("Photo").click();
   expect(opened).toHaveBeenCalledExactlyOnceWith(message);
-  expect(place()).toEqual(before);
+  expect(frameBox()).toEqual(before);
 });
 
 test("a picture that fails to load shows the reason, and loads on retry", async () => {

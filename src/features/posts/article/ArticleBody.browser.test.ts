@@ -11,11 +11,11 @@ afterEach(() => {
 });
 
 function show(message: string): HTMLElement {
-  const place = document.body.appendChild(document.createElement("div"));
+  const container = document.body.appendChild(document.createElement("div"));
   app = createApp(() => h(ArticleBody, { message })).use(createPinia());
-  app.onUnmount(() => place.remove());
-  app.mount(place);
-  return place;
+  app.onUnmount(() => container.remove());
+  app.mount(container);
+  return container;
 }
 
 const article = (...blocks: [type: string, data: object][]) =>
@@ -35,7 +35,7 @@ test("an article shows its pictures, but can't run scripts or cover the page", a
     `<a href="javascript:ran = 1">one</a><a href="/two">two</a><a href="#three">three</a>`,
     `<a href=" java&#10;script:ran = 1">four</a><a href="data:text/html,five">five</a>`,
   ].join("");
-  const place = show(
+  const container = show(
     article(
       ["paragraph", { text: hostile }],
       ["header", { text: hostile, level: "1><script>" }],
@@ -53,21 +53,23 @@ test("an article shows its pictures, but can't run scripts or cover the page", a
   );
   await expect.element(page.getByText("boldonetwothreefourfive").first()).toBeVisible();
 
-  const shown = [...place.querySelectorAll("*")];
+  const shown = [...container.querySelectorAll("*")];
   expect(shown.flatMap((element) => element.getAttributeNames()).filter((name) => /^on|style/.test(name))).toEqual([]);
-  expect(place.querySelectorAll("script, style, iframe, form, input, .scrim")).toHaveLength(0);
-  const pictures = [...place.querySelectorAll<HTMLElement & { src: string }>("[src]")].map(({ src }) => src);
+  expect(container.querySelectorAll("script, style, iframe, form, input, .scrim")).toHaveLength(0);
+  const pictures = [...container.querySelectorAll<HTMLElement & { src: string }>("[src]")].map(({ src }) => src);
   expect(pictures).toEqual([`https://${HOST}/5.png`, `https://${HOST}/6.png`]);
-  const targets = [...place.querySelectorAll("[href]")].map((link) => link.getAttribute("href"));
+  const targets = [...container.querySelectorAll("[href]")].map((link) => link.getAttribute("href"));
   expect(targets).toEqual(["https://good.example/"]);
   expect("ran" in globalThis).toBe(false);
 });
 
 test("unclosed tags don't multiply the elements", async () => {
   const tags = Array.from({ length: 1000 }, (_, i) => `<b class=${i}>`).join("");
-  const place = show(article(["paragraph", { text: `<p>${tags}</p>${"<p>x".repeat(1000)} 1 < 2 <!-- no --> end` }]));
+  const container = show(
+    article(["paragraph", { text: `<p>${tags}</p>${"<p>x".repeat(1000)} 1 < 2 <!-- no --> end` }]),
+  );
   await expect.element(page.getByText("1 < 2  end")).toBeVisible();
-  expect(place.querySelectorAll("*").length).toBeLessThan(2000);
+  expect(container.querySelectorAll("*").length).toBeLessThan(2000);
 });
 
 test("links in articles and plain texts open outside of the application", async () => {
@@ -77,8 +79,8 @@ test("links in articles and plain texts open outside of the application", async 
   expect(open).toHaveBeenLastCalledWith("HTTPS://boats.example/north", "_blank", "noopener,noreferrer");
   app!.unmount();
 
-  const place = show("Two lines,\nsee www.boats.example/south <b>");
-  expect(place.textContent).toBe("Two lines,\nsee www.boats.example/south <b>");
+  const container = show("Two lines,\nsee www.boats.example/south <b>");
+  expect(container.textContent).toBe("Two lines,\nsee www.boats.example/south <b>");
   await page.getByRole("link").click();
   expect(open).toHaveBeenLastCalledWith("https://www.boats.example/south", "_blank", "noopener,noreferrer");
 });

@@ -9,17 +9,17 @@ function join(): Broadcaster {
 
 test("listeners receive messages from others, once or repeatedly", async () => {
   const [here, there] = [join(), join()];
-  const heard: string[] = [];
-  const first = here.on("news", () => heard.push("first"));
-  here.on("news", () => heard.push("second"));
-  here.once("news", () => heard.push("once"));
-  there.send("news");
-  await expect.poll(() => heard).toEqual(["first", "second", "once"]);
-  here.remove("news", first);
-  expect(here.on("news", (text) => heard.push(`${text}`))).toBe(3); // ids are not reused
-  here.send("news", "own");
-  there.send("news", "theirs");
-  await expect.poll(() => heard.slice(3)).toEqual(["second", "theirs"]);
+  const received: string[] = [];
+  const first = here.on("update", () => received.push("first"));
+  here.on("update", () => received.push("second"));
+  here.once("update", () => received.push("once"));
+  there.send("update");
+  await expect.poll(() => received).toEqual(["first", "second", "once"]);
+  here.remove("update", first);
+  expect(here.on("update", (text) => received.push(`${text}`))).toBe(3); // ids are not reused
+  here.send("update", "own");
+  there.send("update", "theirs");
+  await expect.poll(() => received.slice(3)).toEqual(["second", "theirs"]);
 });
 
 test("a request resolves to the first response, or to undefined after an error or 2 s", async () => {
