@@ -117,6 +117,11 @@ describe("BIP39", () => {
     expect(hex(bip39.mnemonicToSeedSync(phrase, "TREZOR"))).toBe(seed);
   });
 
+  test("the English word list is the published one", () => {
+    const list = bip39.wordlists.english.map((word) => `${word}\n`).join("");
+    expect(hex(crypto.sha256(list))).toBe("2f5eed53a4727b4bf8880d8f3f199efc90e58503646d9ff8eff3a2ed3b24dbda");
+  });
+
   test("makes phrases of 12 to 24 words", () => {
     expect(bip39.generateMnemonic().split(" ")).toHaveLength(12);
     const phrase = bip39.generateMnemonic(256);

@@ -9,7 +9,7 @@ approve april arch arctic area arena argue arm armed armor army around arrange a
 artwork ask aspect assault asset assist assume asthma athlete atom attack attend attitude attract auction audit august
 aunt author auto autumn average avocado avoid awake aware away awesome awful awkward axis baby bachelor bacon badge
 bag balance balcony ball bamboo banana banner bar barely bargain barrel base basic basket battle beach bean beauty
-because become beef before begin behave behind mergeProfile below belt bench benefit best betray better between beyond
+because become beef before begin behave behind believe below belt bench benefit best betray better between beyond
 bicycle bid bike bind biology bird birth bitter black blade blame blanket blast bleak bless blind blood blossom blouse
 blue blur blush board boat body boil bomb bone bonus book boost border boring borrow boss bottom bounce box boy
 bracket brain brand brass brave bread breeze brick bridge brief bright bring brisk broccoli broken bronze broom
