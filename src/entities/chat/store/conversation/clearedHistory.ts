@@ -33,8 +33,8 @@ export async function clearHistory(state: ChatState, roomId: string, upTo?: numb
 }
 
 /**
- * Tells the other devices through the account data, and retries until the server has it; after a restart, `syncClearedFromMatrix`
- * does. Each attempt sends the current time, since another device may have cleared more.
+ * Sends the time to the other devices as account data, and retries until the server has it. After a restart,
+ * `syncClearedFromMatrix` does that.
  */
 export async function sendClearedAt(state: ChatState, roomId: string): Promise<void> {
   try {

@@ -18,7 +18,7 @@ import type { ChatState } from "../state";
 
 const CONTEXT_SIZE = 50;
 
-/** Undefined for an event that is no message, or that can't be read: the rest of the page is stored all the same. */
+/** Undefined if the event is no message or can't be read. An error must not keep the rest of the page from being stored. */
 async function readSafely(
   state: ChatState,
   event: RawEvent,
@@ -65,7 +65,7 @@ interface LoadedRange {
 
 const isSameGap = (one: HistoryGap, other?: HistoryGap) => one.after === other?.after && one.before === other.before;
 
-/** The gaps that remain. One that the messages lie in the middle of becomes two. */
+/** The gaps that remain. If the loaded messages lie in the middle of a gap, it becomes two. */
 const withoutLoaded = (
   gaps: HistoryGap[],
   { oldest, newest, olderToken, newerToken, gap: filled }: LoadedRange,

@@ -6,7 +6,7 @@ import type { ChatState } from "../state";
 const requests = new WeakMap<ChatState, Map<string, Promise<RawEvent[]>>>();
 const MAX_OLDER_INVITATIONS = 100;
 
-/** Loads all invitations since the call, and a number of older ones, which other calls of the same page may need. */
+/** Loads the invitations of all later calls, and some older ones: other calls of the same page share the request. */
 async function fetchInvitations({ service }: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
   const invitations: RawEvent[] = [];
   let older = 0;

@@ -11,7 +11,7 @@ export function callMessageFrom(event: RawEvent, roomId: string, invitation?: Ra
   const { call_id, reason, offer_type, version, duration } = event.content ?? {};
   if (reason === "replaced") return undefined;
   const senderId = addressFromMatrixId(invitation?.sender ?? event.sender ?? "");
-  const longest = invitation ? timestamp - (invitation.origin_server_ts ?? 0) : Infinity;
+  const maxDuration = invitation ? timestamp - (invitation.origin_server_ts ?? 0) : Infinity;
   const isVideo = offer_type === "video" || version === 1;
   const missed = reason === "invite_timeout" || (!reason && !duration); // cancelled by the caller
   const answered = isVideo ? "system.videoCall" : "system.voiceCall";
@@ -28,7 +28,7 @@ export function callMessageFrom(event: RawEvent, roomId: string, invitation?: Ra
       ...(typeof call_id === "string" && { callId: call_id }),
       callType: isVideo ? "video" : "voice",
       missed,
-      duration: typeof duration === "number" ? Math.max(0, Math.round(Math.min(duration, longest) / 1000)) : 0,
+      duration: typeof duration === "number" ? Math.max(0, Math.round(Math.min(duration, maxDuration) / 1000)) : 0,
     },
     systemMeta: { template: missed ? unanswered : answered, senderAddr: senderId },
   };

@@ -58,7 +58,7 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
     onSync(syncState) {
       hasStarted ||= state.service.isUpToDate(); // stays true: what a later client brings first is new
       if (syncState === "PREPARED" || syncState === "SYNCING") {
-        // A full refresh after a break. The state has to end as "SYNCING": the next response can take a minute.
+        // After a break, all rooms are refreshed. If that came last, the state would be "PREPARED" until the next response.
         if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
         refreshRooms(state, syncState);
       } else if (syncState !== "CATCHUP") setSyncState(state, syncState);

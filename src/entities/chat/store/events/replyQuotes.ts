@@ -33,7 +33,7 @@ export async function resolveQuotes(state: ChatState, messages: DisplayMessage[]
   });
 }
 
-/** Adds quotes to stored messages. Requests those that were never loaded, except for the ids in `requested`, and adds them there. */
+/** Adds quotes to stored messages, and loads quoted ones from the server. `requested` has their ids, so that each is loaded once. */
 export async function resolveReplyQuotes(
   state: ChatState,
   messages: LocalMessage[],
