@@ -16,7 +16,7 @@ import { button, composer, say, setVisible } from "./steps";
 
 useChromium();
 
-const { SEEDS = "1-40", AT_ONCE = 5 } = process.env;
+const { SEEDS = "1-40", AT_ONCE = 5, MAX_ATTEMPTS = 3 } = process.env;
 const seeds = SEEDS.split(",").flatMap((part) => {
   const [first, last = first] = part.split("-").map(Number);
   return Array.from({ length: last - first + 1 }, (_, i) => first + i);
@@ -24,7 +24,6 @@ const seeds = SEEDS.split(",").flatMap((part) => {
 /** What is read may be told late, or after a failure. */
 const PATIENCE_MS = 20_000;
 const quick = { timeout: 3000 };
-const MAX_ATTEMPTS = 3;
 
 /** Only a part of the list is drawn: with something new the chat stands at its top. */
 async function rowOf(page: Page, { id }: Chat): Promise<Locator> {
@@ -258,7 +257,7 @@ test(
         } catch (error) {
           // on a busy machine a screen may be drawn too late to tell what was on it
           tries.set(seed, 1 + (tries.get(seed) ?? 0));
-          if (tries.get(seed) === MAX_ATTEMPTS) failures.push((error as Error).message);
+          if (tries.get(seed)! >= Number(MAX_ATTEMPTS)) failures.push((error as Error).message);
           else waiting.push(seed);
         } finally {
           await reader.end();

@@ -561,6 +561,10 @@ test("a conversation that was never read anywhere opens and counts as read witho
   vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(new Promise(() => {}));
   openList();
   await vi.waitUntil(() => document.querySelector("[role=log]:not(.hidden)"), { interval: 5, timeout: 9000 });
+  await frame(
+    () => {},
+    () => {},
+  );
   opened.chat.setActiveRoom(null);
   await expect.poll(unread).toBe(0);
 });

@@ -13,6 +13,8 @@ export interface ScrollAnchor {
   /** Index of the first row that ends below a height, counted from the top of the viewport. */
   rowAt(height: number): number;
   lastVisibleRow(): number;
+  /** False after rows were added or removed, until the position is corrected. */
+  isSettled(): boolean;
   /** Scrolls a row to the middle of the viewport. */
   show(row: Element): void;
   /** Scrolls to the newest message, or to the first unread one if that would leave the viewport. */
@@ -47,10 +49,13 @@ export function createScrollAnchor(
   let anchor: { row: Element; top: number } | undefined;
   /** Chosen by `show`, `follow` or `keep`: the anchor until the user scrolls. */
   let chosenRow: Element | null = null;
-  /** The newest message was visible, but some pixels short of the end: the list follows the next one. */
-  let stoppedAt: Element | null = null;
+  /** The unread message at which the list has stopped following, until the user scrolls. */
+  let stop: Element | null = null;
+  /** The newest message was visible then, but some pixels short of the end: the list follows the next one. */
+  let lastAtStop: Element | null = null;
   let scrollTop = 0;
   let height = 0;
+  let contentHeight = 0;
   const isAtEnd = ref(true);
   const fromEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
   const fromTop = (row: Element) => row.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
@@ -68,11 +73,12 @@ export function createScrollAnchor(
     return low;
   }
 
-  function middleRow(): Element | null {
-    let row: Element | null = list.children[rowAt(scroller.clientHeight / 2)] ?? list.lastElementChild;
+  function messageFrom(row: Element | null): Element | null {
     while (row?.hasAttribute("data-mark")) row = row.nextElementSibling;
     return row;
   }
+
+  const middleRow = () => messageFrom(list.children[rowAt(scroller.clientHeight / 2)] ?? list.lastElementChild);
 
   function lastVisibleRow(): number {
     const area = scroller.getBoundingClientRect();
@@ -87,6 +93,7 @@ export function createScrollAnchor(
     anchor = row ? { row, top: fromBottom(row) } : undefined;
     scrollTop = scroller.scrollTop;
     height = scroller.clientHeight;
+    contentHeight = scroller.scrollHeight;
   }
 
   /** What lies below the first unread message is left for the user to scroll to: the list follows no longer. */
@@ -97,15 +104,24 @@ export function createScrollAnchor(
     if (toUnread >= toEnd - END) return;
     isAtEnd.value = false;
     chosenRow = unread!;
+    stop = messageFrom(chosenRow);
     const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
-    stoppedAt = isNewestVisible ? list.lastElementChild : null;
+    lastAtStop = isNewestVisible ? list.lastElementChild : null;
+  }
+
+  /** A newer message has come, or a gap was found before the messages that were shown, or filled above them. */
+  function mayFollowAgain(): boolean {
+    if (!stop) return false;
+    const hasNewer = !!lastAtStop?.isConnected && lastAtStop !== list.lastElementChild;
+    const unread = firstUnreadRow();
+    return hasNewer || !stop.isConnected || (!!unread && fromTop(unread) < 0);
   }
 
   function settle(isScrolling: boolean): void {
     const isResized = scroller.clientHeight !== height; // when the keyboard goes, the browser scrolls by itself
     const scrolledBy = isScrolling && !isResized ? scroller.scrollTop - scrollTop : 0; // by the user
-    if (scrolledBy) chosenRow = stoppedAt = null;
-    if (stoppedAt?.isConnected && stoppedAt !== list.lastElementChild) isAtEnd.value = true;
+    if (scrolledBy) chosenRow = stop = null;
+    if (mayFollowAgain()) isAtEnd.value = true;
     if (isAtEnd.value && !isScrolling) scrollToNewest();
     else if (!isAtEnd.value && anchor?.row.isConnected) {
       const moved = fromBottom(anchor.row) - anchor.top + scroller.scrollTop - scrollTop; // by anything but scrolling
@@ -131,11 +147,12 @@ export function createScrollAnchor(
     fromEnd,
     rowAt,
     lastVisibleRow,
+    isSettled: () => scroller.scrollHeight === contentHeight,
     show(row) {
       scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
       isAtEnd.value = isNewestShown() && fromEnd() < END;
       chosenRow = row;
-      stoppedAt = null;
+      stop = null;
       setAnchor();
       onChange(0);
     },
@@ -147,6 +164,7 @@ export function createScrollAnchor(
     keep(row) {
       isAtEnd.value = false;
       chosenRow = row;
+      stop = null;
       setAnchor();
     },
     settle: () => settle(false),

@@ -6,6 +6,8 @@ import type { ScrollAnchor } from "./scrollAnchor";
 
 const AHEAD = 2000;
 const RETRY_MS = 3000;
+const GAP_TIMEOUT_MS = 3000;
+const GAP_CHECK_MS = 100;
 
 interface Ends {
   hasOlder: Ref<boolean>;
@@ -19,7 +21,9 @@ export function useHistoryPages(
   drawn: () => Promise<unknown>,
   { hasOlder, hasNewer }: Ends,
 ) {
-  const { timeline } = useChatStore();
+  const chat = useChatStore();
+  const { timeline } = chat;
+  const isGapRead = () => chat.getReadMarker(chat.activeRoomId ?? "") > (timeline.messages.at(-1)?.timestamp ?? 0);
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
@@ -44,10 +48,16 @@ export function useHistoryPages(
     () => hasOlder.value && (!timeline.messages.length || scroller().scrollTop < AHEAD),
     () => timeline.loadOlder(),
   );
-  // who follows the newest messages wants no gap filled first; who jumps away from them wants to stay there
+  /** The store fills a gap before the newest messages by itself. If that takes long, the list goes on behind the gap. */
+  async function waitForGap(): Promise<void> {
+    const isWaiting = () => !isEnded && anchor().isAtEnd.value && timeline.isOpenEnded && hasNewer.value;
+    for (let waited = 0; waited < GAP_TIMEOUT_MS && isWaiting() && !isGapRead(); waited += GAP_CHECK_MS)
+      await sleep(GAP_CHECK_MS);
+    if (isWaiting()) await timeline.showNewest();
+  }
   const newer = pager(
     () => hasNewer.value && anchor().fromEnd() < AHEAD,
-    () => (anchor().isAtEnd.value && timeline.isOpenEnded ? timeline.showNewest() : timeline.loadNewer()),
+    () => (anchor().isAtEnd.value && timeline.isOpenEnded ? waitForGap() : timeline.loadNewer()),
   );
   return () => {
     void older();

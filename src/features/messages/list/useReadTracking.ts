@@ -6,7 +6,7 @@
  * scrolling, with the button to the newest message, or by sending one. So nothing has to be remembered about messages that the list
  * has skipped.
  */
-import { until, useDocumentVisibility, useThrottleFn, useTimeoutFn } from "@vueuse/core";
+import { until, useDocumentVisibility, useTimeoutFn } from "@vueuse/core";
 import { nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -18,14 +18,17 @@ import type { ListItem, Unread } from "./timelineItems";
 
 /** If the first unread message takes longer to load, the chat opens at the newest ones. */
 const FIRST_UNREAD_TIMEOUT_MS = 1000;
+/** The same on a device that has yet to learn what was read on others. */
+const READ_MARKER_TIMEOUT_MS = 5000;
 /** In a burst, the list doesn't scroll past messages that nobody can have read yet. */
 const READING_MS = 500;
 /** A message that arrives so late was missed: while the page was suspended, or the connection broken. */
-const LATE_MS = 30_000;
+const LATE_MS = 5000;
 /** The viewport is read after this pause: the list may only be on its way to another position. */
 const SETTLE_MS = 50;
-const REPORT_INTERVAL_MS = 300;
-const RETRY_MS = 1000;
+
+/** Messages that were never painted are not read. */
+const afterPaint = (work: () => void) => requestAnimationFrame(() => setTimeout(work));
 
 interface List {
   items(): readonly ListItem[];
@@ -40,24 +43,29 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   const isOpen = ref(false);
   /** Stands above the messages that were unread before the user looked. */
   const divider = shallowRef<Unread>();
-  /** The read marker, before the store has it. */
+  /** All messages in the list up to this time were in the viewport. The read marker follows once none is missing between them. */
   let seenUntil = 0;
-  /** Nothing up to here holds the list back: the chat was never read, or the user has gone past it. */
-  let skippedUntil = chat.wasEverRead(roomId) ? 0 : serverNow();
+  /** Nothing up to this time holds the list back: the user has gone past it, or the store has found no unread message there. */
+  let skippedUntil = 0;
+  /** When the chat was opened, if it was never read: messages from before count as read. */
+  let readBefore = 0;
   /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
   let hasJumped = false;
   let isEnded = false;
 
-  const readMarker = () => Math.max(seenUntil, chat.getReadMarker(roomId));
-  const unreadAfter = () => Math.max(readMarker(), skippedUntil);
+  const readMarker = () => chat.getReadMarker(roomId);
   /** Else unread messages may be missing before the first one in the list. */
-  const hasReadMarker = () => !timeline.hasOlder || timeline.messages[0]?.timestamp <= unreadAfter() + 1;
+  const hasReadMarker = () =>
+    !timeline.hasOlder || timeline.messages[0]?.timestamp <= Math.max(readMarker(), skippedUntil, readBefore) + 1;
   const isIncoming = (message: DisplayMessage) => message.senderId !== chat.accountAddress && !isSystemLine(message);
-  const isUnread = (time: number) => (message: DisplayMessage) =>
-    message.timestamp > time &&
+  const isUnread = (message: DisplayMessage, readUntil: number) =>
+    message.timestamp > Math.max(readUntil, readBefore) &&
     isIncoming(message) &&
     !message.deleted &&
     (!message.callInfo || !!message.callInfo.missed);
+
+  const firstRowAfter = (readUntil: number) =>
+    items().findIndex((item) => "message" in item && isUnread(item.message, readUntil));
 
   /** Time of the newest message above the lower edge of the viewport. It need not be the last: an old unsent one may follow. */
   function newestInView(): number {
@@ -67,39 +75,32 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     return Math.max(0, ...messages.filter((one) => !hasMarker || isIncoming(one)).map(({ timestamp }) => timestamp));
   }
 
-  async function report(): Promise<void> {
-    const time = seenUntil;
-    if (time <= chat.getReadMarker(roomId) || (await chat.advanceInboundWatermark(roomId, time)) || isEnded) return;
-    if (time <= chat.getReadMarker(roomId)) return;
-    seenUntil = skippedUntil = 0; // messages before it were missing
-    if (anchor().isAtEnd.value) anchor().follow();
-    retry.start();
+  /** After a jump, or when a gap was filled. Before the user scrolled down, the viewport began so much further up. */
+  function isUnreadAbove(scrolledBy = 0): boolean {
+    const row = firstRowAfter(Math.max(seenUntil, skippedUntil, readMarker()));
+    return row >= 0 && row < anchor().rowAt(-Math.max(0, scrolledBy));
   }
-  const reportSoon = useThrottleFn(report, REPORT_INTERVAL_MS, true);
 
-  function updateMarker(): void {
-    if (!isOpen.value || isEnded || visibility.value === "hidden") return;
-    if (hasJumped && firstUnreadRow() < anchor().rowAt(0)) return;
-    if (anchor().isAtEnd.value && !hasReadMarker()) return void findMissed();
-    seenUntil = Math.max(seenUntil, newestInView());
-    void reportSoon();
+  function updateMarker(scrolledBy = 0): void {
+    if (!isOpen.value || isEnded || visibility.value === "hidden" || !anchor().isSettled()) return;
+    const newest = newestInView();
+    const goesOnFromJump = hasJumped && scrolledBy;
+    if (scrolledBy) hasJumped = false;
+    if (goesOnFromJump) return chat.advanceInboundWatermark(roomId, newest);
+    if (!hasReadMarker()) {
+      const isComplete = timeline.completeUntil === Infinity;
+      if (isComplete && newest > readMarker() && anchor().isAtEnd.value) void scrollToNewest();
+    } else if (!isUnreadAbove(scrolledBy)) {
+      seenUntil = Math.max(seenUntil, newest);
+      chat.advanceInboundWatermark(roomId, Math.min(seenUntil, timeline.completeUntil));
+    }
   }
   const updateSoon = useTimeoutFn(updateMarker, SETTLE_MS, { immediate: false });
-  const retry = useTimeoutFn(updateMarker, RETRY_MS, { immediate: false });
 
   /** To be called whenever the viewport may show other messages. */
   function onViewChange(scrolledBy = 0): void {
-    if (scrolledBy) hasJumped = false;
-    if (!updateSoon.isPending.value) updateSoon.start();
-  }
-
-  /** The list stays at its end until it is known whether messages before it are unread. */
-  async function findMissed(): Promise<void> {
-    const isComplete = await chat.isUpToDate(roomId);
-    const first = await chat.findFirstUnread(roomId);
-    if (isEnded || !anchor().isAtEnd.value) return;
-    if (first) await scrollToNewest();
-    else if (!isComplete || chat.activeRoom?.unreadCount) retry.start();
+    if (scrolledBy) updateMarker(scrolledBy);
+    if (!updateSoon.isPending.value) afterPaint(updateSoon.start);
   }
 
   /** Or to the first unread message, if that would leave the viewport. */
@@ -112,7 +113,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
       const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
       divider.value = { timestamp: first.timestamp, count };
       skippedUntil = first.timestamp - 1;
-    }
+    } else if (timeline.completeUntil === Infinity) skippedUntil = timeline.messages.at(-1)?.timestamp ?? 0;
     if (!first && timeline.hasNewer) await timeline.showNewest();
     else if (first && !timeline.messages.some(({ id }) => id === first.id)) await timeline.showAround(first.id);
     await nextTick();
@@ -128,13 +129,17 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     // what changes the list's height would end a smooth movement
     await (isSmooth ? new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))) : nextTick());
     if (isEnded) return;
-    seenUntil = skippedUntil = Math.max(seenUntil, timeline.messages.findLast(isIncoming)?.timestamp ?? 0);
+    const newest = timeline.messages.findLast(isIncoming)?.timestamp ?? 0;
+    chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
+    if (hasReadMarker()) seenUntil = skippedUntil = Math.max(seenUntil, newest);
     anchor().follow(isSmooth);
   }
 
   /** For the button to the newest message. If the user is elsewhere than where they have read to, it first leads back there. */
   async function goToNewest(isSmooth: boolean): Promise<void> {
-    if (newestInView() !== readMarker()) return await scrollToNewest(isSmooth);
+    updateMarker();
+    const isAtMarker = hasReadMarker() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, readMarker());
+    if (!isAtMarker) return await scrollToNewest(isSmooth);
     void chat.markRoomAsRead(roomId); // includes messages that are still being loaded
     await skipToNewest(isSmooth);
   }
@@ -153,12 +158,14 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
     if (!(await showWanted())) {
       const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
-      if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(FIRST_UNREAD_TIMEOUT_MS)]);
+      const timeout = sleep(readMarker() ? FIRST_UNREAD_TIMEOUT_MS : READ_MARKER_TIMEOUT_MS);
+      if (hasUnread) await Promise.race([firstUnread.promise, loading, timeout]);
+      if (!readMarker()) readBefore = serverNow();
       await scrollToNewest();
     }
     if (isEnded) return;
     isOpen.value = true;
-    updateMarker();
+    afterPaint(updateMarker);
     await loading;
     await updateCount();
     if (!isEarly || isEnded) return;
@@ -171,40 +178,40 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   /** For messages that arrive while the list follows the newest ones. */
   function updateDivider(): void {
     if (!isOpen.value || timeline.hasNewer || !hasReadMarker()) return;
-    const unread = timeline.messages.filter(isUnread(unreadAfter()));
+    const unreadAfter = Math.max(seenUntil, skippedUntil, readMarker());
+    const unread = timeline.messages.filter((one) => isUnread(one, unreadAfter));
     if (!unread.length) return;
     const [{ timestamp }] = unread;
     const isMissed = visibility.value === "hidden" || serverNow() - timestamp > LATE_MS;
     if (timestamp === divider.value?.timestamp || (isMissed && anchor().isAtEnd.value))
       divider.value = { timestamp, count: unread.length };
   }
+
   watch(
     () => timeline.messages,
     (messages, previous) => {
       const known = new Set(previous.map(({ id }) => id));
-      const stored = chat.getReadMarker(roomId);
-      const isLate = ({ id, timestamp }: DisplayMessage) =>
-        timestamp > stored && timestamp < seenUntil && !known.has(id);
-      // between messages that were in the viewport and not reported yet: a gap was filled
-      if (messages.some((one) => isIncoming(one) && isLate(one))) seenUntil = skippedUntil = 0;
+      const late = messages.find((one) => isUnread(one, readMarker()) && !known.has(one.id));
+      if (late && late.timestamp <= seenUntil) [seenUntil, skippedUntil] = [late.timestamp - 1, 0]; // a gap was filled
       updateDivider();
     },
+    { flush: "sync" },
   );
+  watch(
+    () => timeline.completeUntil,
+    () => onViewChange(),
+  );
+  watch(visibility, () => onViewChange());
+  onScopeDispose(() => (isEnded = true));
 
   /** Index of the first row with an unread message, or of the divider and day above it. */
   function firstUnreadRow(): number {
     if (!hasReadMarker()) return -1;
-    const isFirst = isUnread(Math.max(skippedUntil, Math.min(readMarker(), serverNow() - READING_MS)));
-    let row = items().findIndex((item) => "message" in item && isFirst(item.message));
+    const readUntil = Math.min(Math.max(seenUntil, readMarker()), serverNow() - READING_MS);
+    let row = firstRowAfter(Math.max(skippedUntil, readUntil));
     while (["unread", "day"].includes(items()[row - 1]?.kind)) row--;
     return row;
   }
-
-  watch(visibility, () => (visibility.value === "hidden" ? void report() : onViewChange()), { flush: "sync" });
-  onScopeDispose(() => {
-    isEnded = true;
-    void report();
-  });
 
   const onJump = () => void (hasJumped = true);
   return { isOpen, open, divider, onViewChange, onJump, firstUnreadRow, skipToNewest, goToNewest };

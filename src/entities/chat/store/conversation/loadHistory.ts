@@ -28,6 +28,7 @@ const MAX_SEARCH_PAGE = 800;
 const FIRST_SCREEN = 20;
 const MAX_BACKGROUND_PAGES = 5;
 const RETRY_MS = 3000;
+const LOST_AFTER_MS = 30_000;
 
 /** Whether messages are missing that the user expects to see first: new ones, unread ones, or enough to fill the screen. */
 async function needsMessages(state: ChatState, roomId: string): Promise<boolean> {
@@ -118,16 +119,18 @@ export async function loadRoomMessages(
   options?: { waitForSdk?: boolean; onFirstUnread?(): void },
 ): Promise<void> {
   if (roomId === state.activeRoomId.value) state.timers.clear("history of the open room");
-  const { historyRefusedSince } = state.conversation;
+  const { historyRefusedSince, lostHistoryRoomId } = state.conversation;
   const startedAt = Date.now();
   try {
     const isComplete = await fetchRecentMessages(state, roomId, options);
     historyRefusedSince.delete(roomId);
+    lostHistoryRoomId.value = "";
     if (isComplete) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
     if (!state.service.isUpToDate()) historyRefusedSince.delete(roomId);
     else if (!historyRefusedSince.has(roomId)) historyRefusedSince.set(roomId, startedAt);
+    if (startedAt - (historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS) lostHistoryRoomId.value = roomId;
   }
   retrySoon(state, roomId);
 }

@@ -1,6 +1,7 @@
 /** Reads the part of a room's stored history that is on screen. No messages are missing in it. */
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
+import { findCompleteUntil } from "../reading/unreadMessages";
 import type { ChatState } from "../state";
 import { rangeAround, type ContiguousRange } from "./storedRanges";
 
@@ -13,6 +14,8 @@ export interface ShownRange {
   roomId: string;
   /** The time of the oldest message. Undefined until a screenful of messages is stored. */
   from?: number;
+  /** Until then: messages that were shown stay, however many follow. */
+  shownFrom?: number;
   /** Infinity to show new messages as they arrive. */
   to: number;
 }
@@ -25,9 +28,17 @@ export interface ShownMessages {
   /** Whether there are older messages, stored ones or at the server. */
   hasOlder: boolean;
   hasNewer: boolean;
+  /** No message is missing between the last read one and this time. */
+  completeUntil: number;
 }
 
-export const NOTHING_SHOWN: ShownMessages = { rows: [], ownOutside: [], hasOlder: false, hasNewer: false };
+export const NOTHING_SHOWN: ShownMessages = {
+  rows: [],
+  ownOutside: [],
+  hasOlder: false,
+  hasNewer: false,
+  completeUntil: 0,
+};
 
 /** Own messages after the gap that ends the range, else the unsent ones in the gap before it. */
 async function findOwnOutside(
@@ -43,19 +54,32 @@ async function findOwnOutside(
   return unsent.filter(({ timestamp }) => timestamp > gapAfter && timestamp <= after);
 }
 
-/** Sets `range.from` to the oldest message that no gap separates from the others. */
+/** In one transaction: else `completeUntil` could be older than the messages, and miss the gap before them. */
 export async function readRange(state: ChatState, range?: ShownRange): Promise<ShownMessages> {
   const kit = state.chatDbKitRef.value;
   if (!range || !kit) return { ...NOTHING_SHOWN, range };
+  const { rooms, syncState, messages } = kit.db;
+  return await kit.db.transaction("r", [rooms, syncState, messages], async () => readMessages(state, kit, range));
+}
+
+/** Sets `range.from` to the oldest message that no gap separates from the others. */
+async function readMessages(state: ChatState, kit: ChatDbKit, range: ShownRange): Promise<ShownMessages> {
   const { roomId, from } = range;
   const { messages } = kit;
-  const contiguous = await rangeAround(kit, roomId, from, true);
+  const [completeUntil, contiguous] = await Promise.all([
+    findCompleteUntil(state, roomId),
+    rangeAround(kit, roomId, from, true),
+  ]);
   if (from === undefined) {
-    const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, contiguous.after);
-    const isFull = rows.length === FIRST_SHOWN;
+    const newest = await messages.getMessages(roomId, FIRST_SHOWN, undefined, contiguous.after);
+    const { shownFrom = Infinity } = range;
+    const isCut = shownFrom > contiguous.after && shownFrom < newest[0]?.timestamp;
+    const rows = isCut ? await messages.getMessagesBetween(roomId, shownFrom, Infinity, MAX_SHOWN) : newest;
+    range.shownFrom = rows[0]?.timestamp;
+    const isFull = rows.length >= FIRST_SHOWN;
     if (isFull || !contiguous.hasGapBefore) range.from = isFull ? rows[0].timestamp : 0;
     const ownOutside = await findOwnOutside(state, kit, range, contiguous);
-    return { range, rows, ownOutside, hasOlder: isFull || contiguous.hasGapBefore, hasNewer: false };
+    return { range, rows, ownOutside, hasOlder: isFull || contiguous.hasGapBefore, hasNewer: false, completeUntil };
   }
   range.from = Math.max(from, contiguous.after + 1);
   const upTo = Math.min(range.to, contiguous.upTo);
@@ -70,5 +94,6 @@ export async function readRange(state: ChatState, range?: ShownRange): Promise<S
     ownOutside,
     hasOlder: older.length > 0 || contiguous.hasGapBefore,
     hasNewer: upTo < Infinity || rows.length > MAX_SHOWN,
+    completeUntil,
   };
 }

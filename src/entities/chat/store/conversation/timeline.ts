@@ -127,6 +127,9 @@ export function createTimeline(state: ChatState) {
     }
   }
 
+  /** Then nothing waits for the missing messages. */
+  const isHistoryLost = computed(() => state.conversation.lostHistoryRoomId.value === state.activeRoomId.value);
+
   const gapFills = ref(0);
   /** Loads the messages that may be missing between the newest one and the oldest one on screen. */
   async function fillShownGaps(kit: ChatDbKit, roomId: string): Promise<void> {
@@ -221,6 +224,8 @@ export function createTimeline(state: ChatState) {
     isReady: computed(() => !!shown.value.range),
     hasOlder: computed(() => shown.value.hasOlder),
     hasNewer: computed(() => shown.value.hasNewer),
+    /** No message is missing between the last read one and this time. */
+    completeUntil: computed(() => (isHistoryLost.value ? Infinity : shown.value.completeUntil)),
     /** Whether messages are being loaded that may be missing between those on screen. */
     isCompleting: computed(() => gapFills.value > 0),
     /** Whether the range is to include new messages, though a gap may separate it from them. */

@@ -5,30 +5,35 @@
  */
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { newestTimeIn } from "../clientRoom";
-import { runExclusive } from "../conversation/runExclusive";
 import type { ChatState } from "../state";
 import { recountUnread } from "./countingTurns";
 import { keepPending, tellRead } from "./tellServer";
-import { findWhole } from "./unreadMessages";
+import { getReadMarker } from "./readUntil";
 
-/** Gives whether everything up to that time is read now. */
-export const advanceInboundWatermark = (state: ChatState, roomId: string, timestamp: number): Promise<boolean> =>
-  runExclusive(state, `reading ${roomId}`, async () => {
-    try {
-      const isKnown = state.chatDbKitRef.value?.eventWriter.gaplessRooms.has(roomId);
-      const { readUntil, wholeUntil, isCompared } = await findWhole(state, roomId);
-      // a gap that was found and filled only now was not on the screen
-      const until = isKnown || !isCompared ? Math.min(timestamp, wholeUntil) : readUntil;
-      if (until > readUntil) {
-        await noteRead(state, roomId, until);
-        void tellRead(state, roomId);
-      }
-      return timestamp <= Math.max(until, readUntil);
-    } catch (error) {
-      console.warn("[chat-store] not known what was read:", error);
-      return false;
-    }
-  });
+const COLLECT_MS = 100;
+const RETRY_MS = 3000;
+
+/** `getReadMarker` returns the new time at once; the database has it a moment later, since the list reports every scroll event. */
+export function advanceInboundWatermark(state: ChatState, roomId: string, timestamp: number): void {
+  if (timestamp <= getReadMarker(state, roomId)) return;
+  state.reading.newMarkers.set(roomId, timestamp);
+  storeMarkerSoon(state, roomId, COLLECT_MS);
+}
+
+function storeMarkerSoon(state: ChatState, roomId: string, delayMs: number): void {
+  const timer = `reading ${roomId}`;
+  if (!state.timers.isRunning(timer)) state.timers.start(timer, delayMs, () => void storeMarker(state, roomId));
+}
+
+async function storeMarker(state: ChatState, roomId: string): Promise<void> {
+  try {
+    await noteRead(state, roomId, state.reading.newMarkers.get(roomId)!);
+    void tellRead(state, roomId);
+  } catch (error) {
+    console.warn("[chat-store] read marker not stored:", error);
+    storeMarkerSoon(state, roomId, RETRY_MS); // the disk may have space again
+  }
+}
 
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
   if (!timestamp) return;
@@ -50,9 +55,11 @@ async function noteRead(state: ChatState, roomId: string, timestamp: number): Pr
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
   const [pushed] = [...(state.reading.pushedAhead.get(roomId) ?? [])].slice(-1);
   state.reading.pushedAhead.delete(roomId);
+  const received = newestTimeIn(state.service.getRoom(roomId));
+  advanceInboundWatermark(state, roomId, received);
   if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is not known before the sync brings it
   // own messages may have the time of a clock that is ahead
   const stored = (await state.chatDbKitRef.value?.messages.getLastTimeOfOthers(roomId).catch(() => 0)) ?? 0;
-  const newest = Math.max(stored, newestTimeIn(state.service.getRoom(roomId)));
+  const newest = Math.max(stored, received);
   await commitInboundRead(state, roomId, newest);
 }

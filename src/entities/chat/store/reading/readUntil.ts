@@ -38,7 +38,9 @@ export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined
   return isGroup ? Math.max(noted, joinedAt) : noted;
 }
 
-export const getReadMarker = (state: ChatState, roomId: string): number => readHereUntil(state, roomOf(state, roomId));
+/** The same, though the database may not have it yet. */
+export const getReadMarker = (state: ChatState, roomId: string, row = roomOf(state, roomId)): number =>
+  Math.max(readHereUntil(state, row), state.reading.newMarkers.get(roomId) ?? 0);
 
 /** What the server was told of. */
 export function receiptTimeOf(state: ChatState, room: Room): number {

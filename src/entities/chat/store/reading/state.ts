@@ -4,6 +4,8 @@ import type { RoomReceipts } from "./peerReceipts";
 export const createReadingState = () => ({
   /** By room id, what others and the account itself have read, collected for a moment. */
   newReceipts: new Map<string, RoomReceipts>(),
+  /** Room id to the time up to which it was read on this page. The database has it a moment later. */
+  newMarkers: new Map<string, number>(),
   /** Rooms in which something has changed what is unread. */
   uncountedRoomIds: new Set<string>(),
   isCountingUnread: ref(false),

@@ -142,7 +142,9 @@ it("no unread message is the first while others may be missing before it", async
   const firstUnread = () => anna.run(() => findFirstUnread(anna.state, roomId));
   await until(async () => !!(await firstUnread()));
   const { lastReadInboundTs } = (await anna.kit.rooms.getRoom(roomId))!;
-  await anna.kit.rooms.updateRoom(roomId, { joinedUpTo: lastReadInboundTs }); // as a page leaves it that closes soon
+  // as after a start of the page, when the last one was closed soon after events had come
+  anna.kit.eventWriter.gaplessRooms.invalidate(roomId);
+  await anna.kit.rooms.updateRoom(roomId, { joinedUpTo: lastReadInboundTs });
   expect(await firstUnread()).toBeUndefined();
 });
 
@@ -169,7 +171,7 @@ it("the first unread message comes with a screen full of what follows, also when
   expect(texts(anna)).toEqual(expect.arrayContaining([first, ...burst.slice(0, 19)]));
 });
 
-it("nothing behind a gap in the history counts as read, unless the server goes on refusing to fill it", async () => {
+it("the history is complete up to a gap, unless the server goes on refusing to fill it", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);
   await open(anna, roomId);
@@ -185,14 +187,10 @@ it("nothing behind a gap in the history counts as read, unless the server goes o
   server.controls.fail("/messages", 502, "M_UNKNOWN", Infinity);
   again.run(() => setActiveRoom(again.state, roomId));
   await again.run(() => loadRoomMessages(again.state, roomId));
-  const { timestamp } = await newest();
-  const see = () => again.run(() => advanceInboundWatermark(again.state, roomId, timestamp));
-  const unread = () => again.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
-  expect(await see()).toBe(false);
-  expect(unread()).toBe(40);
+  const { lastReadInboundTs } = (await again.kit.rooms.getRoom(roomId))!;
+  await expect.poll(() => again.timeline.completeUntil).toBe(lastReadInboundTs);
 
   const { historyRefusedSince } = again.state.conversation;
   historyRefusedSince.set(roomId, historyRefusedSince.get(roomId)! - 60_000);
-  expect(await see()).toBe(true);
-  await until(() => unread() === 0);
+  await expect.poll(() => again.timeline.completeUntil).toBe(Infinity);
 });

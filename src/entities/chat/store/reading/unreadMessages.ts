@@ -1,11 +1,9 @@
 /** Which messages the user has not read yet, by what is stored here. */
 import { isDeletedMessage } from "#entities/chat/db/index";
-import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { checkForGaps } from "../conversation/findGaps";
 import { rangeAround } from "../conversation/storedRanges";
-import { readHereUntil, wasEverRead } from "./readUntil";
+import { getReadMarker } from "./readUntil";
 import type { ChatState } from "../state";
 
 const LOOKED_THROUGH = 100;
@@ -44,40 +42,31 @@ export const countReceivedAfter = async (state: ChatState, roomId: string, time:
     clearedAtOf(state, roomId),
   )) ?? 0;
 
-/** The server may have lost what was missed, and nothing shall stay unread for ever. */
-const LOST_AFTER_MS = 30_000;
-
-/** Until when nothing is missing that was said after a time, as far as is known; that time itself where it begins with a gap. */
-async function wholeAfter(kit: ChatDbKit, roomId: string, time: number, clearedAt: number): Promise<number> {
-  const { after, upTo, newestGap } = await rangeAround(kit, roomId, time);
-  if (after > Math.max(time, clearedAt)) return time;
-  return newestGap && !newestGap.token ? newestGap.after : upTo; // what an unbegun gap lacks is not known yet
-}
-
-/** Up to when everything is read, and until when nothing that follows is missing. */
-export async function findWhole(state: ChatState, roomId: string) {
+/**
+ * Up to this time, no message is missing after the last read one, as far as is known. Before a room is compared with the client, its
+ * row has the time; a gap of which nothing was loaded yet may reach up to the newest message.
+ */
+export async function findCompleteUntil(state: ChatState, roomId: string): Promise<number> {
   const kit = state.chatDbKitRef.value!;
-  const room = state.service.getRoom(roomId);
-  const isCompared = !!room && (await checkForGaps(state, room)); // before, no gap is noted
-  const row = await kit.rooms.getRoom(roomId);
-  const readUntil = readHereUntil(state, row);
-  const isLost = Date.now() - (state.conversation.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
-  if (isLost || !(readUntil || wasEverRead(state, roomId)))
-    return { readUntil, wholeUntil: Infinity, isCompared: false };
-  const wholeUntil = await wholeAfter(kit, roomId, readUntil || Infinity, clearedAtOf(state, roomId));
-  const upTo = isCompared ? wholeUntil : Math.min(wholeUntil, row?.joinedUpTo ?? Infinity);
-  return { readUntil, wholeUntil: upTo, isCompared };
+  const readUntil = getReadMarker(state, roomId);
+  const isGapless = () => kit.eventWriter.gaplessRooms.hasNoGap(roomId);
+  const wasGapless = isGapless();
+  const [row, range] = await Promise.all([kit.rooms.getRoom(roomId), rangeAround(kit, roomId, readUntil)]);
+  if (!readUntil) return Infinity;
+  const { after, upTo, newestGap } = range;
+  if (after > Math.max(readUntil, clearedAtOf(state, roomId))) return readUntil;
+  const isGapOpen = newestGap && !newestGap.token;
+  const knownUntil = wasGapless && isGapless() ? Infinity : (row?.joinedUpTo ?? Infinity);
+  return Math.min(knownUntil, isGapOpen ? newestGap.after : upTo);
 }
 
 /** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
   const row = await kit?.rooms.getRoom(roomId);
-  const readUntil = readHereUntil(state, row);
+  const readUntil = getReadMarker(state, roomId, row);
   if (!kit || !readUntil) return undefined;
-  // it is not known whether there is a gap before what was not compared
-  const wholeUntil = await wholeAfter(kit, roomId, readUntil, clearedAtOf(state, roomId));
-  const upTo = Math.min(wholeUntil, row?.joinedUpTo ?? Infinity);
+  const upTo = await findCompleteUntil(state, roomId);
   const own = state.accountAddress.value;
   for await (const page of pagesAfter(state, roomId, readUntil)) {
     const at = page.findIndex((message) => isToRead(message, own));
