@@ -207,6 +207,8 @@ test("unknown users are found by words in any script, and answers are cached", a
   expect(await find("?!", "users")).toEqual({});
   expect(controls.calls).toHaveLength(asked);
 
+  controls.answer("search", ["any form"]);
+  expect(await find("fish", "fs")).toEqual(["any form"]);
   controls.answer("search", { posts: { data: ["post"] } });
   expect(await find("__proto__", "videos")).toEqual({ data: ["post"] });
   expect(await find("__proto__", "videos", true)).toEqual({ data: ["post"] });

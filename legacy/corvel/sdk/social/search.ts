@@ -80,16 +80,16 @@ export class Search {
     store: (kind: string, found: Found) => unknown,
   ): Promise<object> {
     const { api, hsdk } = this.#platform.app;
-    const ask = async () => asRecord(await api.rpc("search", parameters, {})) as Answer;
-    const answer = await hsdk.search.request(ask, parameters);
-    if (type === "fs") return answer;
+    const found = await hsdk.search.request(() => api.rpc("search", parameters, {}), parameters);
+    if (type === "fs") return found as object; // pages get it in any form
+    const answer = asRecord(found) as Answer;
     if (type === "all") {
-      for (const [kind, found] of Object.entries(answer)) if (found) store(kind, found);
+      for (const [kind, part] of Object.entries(answer)) if (part) store(kind, part);
       return answer;
     }
-    const found = answer[type === "videos" ? "posts" : type] ?? { data: [] };
-    store(type, found);
-    return found;
+    const part = answer[type === "videos" ? "posts" : type] ?? { data: [] };
+    store(type, part);
+    return part;
   }
 
   getcached = (
