@@ -69,7 +69,7 @@ export class Firebase {
   #request = (path: string, data: object, proxy?: Proxy16): Promise<any> =>
     this.#platform.app.api.fetchauth(path, data, { proxy });
 
-  // ---- start and unsubscribe ----
+  // ---- start and stop ----
 
   init = (done?: () => void): void => {
     done?.();

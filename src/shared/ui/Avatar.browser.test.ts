@@ -3,7 +3,7 @@ import { createApp, h, nextTick, ref } from "vue";
 import { settings } from "#shared/config/settings";
 import Avatar from "./Avatar.vue";
 
-test("faces show from anywhere; whoever comes isUnsolicited learns nothing by theirs", async () => {
+test("pictures of unsolicited contacts are not loaded from unknown hosts", async () => {
   const place = document.createElement("div");
   const pictures = [
     `${settings.siteImages}face.jpg`,
