@@ -1,17 +1,17 @@
-/** Accounts as the messenger derives them: from a recovery phrase or a private key to address and chat keys. */
+/** Derives an account's address and chat keys from a recovery phrase or private key, as the messenger does. */
 import { bip32, bip39, crypto, ECPair, payments } from "#entities/platform/chain/index";
 
 export interface DevnetAccount {
   address: string;
   /** Hexadecimal. */
   privateKey: string;
-  /** The twelve public keys with which others encrypt for this account. */
+  /** The twelve public keys with which other users encrypt messages to this account. */
   chatKeys: string[];
 }
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString("hex");
 
-/** Of an account that can chat: home servers take no user name of digits alone, which one address in 2,000 has. */
+/** Home servers reject user names of digits only. One address in 2,000 would give such a name, so its phrase is not used. */
 export function newPhrase(): string {
   const phrase = bip39.generateMnemonic();
   return /^\d+$/.test(hex(Buffer.from(accountFromPhrase(phrase).address))) ? newPhrase() : phrase;
@@ -33,7 +33,7 @@ export function accountFromKey(privateKey: string): DevnetAccount {
   };
 }
 
-/** The account's proof of identity, for tests that call the proxies themselves. */
+/** Signs a request to a proxy, for tests that call the proxies directly. */
 export function signRequest({ address, privateKey }: DevnetAccount, scope = "halvoraproxy") {
   const nonce = `date=${new Date().toISOString()},exp=360,s=${Buffer.from(scope).toString("hex")}`;
   const key = ECPair.fromPrivateKey(Buffer.from(privateKey, "hex"));

@@ -1,7 +1,7 @@
 /**
- * The controls of the local network over plain HTTP, for tests in another process and for a person at the keyboard.
- * A GET shows a value, or what there is; a POST calls: `curl ADDRESS/platform/mine -d '[3]'` does
- * `controls.platform.mine(3)`. An object posted to settings changes them.
+ * The controls of the local network over HTTP, for tests in other processes and for developers. GET returns a value, or a list
+ * of all controls. POST calls a function: `curl ADDRESS/platform/mine -d '[3]'` runs `controls.platform.mine(3)`. An object
+ * posted to settings changes them.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { openServer } from "./localServer.ts";
@@ -17,7 +17,7 @@ async function answer(controls: Controls, request: IncomingMessage, response: Se
     void response
       .writeHead(status, { "content-type": "application/json" })
       .end(`${JSON.stringify(value ?? null, null, 2)}\n`);
-  // a browser names the page that calls; no page may steer the network
+  // browsers send this header: web pages may not control the network
   if (request.headers.origin) return send(403, { error: "not for pages" });
   const path = request.url!.split("/").filter(Boolean);
   const owner = path.slice(0, -1).reduce(member, controls);
@@ -35,7 +35,7 @@ async function answer(controls: Controls, request: IncomingMessage, response: Se
 const member = (owner: unknown, name: string): unknown =>
   typeof owner === "object" && owner !== null && Object.hasOwn(owner, name) ? (owner as Controls)[name] : undefined;
 
-/** Calls a function with a list of arguments or with a single one, or sets members of an object. */
+/** Calls a function with a list of arguments or a single one, or sets fields of an object. */
 function change(owner: unknown, value: unknown, text: string): unknown {
   const given: unknown = text ? JSON.parse(text) : [];
   if (typeof value === "function") return value.apply(owner, Array.isArray(given) ? given : [given]);

@@ -1,10 +1,10 @@
-/** Proves that nothing leaves past Tor: what came from a browser and not through the local Tor proxy is listed. */
+/** Lists the requests that a browser has sent without the local Tor proxy, so that tests can check that there are none. */
 import type { IncomingMessage } from "node:http";
 
-/** The Tor proxy marks what it forwards with this header. */
+/** The Tor proxy adds this header to the requests that it forwards. */
 export const TOR_MARK = "x-through-tor";
 
-/** By the browser's name, as its requests tell it. */
+/** Requests by a part of the browser's user agent. */
 const watched = new Map<string, string[]>();
 
 export function noteRequest({ method, url, headers }: IncomingMessage): void {
@@ -14,7 +14,7 @@ export function noteRequest({ method, url, headers }: IncomingMessage): void {
     if (headers["user-agent"]?.includes(browser)) requests.push(`${kind} ${headers.host}${url}`);
 }
 
-/** What a browser has sent directly since it was first asked for. */
+/** The browser's direct requests since the first call for it. */
 export function directRequests(browser: string): string[] {
   const requests = watched.get(browser) ?? [];
   watched.set(browser, requests);

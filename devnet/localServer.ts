@@ -2,7 +2,7 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { noteRequest } from "./directRequests.ts";
 
-/** A server on loopback that can be stopped, connections and all, and started again at the same port. */
+/** A server on loopback that tests can stop, which closes its connections, and start again on the same port. */
 export interface LocalServer {
   port: number;
   server: Server;
@@ -10,10 +10,10 @@ export interface LocalServer {
   stop(): Promise<void>;
 }
 
-/** Listens at the port, or at a free one when none is given or somebody else has taken it since the last run. */
+/** Listens on the given port, or on a free one if none is given or another program uses it. */
 export async function openServer(port = 0, listener?: RequestListener): Promise<LocalServer> {
   const server = createServer(listener);
-  server.keepAliveTimeout = 0; // a busy machine would close a connection just as its next request comes
+  server.keepAliveTimeout = 0; // else the server could close a connection just as its next request arrives
   server.prependListener("request", noteRequest);
   server.prependListener("upgrade", noteRequest);
   const local: LocalServer = {
@@ -34,9 +34,9 @@ export async function openServer(port = 0, listener?: RequestListener): Promise<
       if (!server.listening) return;
       const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();
-      const latecomers = setInterval(() => server.closeAllConnections(), 100); // taken on as the server closed
+      const closing = setInterval(() => server.closeAllConnections(), 100); // some are accepted while the server closes
       await closed;
-      clearInterval(latecomers);
+      clearInterval(closing);
     },
   };
   await local.start().catch((error: NodeJS.ErrnoException) => {

@@ -11,7 +11,7 @@ async function control(url: string, name: string, args: unknown[]) {
   return answer.json() as Promise<any>;
 }
 
-test("two people and their channels are there from the first start, and at the same addresses at the next", async () => {
+test("creates two accounts with channels at the first start, and restores them with the same ports", async () => {
   const folder = mkdtempSync(join(tmpdir(), "devnet-"));
   const first = await startDevnet({ folder });
   const { settings, people } = first;
@@ -52,7 +52,7 @@ test("two people and their channels are there from the first start, and at the s
   rmSync(folder, { recursive: true });
 });
 
-test("the controls explain themselves, call and set", async () => {
+test("the control server lists the controls, calls functions and changes settings", async () => {
   const net = await startDevnet();
   const ask = async (path: string, body?: string) => {
     const answer = await fetch(net.controlsUrl + path, body === undefined ? {} : { method: "POST", body });
@@ -71,7 +71,7 @@ test("the controls explain themselves, call and set", async () => {
   await net.close();
 });
 
-test("the services around the messenger answer at the addresses of the settings", async () => {
+test("the web services respond at the addresses in the settings", async () => {
   const net = await startDevnet();
   const { settings } = net;
   const json = async (address: string, options = {}) => (await fetch(address, options)).json() as Promise<any>;

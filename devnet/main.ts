@@ -1,9 +1,9 @@
-/** The local network: everything the messenger talks to, on this machine only. */
+/** Starts the local network: all servers that the messenger uses, on this machine only. */
 import { resolve } from "node:path";
 import type { Settings } from "#shared/config/settings";
 import { openControlServer } from "./controlServer.ts";
 import { startHomeserver, type HomeserverControls, type HomeserverOptions } from "./homeserver/index.ts";
-import { readKept, writeKept } from "./kept.ts";
+import { loadState, saveState } from "./storedState.ts";
 import { startPlatform, type PlatformControls, type PlatformOptions } from "./platform/index.ts";
 import { GIF_KEY } from "./platform/pictureServices.ts";
 import { RELEASES, REPORTS, REPORTS_TOKEN } from "./platform/repository.ts";
@@ -12,28 +12,28 @@ import { startTorProxy, type TorProxyControls } from "./torProxy.ts";
 
 export interface DevnetOptions {
   /**
-   * Keeps the state and the addresses here between runs, and makes two people and some channels at the first. Without
-   * a folder the network starts empty, on free ports, and forgets everything.
+   * Stores the state and the ports between runs. The first run creates two accounts and some channels. Without a folder, the
+   * network starts empty on free ports, and stores nothing.
    */
   folder?: string;
   /** Milliseconds from a transaction to its block. */
   blockDelay?: number;
-  /** Told of whatever seems wrong with a call. */
+  /** Called when a request looks wrong. */
   onWarning?: (text: string) => void;
 }
 
 export interface Devnet {
-  /** For `globalThis.settings` of the page. */
+  /** The page must set them as `globalThis.settings`. */
   settings: Partial<Settings>;
   controls: { platform: PlatformControls; homeserver: HomeserverControls; tor: TorProxyControls };
-  /** Where the same controls answer over HTTP. */
+  /** The address of the same controls over HTTP. */
   controlsUrl: string;
-  /** The accounts made at the first start. */
+  /** The accounts created at the first start. */
   people: Person[];
   close(): Promise<void>;
 }
 
-interface Kept {
+interface StoredState {
   platform: Pick<PlatformOptions, "ports" | "state">;
   homeserver: HomeserverOptions;
   controlsPort: number;
@@ -44,39 +44,42 @@ export class RunningError extends Error {
   override message = "Kavro Chat is running from this folder already. Use that one, or end it first.";
 }
 
-const SAVE_EVERY = 30_000;
+const SAVE_INTERVAL_MS = 30_000;
 
 export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> {
   const { blockDelay, onWarning } = options;
   const folder = options.folder && resolve(options.folder);
-  const kept = folder ? readKept<Kept>(folder) : undefined;
-  if (kept && (await isRunning(kept.controlsPort, folder))) throw new RunningError();
-  const { platform, homeserver } = await startServers({ ...kept?.platform, blockDelay, onWarning }, kept?.homeserver);
+  const stored = folder ? loadState<StoredState>(folder) : undefined;
+  if (stored && (await isRunning(stored.controlsPort, folder))) throw new RunningError();
+  const { platform, homeserver } = await startServers(
+    { ...stored?.platform, blockDelay, onWarning },
+    stored?.homeserver,
+  );
   const torProxy = await startTorProxy();
   const controls = { platform: platform.controls, homeserver: homeserver.controls, tor: torProxy.controls };
-  const people = kept?.people ?? (options.folder ? seed(platform.controls) : []);
-  const controlServer = await openControlServer({ ...controls, people, folder }, kept?.controlsPort);
+  const people = stored?.people ?? (options.folder ? seed(platform.controls) : []);
+  const controlServer = await openControlServer({ ...controls, people, folder }, stored?.controlsPort);
 
   function save() {
     if (!folder) return;
     const { main, mirror } = homeserver.urls;
     const ports = { port: Number(new URL(main).port), mirrorPort: Number(new URL(mirror).port) };
     try {
-      writeKept(folder, {
+      saveState(folder, {
         platform: { ports: platform.ports, state: platform.snapshot() },
         homeserver: { ...ports, name: homeserver.name, state: homeserver.snapshot() },
         controlsPort: controlServer.port,
         people,
-      } satisfies Kept);
+      } satisfies StoredState);
     } catch (error) {
-      onWarning?.(`the network's state could not be kept: ${error}`); // a full disk, or more than a file can hold
+      onWarning?.(`the network's state could not be stored: ${error}`); // the disk is full, or the state too large for a file
     }
   }
   if (folder) {
     save();
     process.on("exit", save);
   }
-  const saving = setInterval(save, SAVE_EVERY).unref();
+  const saving = setInterval(save, SAVE_INTERVAL_MS).unref();
 
   let closed: Promise<void> | undefined;
   async function close() {
@@ -116,7 +119,7 @@ const webSettings = (address: string): Partial<Settings> => ({
   sourcePage: `${address}/${RELEASES}`,
 });
 
-/** Whether a network that keeps its state in the folder answers at the port. */
+/** Whether a network that stores its state in this folder is running on the port. */
 async function isRunning(port: number, folder?: string): Promise<boolean> {
   try {
     const answer = await fetch(`http://127.0.0.1:${port}/folder`, { signal: AbortSignal.timeout(2000) });
@@ -132,6 +135,8 @@ async function startServers(platformOptions: PlatformOptions, homeserverOptions?
     return { platform, homeserver: await startHomeserver(homeserverOptions) };
   } catch (cause) {
     if (!homeserverOptions) throw cause;
-    throw new Error("The local network's kept state does not fit this version; `npm run reset` forgets it", { cause });
+    throw new Error("The local network's stored state does not fit this version; `npm run reset` removes it", {
+      cause,
+    });
   }
 }

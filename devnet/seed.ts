@@ -1,4 +1,4 @@
-/** The people and channels of a fresh local network. */
+/** The accounts and channels of a new local network. */
 import { newPhrase } from "./accounts.ts";
 import type { PlatformControls } from "./platform/index.ts";
 import { writePost } from "./platform/everyKind.ts";
@@ -86,7 +86,7 @@ const channels: Channel[] = [
 
 const HOUR = 3600;
 
-/** Makes two accounts that know some channels, and gives what one signs in with. */
+/** Creates two accounts that follow some channels, and returns their recovery phrases. */
 export function seed(platform: PlatformControls): Person[] {
   const people = ["Alice", "Boris"].map((name) => ({ name, phrase: newPhrase() }));
   const addresses = people.map(

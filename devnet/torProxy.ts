@@ -1,6 +1,6 @@
 /**
- * Stands in for the phone's Tor daemon and its local proxy: `/` and the encoded address fetches that address, on this
- * machine only. It follows redirects itself.
+ * Replaces the phone's Tor proxy in tests. The path of a request is the encoded address to fetch, which must be on this
+ * machine. The proxy follows redirects itself.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { Readable } from "node:stream";
@@ -11,21 +11,21 @@ import { openServer } from "./localServer.ts";
 export interface TorProxyControls {
   port: number;
   settings: {
-    /** Answers with an error. */
+    /** Responds with an error. */
     refuse: boolean;
-    /** Never answers. */
+    /** Never responds. */
     hang: boolean;
-    /** Passes redirects back, as it should not. */
+    /** Returns redirects to the client, which a correct proxy doesn't. */
     passRedirects: boolean;
   };
-  /** What went through, oldest first. */
+  /** Forwarded requests, oldest first. */
   requests: string[];
-  /** What a browser has sent past the proxy since it was first asked for; its name is a part of its user agent. */
+  /** A browser's requests without the proxy since the first call for it. `browser` is a part of its user agent. */
   direct(browser: string): string[];
 }
 
 const HOP_BY_HOP = /^(host|connection|keep-alive|transfer-encoding|content-length|content-encoding|accept-encoding)$/;
-const REMEMBERED = 5000;
+const MAX_REQUESTS = 5000;
 
 export async function startTorProxy() {
   const settings = { refuse: false, hang: false, passRedirects: false };
@@ -42,20 +42,20 @@ export async function startTorProxy() {
     }
     const url = new URL(decodeURIComponent(request.url!.slice(1)));
     requests.push(`${method} ${url.host}${url.pathname}`);
-    if (requests.length > REMEMBERED) requests.shift();
+    if (requests.length > MAX_REQUESTS) requests.shift();
     if (settings.hang) return;
     if (settings.refuse || !/^(127\.0\.0\.1|localhost)$/.test(url.hostname)) return void response.writeHead(502).end();
 
-    const kept = Object.entries(headers).filter(([name]) => !HOP_BY_HOP.test(name)) as [string, string][];
-    const leaving = new AbortController();
-    response.once("close", () => leaving.abort());
+    const forwarded = Object.entries(headers).filter(([name]) => !HOP_BY_HOP.test(name)) as [string, string][];
+    const closed = new AbortController();
+    response.once("close", () => closed.abort());
     const answer = await fetch(url, {
       method,
-      headers: [...kept, [TOR_MARK, "1"]],
+      headers: [...forwarded, [TOR_MARK, "1"]],
       body: /^(GET|HEAD)$/.test(method) ? undefined : (Readable.toWeb(request) as BodyInit),
       duplex: "half",
       redirect: settings.passRedirects ? "manual" : "follow",
-      signal: leaving.signal,
+      signal: closed.signal,
     } as RequestInit);
     for (const [name, value] of answer.headers)
       if (!HOP_BY_HOP.test(name) && !name.startsWith("access-control-")) response.setHeader(name, value);
@@ -70,7 +70,7 @@ export async function startTorProxy() {
   const server = await openServer(0, (request, response) => {
     forward(request, response).catch(() => (response.headersSent ? response.destroy() : response.writeHead(502).end()));
   });
-  server.server.off("request", noteRequest); // on the way through Tor
+  server.server.off("request", noteRequest); // requests to the proxy itself are not direct
   const controls: TorProxyControls = { port: server.port, settings, requests, direct: directRequests };
   return { controls, close: () => server.stop() };
 }

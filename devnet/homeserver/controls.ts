@@ -1,64 +1,64 @@
-import type { Line } from "./line.ts";
+import type { Throttling } from "./throttle.ts";
 import type { PushPayload } from "./pushers.ts";
 
-/** Which requests a disturbance concerns: a text is looked for in "METHOD /path", an expression is tried on it. */
+/** Selects requests by "METHOD /path": a string must be a part of it, a regular expression must match it. */
 export type RequestMatch = string | RegExp;
 
 type PortName = "main" | "mirror";
 
-/** What a real server's owner decides. Each may be changed at any time. */
+/** Settings in which real servers differ. Each can be changed at any time. */
 export interface HomeserverSettings {
   /** Room version of rooms created without one: "10", "11" or "12". */
   defaultRoomVersion: string;
-  /** Whether a sync that asks for the state after the timeline gets it (`state_after`). */
+  /** Whether syncs support the state after the timeline (`state_after`). */
   stateAfter: boolean;
-  /** Whether media can be had without signing in, as on servers of before the protocol's version 1.11. */
+  /** Whether media can be downloaded without an access token, as on servers before version 1.11 of the protocol. */
   openMedia: boolean;
-  /** Whether push rules lose the outdated action "dont_notify", as newer servers do. */
+  /** Whether the outdated action "dont_notify" is removed from push rules, as newer servers do. */
   dropDontNotify: boolean;
-  /** Whether the server has TURN servers to offer; without them it answers 403. */
+  /** Whether the server offers TURN servers. Otherwise it responds with 403. */
   turn: boolean;
-  /** Whether a log-in ends the device's earlier log-ins, as the Matrix protocol wants and not every server does. */
+  /** Whether a sign-in invalidates the device's earlier access tokens. The protocol requires it, but not all servers do it. */
   oneTokenPerDevice: boolean;
-  /** Log-ins of one account within a minute before the server refuses more; 0 for any number. */
+  /** Rate limit for the sign-ins of one account; 0 for none. */
   loginsPerMinute: number;
-  /** People whom a new room may invite at once before the server refuses; 0 for any number. */
+  /** The most users that can be invited when a room is created; 0 for no limit. */
   invitationsPerRoom: number;
   /** Largest upload in bytes. */
   maxUploadSize: number;
 }
 
-/** Disturbances for tests and for a person at the keyboard. `times` is how many matching requests are concerned. */
+/** Controls of the home server for tests and developers. `times` is the number of matching requests that a fault affects. */
 export interface HomeserverControls {
   settings: HomeserverSettings;
-  /** Answers with an error and does nothing else. */
+  /** Responds with an error, without handling the request. */
   fail(match: RequestMatch, status: number, errcode: string, times?: number): void;
   /** Waits before the request is handled. */
   delay(match: RequestMatch, milliseconds: number, times?: number): void;
-  /** Never answers and does nothing. */
+  /** Never responds, and doesn't handle the request. */
   hang(match: RequestMatch, times?: number): void;
-  /** Handles the request, then cuts the connection in place of the answer. */
+  /** Handles the request, then closes the connection without a response. */
   dropAnswer(match: RequestMatch, times?: number): void;
-  /** Takes the request's bytes and sends those of a file over a bad line. */
-  line(match: RequestMatch, line: Line, times?: number): void;
-  /** Forgets all disturbances above. */
+  /** Throttles or cuts off the request's body, and the response if it is a file. */
+  line(match: RequestMatch, line: Throttling, times?: number): void;
+  /** Ends all faults above. */
   calm(): void;
   /** Makes the account's access tokens invalid: all, or those of one device. */
   expireTokens(userId: string, deviceId?: string): void;
   deactivate(userId: string): void;
   /**
-   * Writes so many messages of all kinds in the names of people who have signed in once: into the room of that id, or into a
-   * new group of that name, which then is some days old. Gives the room's id.
+   * Adds this many messages of all kinds to a room. `room` is its id, or the name of a new group, whose messages are then spread
+   * over several days. The senders must have signed in before. Returns the room's id.
    */
   fill(room: string, senders: string[], count: number): string;
-  /** What the push service has brought to the phone of that key since the last call, oldest first. */
+  /** Returns and removes the notifications for the phone with this push key, oldest first. */
   takePushes(pushkey: string): PushPayload[];
-  /** Takes a repeated request for a new one from now on, as after a restart. */
+  /** Forgets the transaction ids, as after a restart: a repeated request then sends its message again. */
   forgetTransactions(): void;
-  /** Closes one port and its connections; the other goes on. */
+  /** Closes one port and its connections. The other one stays open. */
   stopPort(port: PortName): Promise<void>;
-  /** Opens the port again at its earlier address. */
+  /** Opens the port again at the same address. */
   startPort(port: PortName): Promise<void>;
-  /** Requests that the server does not know ("METHOD /path"), oldest first. */
+  /** Requests that the server doesn't support ("METHOD /path"), oldest first. */
   unknownRequests: string[];
 }

@@ -3,9 +3,9 @@ import { memberContent } from "./accounts.ts";
 import { badRequest, forbidden } from "./errors.ts";
 import { newRoom, stateEvent, type Content, type Room } from "./room.ts";
 import type { Call } from "./routing.ts";
-import { checkedPowerLevels, isUserId } from "./rules.ts";
+import { validatePowerLevels, isUserId } from "./rules.ts";
 import { clientEvent, send } from "./send.ts";
-import type { World } from "./world.ts";
+import type { Store } from "./store.ts";
 
 interface InitialState {
   type: string;
@@ -13,7 +13,7 @@ interface InitialState {
   content: Content;
 }
 
-interface Wishes {
+interface CreateRoomOptions {
   preset?: string;
   visibility?: string;
   room_version?: string;
@@ -30,58 +30,58 @@ interface Wishes {
 const randomLetters = () =>
   [...randomBytes(18)].map((byte) => String.fromCharCode((byte % 2 ? 65 : 97) + (byte % 26))).join("");
 
-export function createRoom({ world, session, body }: Call) {
-  const wishes = body as Wishes;
-  const version = wishes.room_version ?? world.settings.defaultRoomVersion;
+export function createRoom({ store, session, body }: Call) {
+  const options = body as CreateRoomOptions;
+  const version = options.room_version ?? store.settings.defaultRoomVersion;
   if (!["10", "11", "12"].includes(version))
     throw badRequest("M_UNSUPPORTED_ROOM_VERSION", "Your homeserver does not support this room version");
-  for (const userId of wishes.invite ?? []) checkUserId(world, userId);
-  if ((wishes.invite ?? []).length > (world.settings.invitationsPerRoom || Infinity))
+  for (const userId of options.invite ?? []) checkUserId(store, userId);
+  if ((options.invite ?? []).length > (store.settings.invitationsPerRoom || Infinity))
     throw badRequest("M_UNKNOWN", "Cannot invite so many users at once");
-  if (wishes.room_alias_name?.includes(":")) throw badRequest("M_UNKNOWN", "':' is not permitted in the alias name");
-  const alias = wishes.room_alias_name && `#${wishes.room_alias_name}:${world.name}`;
-  if (alias && world.aliases.has(alias)) throw badRequest("M_ROOM_IN_USE", "Room alias already taken");
+  if (options.room_alias_name?.includes(":")) throw badRequest("M_UNKNOWN", "':' is not permitted in the alias name");
+  const alias = options.room_alias_name && `#${options.room_alias_name}:${store.name}`;
+  if (alias && store.aliases.has(alias)) throw badRequest("M_ROOM_IN_USE", "Room alias already taken");
 
   const own = version === "12";
   const createId = randomBytes(32).toString("base64url");
-  const room = newRoom(own ? `!${createId}` : `!${randomLetters()}:${world.name}`, version);
+  const room = newRoom(own ? `!${createId}` : `!${randomLetters()}:${store.name}`, version);
   const sender = session.userId;
   const put = (type: string, content: Content, key = "", eventId?: string) =>
-    send(world, room, { type, sender, state_key: key, content }, { session, eventId });
+    send(store, room, { type, sender, state_key: key, content }, { session, eventId });
   try {
     const creator = version === "10" ? { creator: sender } : {};
-    const others = own && equals(wishes).length ? { additional_creators: equals(wishes) } : {};
+    const others = own && invitedCreators(options).length ? { additional_creators: invitedCreators(options) } : {};
     put(
       "m.room.create",
-      { ...wishes.creation_content, ...creator, ...others, room_version: version },
+      { ...options.creation_content, ...creator, ...others, room_version: version },
       "",
       `$${createId}`,
     );
-    put("m.room.member", memberContent(world.users.get(sender), "join"), sender);
-    put("m.room.power_levels", firstPowerLevels(room, sender, wishes));
+    put("m.room.member", memberContent(store.users.get(sender), "join"), sender);
+    put("m.room.power_levels", firstPowerLevels(room, sender, options));
     if (alias) put("m.room.canonical_alias", { alias });
-    for (const { type, state_key, content } of [...presetState(wishes), ...(wishes.initial_state ?? [])])
+    for (const { type, state_key, content } of [...presetState(options), ...(options.initial_state ?? [])])
       put(type, content, state_key);
-    if (wishes.name) put("m.room.name", { name: wishes.name });
-    if (wishes.topic) put("m.room.topic", { topic: wishes.topic });
-    for (const userId of wishes.invite ?? []) invite(world, room, sender, userId, wishes.is_direct);
+    if (options.name) put("m.room.name", { name: options.name });
+    if (options.topic) put("m.room.topic", { topic: options.topic });
+    for (const userId of options.invite ?? []) invite(store, room, sender, userId, options.is_direct);
   } catch (error) {
-    for (const rooms of world.roomsOf.values()) rooms.delete(room);
+    for (const rooms of store.roomsOf.values()) rooms.delete(room);
     throw error;
   }
-  world.rooms.set(room.id, room);
-  if (alias) world.aliases.set(alias, { roomId: room.id, creator: sender });
-  world.wake([sender, ...(wishes.invite ?? [])]);
+  store.rooms.set(room.id, room);
+  if (alias) store.aliases.set(alias, { roomId: room.id, creator: sender });
+  store.wake([sender, ...(options.invite ?? [])]);
   return { room_id: room.id };
 }
 
-function firstPowerLevels(room: Room, sender: string, wishes: Wishes) {
-  const override = wishes.power_level_content_override ?? {};
+function firstPowerLevels(room: Room, sender: string, options: CreateRoomOptions) {
+  const override = options.power_level_content_override ?? {};
   const above = room.version === "12";
   if (!above && override.users && !(sender in (override.users as object)))
     throw badRequest("M_UNKNOWN", `Not a valid power_level_content_override: 'users' did not contain ${sender}`);
   const content = {
-    users: Object.fromEntries((above ? [] : [sender, ...equals(wishes)]).map((userId) => [userId, 100])),
+    users: Object.fromEntries((above ? [] : [sender, ...invitedCreators(options)]).map((userId) => [userId, 100])),
     users_default: 0,
     events: {
       "m.room.name": 50,
@@ -98,47 +98,48 @@ function firstPowerLevels(room: Room, sender: string, wishes: Wishes) {
     ban: 50,
     kick: 50,
     redact: 50,
-    invite: presetOf(wishes) === "public_chat" ? 50 : 0,
+    invite: presetOf(options) === "public_chat" ? 50 : 0,
     historical: 100,
-    ...override, // each given member replaces the whole of ours, `events` too
+    ...override, // replaces whole fields, also `events`
   };
-  checkedPowerLevels(room, content);
+  validatePowerLevels(room, content);
   return content;
 }
 
-/** Who is invited as the creator's equal. */
-const equals = (wishes: Wishes) => (presetOf(wishes) === "trusted_private_chat" ? (wishes.invite ?? []) : []);
+/** Invited users who get the same rights as the creator. */
+const invitedCreators = (options: CreateRoomOptions) =>
+  presetOf(options) === "trusted_private_chat" ? (options.invite ?? []) : [];
 
-const presetOf = ({ preset, visibility }: Wishes) =>
+const presetOf = ({ preset, visibility }: CreateRoomOptions) =>
   preset ?? (visibility === "public" ? "public_chat" : "private_chat");
 
-function presetState(wishes: Wishes): InitialState[] {
-  const open = presetOf(wishes) === "public_chat";
+function presetState(options: CreateRoomOptions): InitialState[] {
+  const open = presetOf(options) === "public_chat";
   const preset = [
     { type: "m.room.join_rules", content: { join_rule: open ? "public" : "invite" } },
     { type: "m.room.history_visibility", content: { history_visibility: "shared" } },
     ...(open ? [] : [{ type: "m.room.guest_access", content: { guest_access: "can_join" } }]),
   ];
-  return preset.filter(({ type }) => !wishes.initial_state?.some((wish) => wish.type === type));
+  return preset.filter(({ type }) => !options.initial_state?.some((wish) => wish.type === type));
 }
 
-function checkUserId(world: World, userId: string) {
+function checkUserId(store: Store, userId: string) {
   if (!isUserId(userId)) throw badRequest("M_UNKNOWN", `Invalid user_id: ${userId}`);
   const server = userId.slice(userId.indexOf(":") + 1);
-  if (server !== world.name) throw forbidden(`Federation denied with ${server}.`);
+  if (server !== store.name) throw forbidden(`Federation denied with ${server}.`);
 }
 
-/** Invites; the invitation carries what the invited person needs to see of the room. */
-export function invite(world: World, room: Room, sender: string, userId: string, direct?: boolean, reason?: unknown) {
-  checkUserId(world, userId);
-  const content = memberContent(world.users.get(userId), "invite");
+/** Invites a user. `direct` marks the room as a direct chat. */
+export function invite(store: Store, room: Room, sender: string, userId: string, direct?: boolean, reason?: unknown) {
+  checkUserId(store, userId);
+  const content = memberContent(store.users.get(userId), "invite");
   if (direct) content.is_direct = true;
   if (reason) content.reason = reason;
-  send(world, room, { type: "m.room.member", sender, state_key: userId, content });
-  world.users.get(userId)?.forgotten.delete(room.id);
+  send(store, room, { type: "m.room.member", sender, state_key: userId, content });
+  store.users.get(userId)?.forgotten.delete(room.id);
 }
 
-/** The state that an invitation shows, stripped to what it says. */
+/** The part of the room's state that an invited user can see. */
 export function inviteState(room: Room, userId: string) {
   const own = stateEvent(room, "m.room.member", userId)!;
   const shown = ["create", "join_rules", "canonical_alias", "avatar", "name", "topic", "encryption"];

@@ -1,4 +1,4 @@
-/** A refusal as Matrix clients know it: an HTTP status, a code and a text. */
+/** An error response of the Matrix protocol: an HTTP status, a code and a message. */
 export class MatrixError extends Error {
   readonly status: number;
   readonly errcode: string;

@@ -1,12 +1,12 @@
-/** Fills a chat, so that a long one can be met by hand. */
+/** Fills a room with many messages, to test long chats. */
 import { encodePng } from "../png.ts";
 import { memberContent } from "./accounts.ts";
 import { createRoom } from "./createRoom.ts";
-import { keepMedia } from "./media.ts";
+import { storeMedia } from "./media.ts";
 import type { Content, Room } from "./room.ts";
 import type { Call } from "./routing.ts";
 import { send } from "./send.ts";
-import type { World } from "./world.ts";
+import type { Store } from "./store.ts";
 
 const DAY = 86_400_000;
 const DAYS = 6;
@@ -20,8 +20,8 @@ We took the wrong train and ended up in a village with one street, two bakeries 
     .split(/(?<=[.!?]) |\n/)
     .filter(Boolean);
 
-/** The same numbers at each run. */
-const numbers =
+/** Pseudo-random numbers, the same in each run. */
+const createRandom =
   (seed = 7) =>
   () =>
     (seed = (seed * 48_271) % 2_147_483_647) / 2_147_483_647;
@@ -40,51 +40,51 @@ function drawStripe(width: number, height: number, n: number): Buffer {
   return encodePng(width, lines, Buffer.from([(n * 47) % 200, (n * 89) % 200, 120, 230, 220, 200]));
 }
 
-function picture(world: World, n: number): Content {
+function picture(store: Store, n: number): Content {
   const [w, h] = pictureSizes[n % pictureSizes.length];
   const bytes = drawStripe(w, h, n);
   const mimetype = "image/png";
-  const url = keepMedia(world, bytes, mimetype, `${n}.png`);
-  const size = n % 2 ? { w, h } : {}; // not every client tells it
+  const url = storeMedia(store, bytes, mimetype, `${n}.png`);
+  const size = n % 2 ? { w, h } : {}; // not every client sends the size
   return { msgtype: "m.image", body: `${n}.png`, url, info: { mimetype, size: bytes.length, url, ...size } };
 }
 
-function findPerson(world: World, name: string): string {
-  const found = [...world.users.values()].find(({ id, displayname }) => id === name || displayname === name);
+function findPerson(store: Store, name: string): string {
+  const found = [...store.users.values()].find(({ id, displayname }) => id === name || displayname === name);
   if (!found) throw new Error(`nobody called ${name} has signed in yet`);
   return found.id;
 }
 
-/** A group whose first day was a while ago. */
-function newGroup(world: World, name: string, members: string[]): Room {
+/** Creates a group that is several days old. */
+function newGroup(store: Store, name: string, members: string[]): Room {
   const [creator, ...invite] = members;
-  // every member publishes keys
+  // every member must be able to publish keys
   const body = { name, invite, power_level_content_override: { events: { "m.room.encryption": 0 } } };
   const session = { userId: creator, deviceId: "" };
-  const room = world.rooms.get(createRoom({ world, session, body } as unknown as Call).room_id)!;
+  const room = store.rooms.get(createRoom({ store, session, body } as unknown as Call).room_id)!;
   for (const id of invite) {
-    const content = memberContent(world.users.get(id), "join");
-    send(world, room, { type: "m.room.member", sender: id, state_key: id, content });
+    const content = memberContent(store.users.get(id), "join");
+    send(store, room, { type: "m.room.member", sender: id, state_key: id, content });
   }
   for (const event of room.events) event.origin_server_ts -= DAYS * DAY;
   return room;
 }
 
-export function fill(world: World, roomName: string, senders: string[], count: number): string {
-  const people = senders.map((name) => findPerson(world, name));
-  const known = world.rooms.get(roomName);
-  const room = known ?? newGroup(world, roomName, people);
-  const random = numbers();
+export function fill(store: Store, roomName: string, senders: string[], count: number): string {
+  const people = senders.map((name) => findPerson(store, name));
+  const known = store.rooms.get(roomName);
+  const room = known ?? newGroup(store, roomName, people);
+  const random = createRandom();
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)];
-  // what comes into a chat is said now: whoever has it open would take older messages for some that were there before
+  // messages in an existing room get the present time: clients that show the room would take older ones for history
   const start = Math.max(room.events.at(-1)!.origin_server_ts, known ? Date.now() - count - 1 : 0);
   const step = (Date.now() - start) / (count + 1);
   const sent: { id: string; sender: string }[] = [];
   let sender = people[0];
 
   for (let n = 1; n <= count; n++) {
-    const say = (content: Content) => {
-      const event = send(world, room, { type: "m.room.message", sender, content });
+    const sendAt = (content: Content) => {
+      const event = send(store, room, { type: "m.room.message", sender, content });
       event.origin_server_ts = Math.floor(start + n * step);
       return event.event_id;
     };
@@ -93,11 +93,11 @@ export function fill(world: World, roomName: string, senders: string[], count: n
     const body = `${n}. ${Array.from({ length }, () => pick(sentences)).join(" ")}`;
     const quoted = n % 11 === 0 && sent.at(-Math.ceil(random() * 60));
     const reply = quoted ? { "m.relates_to": { "m.in_reply_to": { event_id: quoted.id } } } : {};
-    const id = say(n % 17 === 0 ? picture(world, n) : { msgtype: "m.text", body, ...reply });
+    const id = sendAt(n % 17 === 0 ? picture(store, n) : { msgtype: "m.text", body, ...reply });
     sent.push({ id, sender });
     if (n % 23 === 0 && n % 17) {
       const edited = { msgtype: "m.text", body: `${body} And one more thing.` };
-      say({ ...edited, "m.new_content": edited, "m.relates_to": { rel_type: "m.replace", event_id: id } });
+      sendAt({ ...edited, "m.new_content": edited, "m.relates_to": { rel_type: "m.replace", event_id: id } });
     }
   }
   return room.id;

@@ -1,7 +1,7 @@
 import { badRequest } from "./errors.ts";
-import type { User } from "./world.ts";
+import type { User } from "./store.ts";
 
-/** Which events somebody wants. */
+/** Selects events by type and sender. */
 export interface EventFilter {
   types?: string[];
   not_types?: string[];
@@ -36,7 +36,7 @@ export function passes(filter: EventFilter | undefined, event: { type: string; s
   );
 }
 
-/** A filter given as JSON or by the id that `POST /user/…/filter` answered. */
+/** Reads a filter, given as JSON or by the id from `POST /user/…/filter`. */
 export function readFilter(given: string | null, user?: User): SyncFilter & EventFilter {
   if (!given) return {};
   const definition = given.startsWith("{") ? given : user?.filters[Number(given)];

@@ -1,4 +1,4 @@
-/** Reading back: pages of a room's events, single events, and rooms that one has not joined. */
+/** Requests for earlier events: pages of a room's history, single events and their context, and previews of public rooms. */
 import { badRequest, notFound } from "./errors.ts";
 import { passes, readFilter } from "./filter.ts";
 import { canSee, indexAfter, membership, relation, stateBefore, type Room, type RoomEvent } from "./room.ts";
@@ -11,31 +11,31 @@ const shown = ({ session }: Call, room: Room, events: RoomEvent[]) =>
   events.map((event) => ({ ...clientEvent(room, event, session, true), room_id: room.id }));
 
 function messages(call: Call) {
-  const { world, session, params, query } = call;
+  const { store, session, params, query } = call;
   const room = findRoom(call, params[0]);
-  if (!wasIn(room, session.userId) || world.users.get(session.userId)!.forgotten.has(room.id))
+  if (!wasIn(room, session.userId) || store.users.get(session.userId)!.forgotten.has(room.id))
     checkReader(room, session.userId);
   const filter = readFilter(query.get("filter"));
   const direction = query.get("dir") ?? "f";
   if (!["b", "f"].includes(direction)) throw badRequest("M_INVALID_PARAM", "Query parameter dir must be b or f");
   const back = direction === "b";
-  const from = query.get("from") ? tokenPosition(query.get("from")!) : back ? world.position : 0;
+  const from = query.get("from") ? tokenPosition(query.get("from")!) : back ? store.position : 0;
   const index = indexAfter(room, from);
   const candidates = back ? room.events.slice(0, index).reverse() : room.events.slice(index);
   const page = candidates.filter((event) => passes(filter, event)).slice(0, number(query, "limit", 10));
   const last = page.at(-1);
   return {
     start: syncToken(from),
-    // no end: there is nothing more in this direction
+    // without `end`, the client knows that no events follow in this direction
     ...(last && { end: syncToken(back ? last.position - 1 : last.position) }),
-    // as many as are hidden from the reader are lacking, maybe all
+    // the page may be shorter than the limit, or empty, since hidden events are removed last
     chunk: shown(
       call,
       room,
       page.filter(
         (event) =>
           canSee(room, session.userId, event) &&
-          (event.state_key !== undefined || !isIgnored(world.users.get(session.userId)!, event)),
+          (event.state_key !== undefined || !isIgnored(store.users.get(session.userId)!, event)),
       ),
     ),
   };
@@ -43,8 +43,8 @@ function messages(call: Call) {
 
 const wasIn = (room: Room, userId: string) => ["join", "leave", "ban"].includes(membership(room, userId) ?? "");
 
-function findEvent({ world, session, params }: Call) {
-  const room = world.rooms.get(params[0]);
+function findEvent({ store, session, params }: Call) {
+  const room = store.rooms.get(params[0]);
   const event = room?.byId.get(params[1]);
   if (!room || !event || !canSee(room, session.userId, event)) throw notFound("Event not found.");
   return { room, event };
@@ -67,7 +67,7 @@ function context(call: Call) {
   };
 }
 
-/** What refers to an event in one way, newest first. */
+/** The events that relate to an event with a given relation type, newest first. */
 function relations(call: Call) {
   const { room, event } = findEvent(call);
   const { params, query, session } = call;
@@ -79,9 +79,9 @@ function relations(call: Call) {
   return { chunk: shown(call, room, related.slice(start, end)), ...(end < related.length && { next_batch: `${end}` }) };
 }
 
-/** What a visitor sees of a room before joining. */
+/** The state and last events of a room, for users who have not joined it. */
 function preview(call: Call) {
-  const { world, session, params, query } = call;
+  const { store, session, params, query } = call;
   const room = findRoom(call, params[0]);
   checkReader(room, session.userId);
   const events = room.events.filter((event) => canSee(room, session.userId, event)).slice(-number(query, "limit", 10));
@@ -89,22 +89,22 @@ function preview(call: Call) {
     room_id: room.id,
     messages: {
       start: syncToken((events[0]?.position ?? 1) - 1),
-      end: syncToken(world.position),
+      end: syncToken(store.position),
       chunk: shown(call, room, events),
     },
     state: shown(call, room, [...room.state.values()]),
   };
 }
 
-/** New events of a room that one only visits: waits for the next when there is none. */
+/** New events of a room, for users who have not joined it: a long poll. */
 async function visitorEvents(call: Call) {
-  const { world, session, query, gone } = call;
+  const { store, session, query, closed } = call;
   const room = findRoom(call, query.get("room_id") ?? "");
   checkReader(room, session.userId);
-  const from = query.get("from") ? tokenPosition(query.get("from")!) : world.position;
+  const from = query.get("from") ? tokenPosition(query.get("from")!) : store.position;
   const fresh = () => room.events.slice(indexAfter(room, from)).filter((event) => canSee(room, session.userId, event));
-  if (!fresh().length) await world.change(room.id, number(query, "timeout", 0), gone);
-  return { start: syncToken(from), end: syncToken(world.position), chunk: shown(call, room, fresh()) };
+  if (!fresh().length) await store.waitForChange(room.id, number(query, "timeout", 0), closed);
+  return { start: syncToken(from), end: syncToken(store.position), chunk: shown(call, room, fresh()) };
 }
 
 export const historyRoutes = [

@@ -1,29 +1,29 @@
 /**
- * A Matrix home server for development and tests: the part of the client-server API that the messenger uses, over one
- * state in memory. It listens on loopback only, on two ports that show the same data. It is as strict as a server in
- * the field, and `controls` makes it misbehave.
+ * A Matrix home server for development and tests, with the part of the client-server API that the messenger uses. It validates
+ * requests as real servers do, keeps its data in memory, and serves it on two loopback ports, the main one and a mirror. Its
+ * `controls` inject faults.
  */
 import { openServer, type LocalServer } from "../localServer.ts";
 import { deactivate, endSessions } from "./accounts.ts";
 import type { HomeserverControls, HomeserverSettings } from "./controls.ts";
-import { Disturbances } from "./disturbances.ts";
+import { Faults } from "./faults.ts";
 import { fill } from "./fill.ts";
 import { takePushes } from "./pushers.ts";
 import { Responder } from "./server.ts";
-import { World } from "./world.ts";
+import { Store } from "./store.ts";
 
 export type { HomeserverControls } from "./controls.ts";
 
-/** The whole state as plain JSON. Only a home server reads it. */
+/** All data as plain JSON, to be passed to `startHomeserver` again. */
 type HomeserverSnapshot = Record<string, unknown>;
 
 export interface HomeserverOptions {
-  /** Ports to listen on; without them, or where somebody else has taken one, free ones. */
+  /** Ports to listen on. Free ones are used by default, or if another program uses them. */
   port?: number;
   mirrorPort?: number;
-  /** Server name in user ids, aliases and media addresses; without one, "localhost:" and the port. A `state` has its own. */
+  /** Server name in user ids, aliases and media addresses; "localhost:" and the port by default. A `state` has its own. */
   name?: string;
-  /** What an earlier server's `snapshot()` gave. */
+  /** The `snapshot()` of an earlier server. */
   state?: HomeserverSnapshot;
 }
 
@@ -48,35 +48,35 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
     invitationsPerRoom: 0,
     maxUploadSize: 200 * 2 ** 20,
   };
-  const disturbances = new Disturbances();
+  const faults = new Faults();
   const unknownRequests: string[] = [];
-  const world = new World(settings);
-  if (options.state) world.restore(options.state);
-  const responder = new Responder(world, disturbances, unknownRequests);
+  const store = new Store(settings);
+  if (options.state) store.restore(options.state);
+  const responder = new Responder(store, faults, unknownRequests);
   const open = (port?: number) => openServer(port, (request, response) => void responder.serve(request, response));
   const ports = { main: await open(options.port), mirror: await open(options.mirrorPort) };
-  /** While one is stopped, another network on this machine could take its port, and answer its people. */
+  /** Occupy the ports of stopped servers. Else another local network could take a port, and receive requests meant for this one. */
   const guards: { [port in keyof typeof ports]?: Promise<LocalServer> } = {};
-  world.name ||= options.name ?? `localhost:${ports.main.port}`;
+  store.name ||= options.name ?? `localhost:${ports.main.port}`;
 
   const url = ({ port }: { port: number }) => `http://127.0.0.1:${port}`;
   return {
     urls: { main: url(ports.main), mirror: url(ports.mirror) },
-    name: world.name,
+    name: store.name,
     controls: {
       settings,
       unknownRequests,
-      fail: (match, status, errcode, times) => disturbances.plan(match, { kind: "fail", status, errcode }, times),
-      delay: (match, milliseconds, times) => disturbances.plan(match, { kind: "delay", milliseconds }, times),
-      hang: (match, times) => disturbances.plan(match, { kind: "hang" }, times),
-      dropAnswer: (match, times) => disturbances.plan(match, { kind: "dropAnswer" }, times),
-      line: (match, line, times) => disturbances.plan(match, { kind: "line", ...line }, times),
-      calm: () => disturbances.clear(),
-      forgetTransactions: () => world.rooms.forEach((room) => room.requests.clear()),
-      expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),
-      deactivate: (userId) => deactivate(world, userId),
-      fill: (room, senders, count) => fill(world, room, senders, count),
-      takePushes: (pushkey) => takePushes(world, pushkey),
+      fail: (match, status, errcode, times) => faults.plan(match, { kind: "fail", status, errcode }, times),
+      delay: (match, milliseconds, times) => faults.plan(match, { kind: "delay", milliseconds }, times),
+      hang: (match, times) => faults.plan(match, { kind: "hang" }, times),
+      dropAnswer: (match, times) => faults.plan(match, { kind: "dropAnswer" }, times),
+      line: (match, throttling, times) => faults.plan(match, { kind: "throttle", ...throttling }, times),
+      calm: () => faults.clear(),
+      forgetTransactions: () => store.rooms.forEach((room) => room.requests.clear()),
+      expireTokens: (userId, deviceId) => endSessions(store, userId, deviceId),
+      deactivate: (userId) => deactivate(store, userId),
+      fill: (room, senders, count) => fill(store, room, senders, count),
+      takePushes: (pushkey) => takePushes(store, pushkey),
       async stopPort(port) {
         await ports[port].stop();
         await (guards[port] ??= openServer(ports[port].port, (request) => request.socket.destroy()));
@@ -87,9 +87,9 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
         await ports[port].start();
       },
     },
-    snapshot: () => world.snapshot(),
+    snapshot: () => store.snapshot(),
     async close() {
-      for (const room of world.rooms.values()) for (const timer of room.typing.values()) clearTimeout(timer);
+      for (const room of store.rooms.values()) for (const timer of room.typing.values()) clearTimeout(timer);
       await Promise.all(
         [ports.main, ports.mirror, guards.main, guards.mirror].map(async (server) => (await server)?.stop()),
       );

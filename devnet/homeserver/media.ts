@@ -2,21 +2,21 @@ import { randomBytes } from "node:crypto";
 import { badRequest, MatrixError, notFound } from "./errors.ts";
 import { preview } from "./preview.ts";
 import { FileAnswer, openRoute, route, type Call } from "./routing.ts";
-import type { World } from "./world.ts";
+import type { Store } from "./store.ts";
 
-export function keepMedia(world: World, bytes: Buffer, type: string, name?: string) {
+export function storeMedia(store: Store, bytes: Buffer, type: string, name?: string) {
   const id = randomBytes(12).toString("hex");
-  world.media.set(id, { type, name, data: bytes.toString("base64") });
-  return `mxc://${world.name}/${id}`;
+  store.media.set(id, { type, name, data: bytes.toString("base64") });
+  return `mxc://${store.name}/${id}`;
 }
 
-function upload({ world, bytes, contentType, query }: Call) {
-  const name = decodedAgain(query.get("filename") ?? "") || undefined;
-  return { content_uri: keepMedia(world, bytes, contentType || "application/octet-stream", name) };
+function upload({ store, bytes, contentType, query }: Call) {
+  const name = decodeAgain(query.get("filename") ?? "") || undefined;
+  return { content_uri: storeMedia(store, bytes, contentType || "application/octet-stream", name) };
 }
 
 /** Some clients encode the name twice. */
-function decodedAgain(name: string) {
+function decodeAgain(name: string) {
   try {
     return decodeURIComponent(name);
   } catch {
@@ -24,9 +24,9 @@ function decodedAgain(name: string) {
   }
 }
 
-function download({ world, params }: Call) {
+function download({ store, params }: Call) {
   const [server, id, name] = params;
-  const found = server === world.name ? world.media.get(id) : undefined;
+  const found = server === store.name ? store.media.get(id) : undefined;
   if (!found) throw notFound("Not found");
   const shownName = name || found.name;
   const bytes = Buffer.from(found.data, "base64");
@@ -39,7 +39,7 @@ function download({ world, params }: Call) {
   });
 }
 
-/** The picture itself: how small it is shown is the page's affair. */
+/** Returns the whole picture: this server does not scale it. */
 function thumbnail(call: Call) {
   for (const side of ["width", "height"])
     if (!call.query.get(side)) throw badRequest("M_MISSING_PARAM", `Missing required integer query parameter ${side}`);
@@ -49,27 +49,27 @@ function thumbnail(call: Call) {
   return answer;
 }
 
-/** Addresses without a token, which newer servers have closed. */
-const old = (answer: (call: Call) => unknown) => (call: Call) => {
-  if (!call.world.settings.openMedia) throw notFound("Not found");
+/** A route without an access token, which newer servers no longer have. */
+const withoutToken = (answer: (call: Call) => unknown) => (call: Call) => {
+  if (!call.store.settings.openMedia) throw notFound("Not found");
   return answer(call);
 };
 
-function urlPreview({ world, query }: Call) {
+function urlPreview({ store, query }: Call) {
   const url = query.get("url");
   if (!url) throw new MatrixError(400, "M_MISSING_PARAM", "Missing query parameter url");
-  return preview(url, (bytes, type) => keepMedia(world, bytes, type));
+  return preview(url, (bytes, type) => storeMedia(store, bytes, type));
 }
 
-const limits = ({ world }: Call) => ({ "m.upload.size": world.settings.maxUploadSize });
+const limits = ({ store }: Call) => ({ "m.upload.size": store.settings.maxUploadSize });
 
 export const mediaRoutes = [
   route("POST", "/_matrix/media/(?:r0|v3)/upload", upload),
   route("GET", "/_matrix/media/(?:r0|v3)/config", limits),
   route("GET", "/_matrix/client/v1/media/config", limits),
-  openRoute("GET", "/_matrix/media/(?:r0|v3)/download/*/*", old(download)),
-  openRoute("GET", "/_matrix/media/(?:r0|v3)/download/*/*/*", old(download)),
-  openRoute("GET", "/_matrix/media/(?:r0|v3)/thumbnail/*/*", old(thumbnail)),
+  openRoute("GET", "/_matrix/media/(?:r0|v3)/download/*/*", withoutToken(download)),
+  openRoute("GET", "/_matrix/media/(?:r0|v3)/download/*/*/*", withoutToken(download)),
+  openRoute("GET", "/_matrix/media/(?:r0|v3)/thumbnail/*/*", withoutToken(thumbnail)),
   route("GET", "/_matrix/client/v1/media/download/*/*", download),
   route("GET", "/_matrix/client/v1/media/download/*/*/*", download),
   route("GET", "/_matrix/client/v1/media/thumbnail/*/*", thumbnail),

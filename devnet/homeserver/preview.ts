@@ -1,12 +1,12 @@
-/** Looks at a page on this machine and tells what its head says of it. */
+/** Link previews: reads title, description and picture from a page on this machine. */
 import { MatrixError } from "./errors.ts";
 
 const isLoopback = (host: string) => /^(localhost|127(\.\d+){3}|\[::1\])$/.test(host);
 
-export async function preview(address: string, keepPicture: (bytes: Buffer, type: string) => string) {
+export async function preview(address: string, storePicture: (bytes: Buffer, type: string) => string) {
   const page = await read(address);
   const answer: Record<string, string | number> = {};
-  if (page.type.startsWith("image/")) return Object.assign(answer, pictureFields(page, keepPicture));
+  if (page.type.startsWith("image/")) return Object.assign(answer, pictureFields(page, storePicture));
   if (!page.type.startsWith("text/html")) return answer;
 
   const html = page.bytes.toString();
@@ -20,19 +20,19 @@ export async function preview(address: string, keepPicture: (bytes: Buffer, type
   const picture = tags.get("og:image");
   if (picture)
     try {
-      Object.assign(answer, pictureFields(await read(new URL(picture, address).href), keepPicture));
+      Object.assign(answer, pictureFields(await read(new URL(picture, address).href), storePicture));
     } catch (error) {
       if (!(error instanceof MatrixError)) throw error; // a page whose picture is missing still has a preview
     }
   return answer;
 }
 
-interface Found {
+interface Download {
   bytes: Buffer;
   type: string;
 }
 
-async function read(address: string): Promise<Found> {
+async function read(address: string): Promise<Download> {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   if (!url || !/^https?:$/.test(url.protocol) || !isLoopback(url.hostname))
     throw new MatrixError(403, "M_UNKNOWN", "IP address blocked");
@@ -45,11 +45,11 @@ async function read(address: string): Promise<Found> {
   }
 }
 
-function pictureFields({ bytes, type }: Found, keepPicture: (bytes: Buffer, type: string) => string) {
+function pictureFields({ bytes, type }: Download, storePicture: (bytes: Buffer, type: string) => string) {
   if (!type.startsWith("image/")) return {};
   const size =
     type === "image/png" ? { "og:image:width": bytes.readUInt32BE(16), "og:image:height": bytes.readUInt32BE(20) } : {};
-  return { "og:image": keepPicture(bytes, type), "og:image:type": type, ...size };
+  return { "og:image": storePicture(bytes, type), "og:image:type": type, ...size };
 }
 
 function metaTags(html: string) {

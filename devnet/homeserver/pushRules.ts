@@ -1,8 +1,8 @@
-/** Push rules: which events notify a person, and so count as unread. */
+/** Push rules decide which events notify a user. Those also count as unread. */
 import { badRequest, notFound } from "./errors.ts";
 import { stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
 import { mentionLevel, userLevel } from "./rules.ts";
-import type { User } from "./world.ts";
+import type { User } from "./store.ts";
 
 interface Condition {
   kind: string;
@@ -96,7 +96,7 @@ export function defaultPushRules(userId: string): PushRules {
   };
 }
 
-/** The rules as the client gets them. Newer servers no longer know the action "dont_notify". */
+/** The rules in the format for clients. Newer servers no longer have the action "dont_notify". */
 export function shownPushRules(user: User, dropDontNotify: boolean) {
   const shown = (rules: PushRule[]) =>
     rules.map((one) => ({
@@ -128,7 +128,7 @@ export function deletePushRule(user: User, kind: string, ruleId: string) {
   rules.splice(rules.indexOf(findPushRule(user, kind, ruleId)), 1);
 }
 
-/** Counts an event as unread for a member if the member's rules notify, and tells whether they do. */
+/** Counts an event as unread if the member's push rules notify. Returns whether they do. */
 export function countUnread(user: User, room: Room, event: RoomEvent): boolean {
   const actions = firstMatch(user, room, event)?.actions ?? [];
   if (!actions.includes("notify")) return false;
@@ -177,7 +177,7 @@ function holds({ kind, key = "", pattern = "", value, is }: Condition, user: Use
   }
 }
 
-/** Reads a member by its path; "\." stands for a dot within a name. */
+/** Reads a field by its path. A dot within a name is escaped as "\.". */
 function property(event: RoomEvent, path: string): unknown {
   const names = path.split(/(?<!\\)\./).map((name) => name.replaceAll("\\.", "."));
   return names.reduce<unknown>((value, name) => (value as Content | undefined)?.[name], event);

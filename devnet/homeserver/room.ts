@@ -9,14 +9,14 @@ export interface RoomEvent {
   state_key?: string;
   origin_server_ts: number;
   redacts?: string;
-  /** Place in the order of all changes of the server. */
+  /** Position in the order of all changes on the server. */
   position: number;
   /** History visibility of the room when the event was sent. */
   visibility: string;
-  /** The state event whose place this one took. */
+  /** The id of the previous state event that this one replaced. */
   replaces?: string;
   redactedBy?: string;
-  /** The device that sent the event, and the transaction id that it gave. */
+  /** The device that sent the event, and its transaction id for the request. */
   device?: string;
   transaction?: string;
 }
@@ -30,13 +30,13 @@ export interface Receipt {
 export interface Room {
   id: string;
   version: string;
-  /** Of the last change that its members can see. */
+  /** The position of the last change that members can see. */
   position: number;
   events: RoomEvent[];
   receipts: Map<string, Receipt>;
   typing: Map<string, NodeJS.Timeout>;
   typingPosition: number;
-  // The rest follows from the events.
+  // The fields below are derived from the events.
   byId: Map<string, RoomEvent>;
   state: Map<string, RoomEvent>;
   joined: Set<string>;
@@ -112,7 +112,7 @@ export function indexAfter(room: Room, position: number) {
   return index;
 }
 
-/** Whether a person may read an event, by the history visibility at its time and the person's memberships since. */
+/** Whether a user may read an event. This depends on the history visibility at its time, and on the user's membership then and later. */
 export function canSee(room: Room, userId: string, event: RoomEvent) {
   if (event.visibility === "world_readable" || event.state_key === userId) return true;
   let member = stateEvent(room, "m.room.member", userId);
@@ -121,7 +121,7 @@ export function canSee(room: Room, userId: string, event: RoomEvent) {
     joinedLater ||= member.content.membership === "join";
     member = member.replaces ? room.byId.get(member.replaces) : undefined;
   }
-  const then = member?.content.membership;
-  if (then === "join" || (joinedLater && event.visibility === "shared")) return true;
-  return then === "invite" && joinedLater && event.visibility === "invited";
+  const membershipThen = member?.content.membership;
+  if (membershipThen === "join" || (joinedLater && event.visibility === "shared")) return true;
+  return membershipThen === "invite" && joinedLater && event.visibility === "invited";
 }

@@ -1,4 +1,4 @@
-/** What people do in rooms: come and go, write, mark as read. */
+/** Actions in rooms: joining and leaving, sending events, receipts and typing notifications. */
 import { memberContent, roomData, setData } from "./accounts.ts";
 import { createRoom, invite } from "./createRoom.ts";
 import { badRequest, forbidden, MatrixError, notFound } from "./errors.ts";
@@ -7,16 +7,16 @@ import { findRoom, openRoute, requiredText, route, type Call } from "./routing.t
 import { userLevel, eventLevel } from "./rules.ts";
 import { clientEvent, send } from "./send.ts";
 
-function roomByAlias({ world }: Call, alias: string) {
+function roomByAlias({ store }: Call, alias: string) {
   if (!/^#.+:.+$/.test(alias)) throw badRequest("M_INVALID_PARAM", "Room alias invalid");
-  const found = world.aliases.get(alias);
+  const found = store.aliases.get(alias);
   if (!found) throw notFound(`Room alias ${alias} not found`);
   return found;
 }
 
-/** What people may know of a room before they join it. */
-function summary({ world, session, params }: Call) {
-  const room = world.rooms.get(params[0]);
+/** A summary of a room for users who have not joined it. */
+function summary({ store, session, params }: Call) {
+  const room = store.rooms.get(params[0]);
   const content = (type: string) => (room && stateEvent(room, type, "")?.content) ?? {};
   const { join_rule = "invite" } = content("m.room.join_rules");
   const isReadable = content("m.room.history_visibility").history_visibility === "world_readable";
@@ -37,23 +37,23 @@ function summary({ world, session, params }: Call) {
 }
 
 function join(call: Call) {
-  const { world, session, params } = call;
+  const { store, session, params } = call;
   const { userId } = session;
   if (!/^([#!].+:.+|![\w-]{43})$/.test(params[0]))
     throw badRequest("M_UNKNOWN", `${params[0]} was not legal room ID or room alias`);
   const id = params[0].startsWith("#") ? roomByAlias(call, params[0]).roomId : params[0];
-  const room = world.rooms.get(id);
-  // a room that everybody left is gone for this server, which would have to ask others for it
+  const room = store.rooms.get(id);
+  // a real server can join a room without local members only through another server
   if (!room?.joined.size)
     throw new MatrixError(
       404,
       "M_UNKNOWN",
       "Can't join remote room because no servers that are in the room have been provided.",
     );
-  const content = memberContent(world.users.get(userId), "join");
+  const content = memberContent(store.users.get(userId), "join");
   if (membership(room, userId) !== "join") {
-    send(world, room, { type: "m.room.member", sender: userId, state_key: userId, content }, { session });
-    world.users.get(userId)!.forgotten.delete(room.id);
+    send(store, room, { type: "m.room.member", sender: userId, state_key: userId, content }, { session });
+    store.users.get(userId)!.forgotten.delete(room.id);
   }
   return { room_id: room.id };
 }
@@ -62,10 +62,10 @@ const roomOf = (call: Call) => findRoom(call, call.params[0]);
 
 function leave(call: Call) {
   const { userId } = call.session;
-  if (!call.world.rooms.has(call.params[0])) throw new MatrixError(404, "M_UNKNOWN", "Not a known room");
+  if (!call.store.rooms.has(call.params[0])) throw new MatrixError(404, "M_UNKNOWN", "Not a known room");
   const room = roomOf(call);
   const content: Content = { membership: "leave", ...(call.body.reason ? { reason: call.body.reason } : {}) };
-  send(call.world, room, { type: "m.room.member", sender: userId, state_key: userId, content }, call);
+  send(call.store, room, { type: "m.room.member", sender: userId, state_key: userId, content }, call);
   return {};
 }
 
@@ -80,24 +80,24 @@ function remove(action: "kick" | "ban" | "unban") {
     const { reason } = call.body;
     const content: Content = { membership: action === "ban" ? "ban" : "leave", ...(reason ? { reason } : {}) };
     const sender = call.session.userId;
-    send(call.world, room, { type: "m.room.member", sender, state_key: target, content }, call);
+    send(call.store, room, { type: "m.room.member", sender, state_key: target, content }, call);
     return {};
   };
 }
 
 function forget(call: Call) {
   const { userId } = call.session;
-  const room = call.world.rooms.get(call.params[0]);
+  const room = call.store.rooms.get(call.params[0]);
   if (!room) return {};
   if (["join", "invite"].includes(membership(room, userId) ?? ""))
     throw badRequest("M_UNKNOWN", `User ${userId} in room ${room.id}`);
-  call.world.users.get(userId)!.forgotten.add(room.id);
+  call.store.users.get(userId)!.forgotten.add(room.id);
   return {};
 }
 
 function deleteAlias(call: Call) {
-  const { world, session, params } = call;
-  const found = world.aliases.get(params[0]);
+  const { store, session, params } = call;
+  const found = store.aliases.get(params[0]);
   if (!found) throw notFound("Unknown room alias");
   const room = findRoom(call, found.roomId);
   if (found.creator !== session.userId) {
@@ -105,36 +105,36 @@ function deleteAlias(call: Call) {
     if (userLevel(room, session.userId) < eventLevel(room, "m.room.canonical_alias", true))
       throw forbidden("You don't have permission to delete the alias.");
   }
-  world.aliases.delete(params[0]);
+  store.aliases.delete(params[0]);
   return {};
 }
 
 function putAlias(call: Call) {
-  const { world, session, params, body } = call;
+  const { store, session, params, body } = call;
   const room = findRoom(call, requiredText(body, "room_id"));
-  if (!params[0].startsWith("#") || !params[0].endsWith(`:${world.name}`))
+  if (!params[0].startsWith("#") || !params[0].endsWith(`:${store.name}`))
     throw badRequest("M_INVALID_PARAM", "Room alias must be local");
-  if (world.aliases.has(params[0])) throw new MatrixError(409, "M_UNKNOWN", `Room alias ${params[0]} already exists`);
+  if (store.aliases.has(params[0])) throw new MatrixError(409, "M_UNKNOWN", `Room alias ${params[0]} already exists`);
   if (membership(room, session.userId) !== "join") throw forbidden(`User ${session.userId} not in room ${room.id}`);
-  world.aliases.set(params[0], { roomId: room.id, creator: session.userId });
+  store.aliases.set(params[0], { roomId: room.id, creator: session.userId });
   return {};
 }
 
 function sendMessage(call: Call) {
   const [, type, transaction] = call.params;
-  const { world, session, body } = call;
+  const { store, session, body } = call;
   const redacts = type === "m.room.redaction" ? { redacts: requiredText(body, "redacts") } : {};
   const draft = { type, sender: session.userId, content: body, ...redacts };
-  return { event_id: send(world, roomOf(call), draft, { session, transaction }).event_id };
+  return { event_id: send(store, roomOf(call), draft, { session, transaction }).event_id };
 }
 
 function redact(call: Call) {
   const [, redacts, transaction] = call.params;
   const { reason } = call.body;
-  // the content names the event since room version 11; older clients look beside it
+  // since room version 11 the content has the event's id; older clients read it from the event itself
   const content = { ...(reason ? { reason } : {}), redacts };
   const draft = { type: "m.room.redaction", sender: call.session.userId, content, redacts };
-  return { event_id: send(call.world, roomOf(call), draft, { session: call.session, transaction }).event_id };
+  return { event_id: send(call.store, roomOf(call), draft, { session: call.session, transaction }).event_id };
 }
 
 function putState(call: Call) {
@@ -142,10 +142,10 @@ function putState(call: Call) {
   const room = roomOf(call);
   if (type === "m.room.create") throw forbidden("You cannot send m.room.create events");
   const draft = { type, sender: call.session.userId, content: call.body, state_key: key };
-  return { event_id: send(call.world, room, draft, call).event_id };
+  return { event_id: send(call.store, room, draft, call).event_id };
 }
 
-/** Throws unless the person may see the room's state: its members, or everybody where all can read it. */
+/** Throws unless the user may read the room's state: as a member, or because the room is world-readable. */
 export function checkReader(room: Room, userId: string) {
   const visibility = stateEvent(room, "m.room.history_visibility")?.content.history_visibility;
   if (membership(room, userId) !== "join" && visibility !== "world_readable")
@@ -184,35 +184,35 @@ function joinedMembers(call: Call) {
   return { joined: Object.fromEntries([...room.joined].map((userId) => [userId, profile(userId)])) };
 }
 
-/** Moves the read marker, the receipt that others see, or both, never backwards. */
+/** Moves the private read marker (`fullyRead`), the public receipt (`read`), or both, but never backwards. */
 function markRead(call: Call, marks: { fullyRead?: unknown; read?: unknown }) {
-  const { world, session } = call;
+  const { store, session } = call;
   const { userId } = session;
   const room = roomOf(call);
   if (membership(room, userId) !== "join") return {};
   const [fullyRead, read] = [marks.fullyRead, marks.read].map((id) => room.byId.get(String(id)));
   if (marks.fullyRead && !fullyRead)
     throw new MatrixError(404, "M_UNKNOWN", `Could not find event ${marks.fullyRead} in room ${room.id}`);
-  const user = world.users.get(userId)!;
+  const user = store.users.get(userId)!;
   if (fullyRead) {
     const data = roomData(user, room.id);
     const before = room.byId.get(data.get("m.fully_read")?.content.event_id as string);
     if (!before || before.position < fullyRead.position)
-      setData(world, user, data, "m.fully_read", { event_id: fullyRead.event_id });
+      setData(store, user, data, "m.fully_read", { event_id: fullyRead.event_id });
   }
   const before = room.byId.get(room.receipts.get(userId)?.event_id ?? "");
   if (read && (!before || before.position < read.position)) {
-    room.position = ++world.position;
+    room.position = ++store.position;
     room.receipts.set(userId, { event_id: read.event_id, ts: Date.now(), position: room.position });
     const unread = (user.unread.get(room.id) ?? []).filter(({ position }) => position > read.position);
     user.unread.set(room.id, unread);
-    world.wake(room.joined);
+    store.wake(room.joined);
   }
   return {};
 }
 
 function typing(call: Call) {
-  const { world, session, body, params } = call;
+  const { store, session, body, params } = call;
   const { userId } = session;
   const room = roomOf(call);
   if (params[1] !== userId) throw badRequest("M_FORBIDDEN", "Cannot set another user's typing state");
@@ -220,8 +220,8 @@ function typing(call: Call) {
   if (typeof body.typing !== "boolean") throw badRequest("M_BAD_JSON", "typing must be true or false");
   const wasTyping = room.typing.has(userId);
   const changed = () => {
-    room.typingPosition = room.position = ++world.position;
-    world.wake(room.joined);
+    room.typingPosition = room.position = ++store.position;
+    store.wake(room.joined);
   };
   clearTimeout(room.typing.get(userId));
   room.typing.delete(userId);
@@ -241,8 +241,8 @@ export const roomRoutes = [
   route("POST", "/join/*", join),
   route("POST", "/rooms/*/join", join),
   route("POST", "/rooms/*/invite", (call) => {
-    const { world, session, body } = call;
-    invite(world, roomOf(call), session.userId, requiredText(body, "user_id"), false, body.reason);
+    const { store, session, body } = call;
+    invite(store, roomOf(call), session.userId, requiredText(body, "user_id"), false, body.reason);
     return {};
   }),
   route("POST", "/rooms/*/leave", leave),
@@ -252,13 +252,13 @@ export const roomRoutes = [
   route("POST", "/rooms/*/forget", forget),
   openRoute("GET", "/directory/room/*", (call) => ({
     room_id: roomByAlias(call, call.params[0]).roomId,
-    servers: [call.world.name],
+    servers: [call.store.name],
   })),
   route("GET", "/_matrix/client/unstable/im.nheko.summary/summary/*", summary),
   route("PUT", "/directory/room/*", putAlias),
   route("DELETE", "/directory/room/*", deleteAlias),
-  route("GET", "/joined_rooms", ({ world, session }) => {
-    const rooms = [...(world.roomsOf.get(session.userId) ?? [])].filter((room) => room.joined.has(session.userId));
+  route("GET", "/joined_rooms", ({ store, session }) => {
+    const rooms = [...(store.roomsOf.get(session.userId) ?? [])].filter((room) => room.joined.has(session.userId));
     return { joined_rooms: rooms.map(({ id }) => id) };
   }),
   route("PUT", "/rooms/*/send/*/*", sendMessage),

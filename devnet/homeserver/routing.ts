@@ -1,31 +1,32 @@
 import { badRequest, forbidden, MatrixError } from "./errors.ts";
 import type { Content } from "./room.ts";
-import type { Session, World } from "./world.ts";
+import type { Session, Store } from "./store.ts";
 
 export interface Call {
-  world: World;
-  /** The parts of the path that the route leaves open, decoded. */
+  store: Store;
+  /** The decoded parts of the path for which the route has a `*`. */
   params: string[];
   query: URLSearchParams;
   body: Content;
   bytes: Buffer;
   contentType: string;
-  /** Who asks. Only open routes are reached without one. */
+  /** The user's session. Undefined only for open routes. */
   session: Session;
-  /** Throws when the session has ended since. */
+  /** Throws if the session has ended meanwhile. */
   checkSession: () => void;
-  /** Fires when the connection is closed. */
-  gone: AbortSignal;
+  /** Aborts when the connection is closed. */
+  closed: AbortSignal;
 }
 
 export interface Route {
   method: string;
   path: RegExp;
+  /** Whether the route needs no access token. */
   open: boolean;
   answer: (call: Call) => unknown;
 }
 
-/** An answer that is not JSON. */
+/** A response with a file in place of JSON. */
 export class FileAnswer {
   readonly bytes: Buffer;
   readonly headers: Record<string, string>;
@@ -36,7 +37,7 @@ export class FileAnswer {
   }
 }
 
-/** `*` in the path stands for one part. A path of the client API is written from its version on. */
+/** `*` matches one part of the path. Paths of the client API are given without their common prefix. */
 export function route(method: string, path: string, answer: Route["answer"], open = false): Route {
   const full = path.startsWith("/_matrix") ? path : `/_matrix/client/(?:r0|v3)${path}`;
   return { method, path: new RegExp(`^${full.replaceAll("*", "([^/]*)")}$`), open, answer };
@@ -51,7 +52,7 @@ export function findRoute(routes: Route[], method: string, path: string) {
   return { route: found, params: found.path.exec(path)!.slice(1).map(decodeURIComponent) };
 }
 
-/** A text that the request must have. */
+/** A required string field of the request. */
 export function requiredText(body: Content, name: string): string {
   const value = body[name];
   if (value === undefined) throw badRequest("M_MISSING_PARAM", `Missing params: ['${name}']`);
@@ -59,7 +60,7 @@ export function requiredText(body: Content, name: string): string {
   return value;
 }
 
-/** A whole number from the query, at least 0. */
+/** A non-negative integer from the query. */
 export function number(query: URLSearchParams, name: string, otherwise: number) {
   const value = Number(query.get(name) ?? otherwise);
   if (!Number.isInteger(value) || value < 0) throw badRequest("M_INVALID_PARAM", `Query parameter ${name} is wrong`);
@@ -73,9 +74,9 @@ export function tokenPosition(token: string) {
   return Number(token.slice(1));
 }
 
-/** A room that the server does not know answers like one that the person is not in. */
-export function findRoom({ world, session }: Call, id: string) {
-  const room = world.rooms.get(id);
+/** An unknown room gives the same error as one that the user has not joined. */
+export function findRoom({ store, session }: Call, id: string) {
+  const room = store.rooms.get(id);
   if (!room) throw forbidden(`User ${session.userId} not in room ${id}`);
   return room;
 }

@@ -1,4 +1,4 @@
-/** Who may do what in a room: the authorisation rules of room versions 10 to 12. */
+/** The authorisation rules of room versions 10 to 12: which users may send which events. */
 import { badRequest, forbidden, MatrixError, notFound } from "./errors.ts";
 import { membership, stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
 
@@ -23,7 +23,7 @@ export const isUserId = (text: string) => /^@[^:]+:.+$/.test(text);
 
 const powerLevels = (room: Room) => stateEvent(room, "m.room.power_levels")?.content as PowerLevels | undefined;
 
-/** From version 12 on, a room's creators stand above all levels. */
+/** From room version 12 on, the creators have more power than any level can give. */
 function creators(room: Room): string[] {
   const create = stateEvent(room, "m.room.create");
   if (room.version !== "12" || !create) return [];
@@ -37,7 +37,7 @@ export function userLevel(room: Room, userId: string): number {
   return levels.users?.[userId] ?? levels.users_default ?? 0;
 }
 
-/** The level that an action needs, such as "invite" or "notifications.room". */
+/** The power level that an action needs. */
 function actionLevel(room: Room, action: "invite" | "kick" | "ban" | "redact") {
   return powerLevels(room)?.[action] ?? (action === "invite" ? 0 : 50);
 }
@@ -108,7 +108,7 @@ function authoriseMembership(room: Room, { sender, state_key: target = "", conte
 const actions = ["users_default", "events_default", "state_default", "invite", "kick", "ban", "redact"] as const;
 
 function authorisePowerLevels(room: Room, sender: string, content: Content) {
-  const next = checkedPowerLevels(room, content);
+  const next = validatePowerLevels(room, content);
   const now = powerLevels(room);
   if (!now) return;
   const has = userLevel(room, sender);
@@ -133,8 +133,8 @@ function authorisePowerLevels(room: Room, sender: string, content: Content) {
       throw forbidden("You don't have permission to add ops level greater than your own");
 }
 
-/** Throws unless the content is sound. */
-export function checkedPowerLevels(room: Room, content: Content): PowerLevels {
+/** Throws unless the content is valid. */
+export function validatePowerLevels(room: Room, content: Content): PowerLevels {
   const { users = {}, events = {}, notifications = {} } = content as PowerLevels;
   const levels = { ...users, ...events, ...notifications };
   for (const action of actions) if (content[action] !== undefined) levels[action] = content[action] as number;

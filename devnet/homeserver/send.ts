@@ -1,16 +1,16 @@
 import { randomBytes } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { badRequest, MatrixError } from "./errors.ts";
-import { tellPushers } from "./pushers.ts";
+import { notifyPushers } from "./pushers.ts";
 import { countUnread } from "./pushRules.ts";
 import { relation, requestKey, stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
 import { authorise, type Draft } from "./rules.ts";
-import type { Session, World } from "./world.ts";
+import type { Session, Store } from "./store.ts";
 
-/** Bytes that an event may have, less what hashes, signatures and references to other events take. */
-const maxEventSize = 65536 - 440;
+/** The protocol's limit of 65,536 bytes, minus the size of the hashes and signatures that real servers add. */
+const MAX_EVENT_BYTES = 65536 - 440;
 
-/** What is left of a redacted event's content. */
+/** The content fields that remain in a redacted event. */
 const keptFields: Record<string, string[] | undefined> = {
   "m.room.member": ["membership"],
   "m.room.join_rules": ["join_rule"],
@@ -18,9 +18,9 @@ const keptFields: Record<string, string[] | undefined> = {
   "m.room.power_levels": "users users_default events events_default state_default invite kick ban redact".split(" "),
 };
 
-/** Adds an event to its room if the rules allow it; a repeated request gives the first event again. */
+/** Adds an event to its room if the rules allow it. A repeated request returns the event of the first one. */
 export function send(
-  world: World,
+  store: Store,
   room: Room,
   draft: Draft,
   request: { session?: Session; transaction?: string; eventId?: string } = {},
@@ -35,40 +35,40 @@ export function send(
 
   authorise(room, draft);
   checkContent(draft);
-  refuseDoubleReaction(room, draft);
+  refuseRepeatedReaction(room, draft);
   const event: RoomEvent = {
     ...draft,
     event_id: request.eventId ?? `$${randomBytes(32).toString("base64url")}`,
     room_id: room.id,
     origin_server_ts: Date.now(),
-    position: world.position + 1,
+    position: store.position + 1,
     visibility: visibilityOf(room, draft),
     replaces: before?.event_id,
     device,
     transaction,
   };
-  if (Buffer.byteLength(JSON.stringify(plain(event))) > maxEventSize)
+  if (Buffer.byteLength(JSON.stringify(plain(event))) > MAX_EVENT_BYTES)
     throw new MatrixError(413, "M_TOO_LARGE", "event too large");
 
   const audience = new Set(room.joined);
-  world.position++;
-  world.addEvent(room, event);
-  if (event.redacts) redact(world, room, event);
+  store.position++;
+  store.addEvent(room, event);
+  if (event.redacts) redact(store, room, event);
   for (const userId of room.joined) {
-    const user = world.users.get(userId);
-    if (user && userId !== event.sender && countUnread(user, room, event)) tellPushers(user, room, event);
+    const user = store.users.get(userId);
+    if (user && userId !== event.sender && countUnread(user, room, event)) notifyPushers(user, room, event);
   }
   if (event.type === "m.room.member") {
     audience.add(event.state_key!);
-    const user = world.users.get(event.state_key!);
+    const user = store.users.get(event.state_key!);
     if (event.content.membership !== "join") user?.unread.delete(room.id);
     if (event.content.membership === "invite" && user) countUnread(user, room, event);
   }
-  world.wake([...audience, room.id]);
+  store.wake([...audience, room.id]);
   return event;
 }
 
-/** Who may read an event is settled when it is sent. Opening a room to the world is seen by the world. */
+/** The history visibility that applies to a new event. The event that makes a room world-readable is itself world-readable. */
 function visibilityOf(room: Room, { type, content }: Draft) {
   const now = stateEvent(room, "m.room.history_visibility")?.content.history_visibility as string | undefined;
   const opens = type === "m.room.history_visibility" && content.history_visibility === "world_readable";
@@ -93,24 +93,25 @@ function checkContent({ type, content }: Draft) {
   }
 }
 
-function refuseDoubleReaction(room: Room, draft: Draft) {
-  const wanted = relation(draft as RoomEvent);
-  if (wanted?.rel_type !== "m.annotation") return;
-  const same = room.relations.get(wanted.event_id!)?.some((other) => {
-    const there = relation(other);
-    return other.sender === draft.sender && other.type === draft.type && there?.key === wanted.key;
-  });
-  if (same) throw badRequest("M_DUPLICATE_ANNOTATION", "Can't send same reaction twice");
+function refuseRepeatedReaction(room: Room, draft: Draft) {
+  const reaction = relation(draft as RoomEvent);
+  if (reaction?.rel_type !== "m.annotation") return;
+  const isRepeated = room.relations
+    .get(reaction.event_id!)
+    ?.some(
+      (other) => other.sender === draft.sender && other.type === draft.type && relation(other)?.key === reaction.key,
+    );
+  if (isRepeated) throw badRequest("M_DUPLICATE_ANNOTATION", "Can't send same reaction twice");
 }
 
-function redact(world: World, room: Room, redaction: RoomEvent) {
+function redact(store: Store, room: Room, redaction: RoomEvent) {
   const event = room.byId.get(redaction.redacts!);
   if (!event || event.type === "m.room.create") return;
   const kept = keptFields[event.type] ?? [];
   event.content = Object.fromEntries(Object.entries(event.content).filter(([name]) => kept.includes(name)));
   event.redactedBy ??= redaction.event_id;
   for (const userId of room.joined) {
-    const unread = world.users.get(userId)?.unread;
+    const unread = store.users.get(userId)?.unread;
     const counted = unread?.get(room.id)?.filter(({ position }) => position !== event.position);
     if (counted) unread!.set(room.id, counted);
   }
@@ -126,7 +127,7 @@ const plain = ({ type, sender, content, state_key, origin_server_ts, event_id, r
   redacts,
 });
 
-/** An event as its reader gets it. */
+/** An event in the format for clients. */
 export function clientEvent(room: Room, event: RoomEvent, reader?: Session, withRelations = false): Content {
   const age = Date.now() - event.origin_server_ts;
   const unsigned: Content = { age };

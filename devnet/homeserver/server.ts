@@ -1,28 +1,28 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { accountRoutes, sessionOf } from "./accounts.ts";
-import type { Disturbances } from "./disturbances.ts";
+import type { Faults } from "./faults.ts";
 import { badRequest, MatrixError } from "./errors.ts";
 import { historyRoutes } from "./history.ts";
-import { pass, type Line } from "./line.ts";
+import { throttle, type Throttling } from "./throttle.ts";
 import { mediaRoutes } from "./media.ts";
 import type { Content } from "./room.ts";
 import { pushRoutes } from "./pushers.ts";
 import { roomRoutes } from "./rooms.ts";
 import { FileAnswer, findRoute } from "./routing.ts";
 import { syncRoutes } from "./sync.ts";
-import type { Session, World } from "./world.ts";
+import type { Session, Store } from "./store.ts";
 
 const routes = [...accountRoutes, ...roomRoutes, ...historyRoutes, ...syncRoutes, ...mediaRoutes, ...pushRoutes];
 
-/** Answers the requests of all ports. */
+/** Handles the HTTP requests of both ports. */
 export class Responder {
-  private readonly world: World;
-  private readonly disturbances: Disturbances;
+  private readonly store: Store;
+  private readonly faults: Faults;
   private readonly unknownRequests: string[];
 
-  constructor(world: World, disturbances: Disturbances, unknownRequests: string[]) {
-    this.world = world;
-    this.disturbances = disturbances;
+  constructor(store: Store, faults: Faults, unknownRequests: string[]) {
+    this.store = store;
+    this.faults = faults;
     this.unknownRequests = unknownRequests;
   }
 
@@ -36,31 +36,34 @@ export class Responder {
     } catch (error) {
       if (error instanceof MatrixError)
         return sendJson(response, error.status, { ...error.details, errcode: error.errcode, error: error.message });
-      if (request.destroyed && !request.complete) return; // the client went away in the middle
+      if (request.destroyed && !request.complete) return; // the client has closed the connection before the end of its request
       console.error("[homeserver]", request.method, request.url, error);
       sendJson(response, 500, { errcode: "M_UNKNOWN", error: "Internal server error" });
     }
   }
 
-  /** The answer, or none when the request shall get none. */
+  /** Resolves to the response, or to undefined if there is none. */
   private async handle(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const { pathname, searchParams: query } = new URL(request.url!, "http://localhost");
     const method = request.method!;
     const name = `${method} ${pathname}`;
-    const planned = this.disturbances.take(name);
-    const line = planned.find((one) => one.kind === "line");
-    const { socket } = request; // a request that is not read to its end forgets it
-    const bytes = await readBytes(line ? pass(request, line) : request, this.world.settings.maxUploadSize);
+    const faults = this.faults.take(name);
+    const throttling = faults.find((fault) => fault.kind === "throttle");
+    const { socket } = request; // saved, since Node.js clears the field if the request is not read completely
+    const bytes = await readBytes(
+      throttling ? throttle(request, throttling) : request,
+      this.store.settings.maxUploadSize,
+    );
     if (!request.complete) return void socket.destroy();
-    for (const one of planned) {
-      if (one.kind === "hang") return undefined;
-      if (one.kind === "fail") throw new MatrixError(one.status, one.errcode, "Planned failure");
-      if (one.kind === "delay") await new Promise((resolve) => setTimeout(resolve, one.milliseconds).unref());
+    for (const fault of faults) {
+      if (fault.kind === "hang") return undefined;
+      if (fault.kind === "fail") throw new MatrixError(fault.status, fault.errcode, "Planned failure");
+      if (fault.kind === "delay") await new Promise((resolve) => setTimeout(resolve, fault.milliseconds).unref());
     }
 
     const answer = await this.answer(method, pathname, query, bytes, request, response);
-    if (line && answer instanceof FileAnswer) return sendOver(line, answer, response);
-    if (!planned.some(({ kind }) => kind === "dropAnswer")) return answer;
+    if (throttling && answer instanceof FileAnswer) return sendThrottled(throttling, answer, response);
+    if (!faults.some(({ kind }) => kind === "dropAnswer")) return answer;
     socket.destroy();
     return undefined;
   }
@@ -73,18 +76,18 @@ export class Responder {
     request: IncomingMessage,
     response: ServerResponse,
   ) {
-    const { world } = this;
+    const { store } = this;
     const { route, params } = this.find(method, path);
     const token =
       /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1] ?? query.get("access_token") ?? undefined;
-    const checkSession = () => void sessionOf(world, token);
-    const session = route.open ? (undefined as unknown as Session) : sessionOf(world, token);
+    const checkSession = () => void sessionOf(store, token);
+    const session = route.open ? (undefined as unknown as Session) : sessionOf(store, token);
     const connection = new AbortController();
     response.once("close", () => connection.abort());
     const contentType = request.headers["content-type"] ?? "";
     const body = path.startsWith("/_matrix/media") ? {} : parseBody(bytes);
-    const gone = connection.signal;
-    return route.answer({ world, params, query, body, bytes, contentType, session, checkSession, gone });
+    const closed = connection.signal;
+    return route.answer({ store, params, query, body, bytes, contentType, session, checkSession, closed });
   }
 
   private find(method: string, path: string) {
@@ -109,10 +112,14 @@ function sendJson(response: ServerResponse, status: number, body: unknown) {
   response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(body));
 }
 
-async function sendOver(line: Line, { headers, bytes }: FileAnswer, response: ServerResponse): Promise<void> {
+async function sendThrottled(
+  throttling: Throttling,
+  { headers, bytes }: FileAnswer,
+  response: ServerResponse,
+): Promise<void> {
   response.writeHead(200, headers);
-  for await (const piece of pass([bytes], line)) response.write(piece);
-  if (line.cutAfter! < bytes.length) response.destroy();
+  for await (const piece of throttle([bytes], throttling)) response.write(piece);
+  if (throttling.cutAfter! < bytes.length) response.destroy();
   else response.end();
 }
 
@@ -121,7 +128,7 @@ async function readBytes(request: AsyncIterable<Buffer>, limit: number) {
   let size = 0;
   for await (const chunk of request) {
     size += chunk.length;
-    if (size <= limit) chunks.push(chunk); // what is too much is read and dropped, or the client would miss the answer
+    if (size <= limit) chunks.push(chunk); // the rest is read, too, since clients read the response only after sending everything
   }
   if (size > limit) throw new MatrixError(413, "M_TOO_LARGE", "Upload request body is too large");
   return Buffer.concat(chunks);

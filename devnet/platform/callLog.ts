@@ -5,9 +5,9 @@ export interface ReceivedCall {
   body: Record<string, any>;
 }
 
-const KEPT = 1000;
+const MAX_ENTRIES = 1000;
 
-/** What the proxies received and what seemed wrong, for tests and for the person at the keyboard. */
+/** Logs the calls that the proxies received, and warnings about them. */
 export class CallLog {
   readonly calls: ReceivedCall[] = [];
   readonly unknownCalls: string[] = [];
@@ -20,7 +20,7 @@ export class CallLog {
 
   received(call: ReceivedCall): void {
     this.calls.push(call);
-    if (this.calls.length > KEPT) this.calls.shift();
+    if (this.calls.length > MAX_ENTRIES) this.calls.shift();
   }
 
   unknown(call: string): void {
@@ -30,7 +30,7 @@ export class CallLog {
 
   warn(text: string): void {
     this.warnings.push(text);
-    if (this.warnings.length > KEPT) this.warnings.shift();
+    if (this.warnings.length > MAX_ENTRIES) this.warnings.shift();
     this.#print(text);
   }
 }

@@ -1,19 +1,16 @@
-/**
- * The chain: a height, a clock, unspent outputs, and the transactions with their records. The list of transactions is
- * all that has to be kept; everything else follows from it.
- */
+/** The blockchain: its height, clock, transactions and unspent outputs. Only the transactions are stored; the rest is derived. */
 import { Transaction, type KeyPair } from "#entities/platform/chain/index";
 import { NodeError, rejection } from "./errors.ts";
 import { hashText, type ChainRecord } from "./records.ts";
 import { SocialNetwork } from "./socialNetwork.ts";
 import {
   chainTransaction,
-  maySpend,
+  hasValidSignature,
   outputsOf,
   payloadOf,
   recordHash,
   signerOf,
-  spentBy,
+  outpointOf,
   type ChainTransaction,
   type Output,
 } from "./transactions.ts";
@@ -26,20 +23,20 @@ export interface Block {
 
 export interface ChainState {
   height: number;
-  /** Seconds that the chain's clock is ahead. */
+  /** Seconds by which the chain's clock is ahead. */
   clockShift: number;
   transactions: ChainTransaction[];
 }
 
 export interface UnspentOutput extends Output {
-  /** 0 while the transaction waits for a block. */
+  /** 0 until the transaction is mined. */
   confirmations: number;
-  /** The transaction carries a payload. */
+  /** Whether the transaction carries a payload. */
   payload: boolean;
 }
 
 const FIRST_HEIGHT = 3_000_000;
-/** A greater lock is a time. */
+/** From this value on, a transaction's lock time is a Unix time, not a height. */
 const FIRST_LOCK_TIME = 500_000_000;
 
 export class Chain {
@@ -47,15 +44,15 @@ export class Chain {
   clockShift = 0;
   readonly transactions = new Map<string, ChainTransaction>();
   readonly social = new SocialNetwork();
-  /** By address: what the chain writes in somebody's name is signed with them. Only the public one of who has come from outside. */
+  /** Keys by address, to sign records that the controls publish. For accounts created by the messenger, only the public key is known. */
   readonly keys = new Map<string, KeyPair>();
   readonly #unspent = new Map<string, Omit<UnspentOutput, "confirmations">>();
-  #waiting: ChainTransaction[] = [];
+  #mempool: ChainTransaction[] = [];
 
-  /** Told of every block, and of every transaction that waits for one. */
+  /** Called for every new block, and for every transaction that is accepted. */
   onBlock: (block: Block) => void = () => {};
   onTransaction: () => void = () => {};
-  /** Told of refused transactions and of records that look wrong. */
+  /** Called for rejected transactions and suspicious records. */
   onWarning: (text: string) => void = () => {};
 
   constructor(state?: ChainState) {
@@ -63,8 +60,8 @@ export class Chain {
     this.height = state.height;
     this.clockShift = state.clockShift;
     for (const transaction of state.transactions) {
-      this.#book(transaction, Transaction.fromHex(transaction.hex));
-      if (transaction.height === null) this.#waiting.push(transaction);
+      this.#addToIndex(transaction, Transaction.fromHex(transaction.hex));
+      if (transaction.height === null) this.#mempool.push(transaction);
       else this.social.apply(transaction);
     }
   }
@@ -77,11 +74,11 @@ export class Chain {
     return Math.floor(Date.now() / 1000) + this.clockShift;
   }
 
-  get isWaiting(): boolean {
-    return this.#waiting.length > 0;
+  get hasPending(): boolean {
+    return this.#mempool.length > 0;
   }
 
-  /** What the addresses may spend. Outputs that a waiting transaction spends are gone already. */
+  /** The unspent outputs of the addresses, without those that a transaction in the mempool spends. */
   unspent(addresses: string[]): UnspentOutput[] {
     return [...this.#unspent.values()]
       .filter((output) => addresses.includes(output.address))
@@ -90,7 +87,7 @@ export class Chain {
 
   confirmations = ({ height }: ChainTransaction) => (height === null ? 0 : this.height - height + 1);
 
-  /** Takes a transaction as a node does, or refuses it with the node's code. */
+  /** Accepts a transaction, or throws the error code with which a node would reject it. */
   send(hex: string, record?: ChainRecord): string {
     try {
       return this.#check(hex, record);
@@ -104,18 +101,18 @@ export class Chain {
     const transaction = parse(hex);
     const txid = transaction.getId();
     const known = this.transactions.get(txid);
-    if (known?.height === null) return txid; // sent a second time, after an answer that got lost
+    if (known?.height === null) return txid; // sent again, since the response was lost
     if (known) throw new NodeError(rejection.alreadyMined, "transaction already in block chain");
 
     const spent = transaction.ins.map((input) => {
-      const output = this.#unspent.get(spentBy(input));
-      if (!output) throw new NodeError(rejection.missingInputs, `missing or spent: ${spentBy(input)}`);
+      const output = this.#unspent.get(outpointOf(input));
+      if (!output) throw new NodeError(rejection.missingInputs, `missing or spent: ${outpointOf(input)}`);
       return output;
     });
     if (!spent.length) throw new NodeError(rejection.invalid, "no inputs");
     if (new Set(spent).size < spent.length) throw new NodeError(rejection.invalid, "an output is spent twice");
     spent.forEach((output, index) => {
-      if (!maySpend(transaction, index, output))
+      if (!hasValidSignature(transaction, index, output))
         throw new NodeError(rejection.invalid, `input ${index} is not signed for ${output.address}`);
     });
     const fee = sum(spent) - sum(outputsOf(transaction));
@@ -126,7 +123,7 @@ export class Chain {
     const author = spent[0].address;
     if (record) {
       checkPayload(transaction, record, this.social.authorOf(record.data.share ?? record.data.commentid));
-      this.social.check(author, record, this.#waiting);
+      this.social.check(author, record, this.#mempool);
       const keys = record.kind === "userInfo" ? String(record.data.k).split(",").filter(Boolean).length : 12;
       if (keys !== 12) this.onWarning(`the profile of ${author} has ${keys} keys, not 12`);
     }
@@ -134,36 +131,36 @@ export class Chain {
     return txid;
   }
 
-  /** Pays from the chain's own purse. */
+  /** Creates coins for the address. */
   pay(address: string, values: number[]): string {
     return this.#accept(chainTransaction(values.map((value) => ({ address, value }))), "");
   }
 
-  /** Writes a record for somebody without a signature, as if it had been sent at that time. */
+  /** Publishes a record in an account's name, as if it had been sent at that time. */
   publish(author: string, record: ChainRecord, time = this.time): string {
     if (hashText(record) === undefined) throw new Error(`unknown kind "${record.kind}"`);
-    this.social.check(author, record, this.#waiting);
+    this.social.check(author, record, this.#mempool);
     return this.#accept(chainTransaction([], record, this.keys.get(author), time), author, record, time);
   }
 
-  /** Forgets a transaction that waits for its block, with those that spend what it pays. */
+  /** Removes a transaction from the mempool, together with those that spend its outputs. */
   drop(txid: string): void {
-    const dropped = new Set(this.#waiting.filter((waiting) => waiting.txid === txid).map((waiting) => waiting.txid));
+    const dropped = new Set(this.#mempool.filter((waiting) => waiting.txid === txid).map((waiting) => waiting.txid));
     if (!dropped.size) throw new Error(`${txid} waits for no block`);
     const spends = ({ hex }: ChainTransaction) =>
-      Transaction.fromHex(hex).ins.some((input) => dropped.has(spentBy(input).split(":")[0]));
-    for (const waiting of this.#waiting) if (spends(waiting)) dropped.add(waiting.txid);
+      Transaction.fromHex(hex).ins.some((input) => dropped.has(outpointOf(input).split(":")[0]));
+    for (const waiting of this.#mempool) if (spends(waiting)) dropped.add(waiting.txid);
 
-    this.#waiting = this.#waiting.filter((waiting) => !dropped.has(waiting.txid));
-    const kept = [...this.transactions.values()].filter((transaction) => !dropped.has(transaction.txid));
+    this.#mempool = this.#mempool.filter((waiting) => !dropped.has(waiting.txid));
+    const remaining = [...this.transactions.values()].filter((transaction) => !dropped.has(transaction.txid));
     this.transactions.clear();
     this.#unspent.clear();
-    for (const transaction of kept) this.#book(transaction, Transaction.fromHex(transaction.hex));
+    for (const transaction of remaining) this.#addToIndex(transaction, Transaction.fromHex(transaction.hex));
   }
 
   mine(): Block {
-    const transactions = this.#waiting;
-    this.#waiting = [];
+    const transactions = this.#mempool;
+    this.#mempool = [];
     this.height++;
     for (const transaction of transactions) {
       transaction.height = this.height;
@@ -177,17 +174,17 @@ export class Chain {
   #accept(parsed: Transaction, author: string, record?: ChainRecord, time = this.time): string {
     const txid = parsed.getId();
     const transaction: ChainTransaction = { txid, hex: parsed.toHex(), author, time, height: null, record };
-    this.#book(transaction, parsed);
-    this.#waiting.push(transaction);
+    this.#addToIndex(transaction, parsed);
+    this.#mempool.push(transaction);
     this.onTransaction();
     return txid;
   }
 
-  #book(transaction: ChainTransaction, parsed: Transaction): void {
+  #addToIndex(transaction: ChainTransaction, parsed: Transaction): void {
     this.transactions.set(transaction.txid, transaction);
     const signer = signerOf(parsed);
     if (signer && !this.keys.has(transaction.author)) this.keys.set(transaction.author, signer);
-    for (const input of parsed.ins) this.#unspent.delete(spentBy(input));
+    for (const input of parsed.ins) this.#unspent.delete(outpointOf(input));
     const payload = payloadOf(parsed) !== undefined;
     for (const output of outputsOf(parsed)) {
       if (!output.value) continue;
@@ -196,7 +193,7 @@ export class Chain {
   }
 }
 
-/** A lock height doesn't count when all inputs are final. */
+/** The lock time is ignored when all inputs have the highest sequence number. */
 const isDue = ({ locktime, ins }: Transaction, height: number) =>
   locktime <= height ||
   locktime >= FIRST_LOCK_TIME ||
@@ -213,8 +210,8 @@ function parse(hex: string): Transaction {
 }
 
 /**
- * The transaction must carry the kind and the hash of exactly the record that came with it. A rating carries its value
- * too, behind the address of the rated content's author where the client knows it.
+ * Throws unless the transaction's payload has the kind and hash of the record. The payload of a rating also has the value,
+ * preceded by the address of the rated content's author if the client knows it.
  */
 function checkPayload(transaction: Transaction, record: ChainRecord, ratedAuthor: string): void {
   const [kind, hash, extra] = payloadOf(transaction) ?? [];
@@ -223,15 +220,16 @@ function checkPayload(transaction: Transaction, record: ChainRecord, ratedAuthor
   if (transaction.outs[0].value !== 0) throw refuse("the payload output has a value");
   const text = hashText(record);
   if (text === undefined) throw refuse(`unknown kind "${record.kind}"`);
-  const carried = Buffer.from(kind).toString();
-  if (carried !== record.kind) throw refuse(`the payload says "${carried}", the call "${record.kind}"`);
+  const payloadKind = Buffer.from(kind).toString();
+  if (payloadKind !== record.kind) throw refuse(`the payload says "${payloadKind}", the call "${record.kind}"`);
   const expected = Buffer.from(recordHash(text)).toString("hex");
   const found = Buffer.from(hash).toString("hex");
   if (found !== expected) throw refuse(`the payload's hash is ${found}, but ${expected} for the text ${text}`);
   const isRating = record.kind === "upvoteShare" || record.kind === "cScore";
   const rating = extra && Buffer.from(extra).toString();
-  const wanted: (string | undefined)[] = isRating
+  const expectedRatings: (string | undefined)[] = isRating
     ? [ratedAuthor, ""].map((author) => `${author} ${record.data.value}`)
     : [undefined];
-  if (!wanted.includes(rating)) throw refuse(`the payload ends with "${rating}", not with "${wanted[0]}"`);
+  if (!expectedRatings.includes(rating))
+    throw refuse(`the payload ends with "${rating}", not with "${expectedRatings[0]}"`);
 }

@@ -2,8 +2,8 @@ import { randomBytes } from "node:crypto";
 import { ECPair } from "#entities/platform/chain/index";
 import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accounts.ts";
 import type { ReceivedCall } from "./callLog.ts";
-import type { Failure } from "./disturbances.ts";
-import { followMany, writeMany } from "./crowds.ts";
+import type { Failure } from "./faults.ts";
+import { followMany, writeMany } from "./bulkData.ts";
 import { writeEveryKind } from "./everyKind.ts";
 import type { ImageHost } from "./imageHost.ts";
 import type { Miner } from "./miner.ts";
@@ -21,61 +21,61 @@ interface NewAccount {
   coins?: number;
 }
 
-/** What tests and a person at the keyboard may do to the platform. Proxies are counted from 0. */
+/** Controls of the platform for tests and developers. The index of the first proxy or node is 0. */
 export interface PlatformControls {
-  /** Mines blocks at once and gives the new height. */
+  /** Mines blocks at once and returns the new height. */
   mine(blocks?: number): number;
-  /** Whether blocks come by themselves: soon after a transaction, and every minute. */
+  /** Turns automatic mining on or off: after each transaction, and every minute. */
   autoMine(on: boolean): void;
-  /** To an address or a profile's name; gives the transaction id. */
+  /** `to` is an address or a profile's name. Returns the transaction id. */
   giveCoins(to: string, coins: number): string;
-  /** An account with a profile, its chat keys and coins, mined at once. */
+  /** Creates an account with a profile, chat keys and coins, and mines a block with them. */
   createAccount(account: NewAccount): DevnetAccount;
-  /** Writes a record in somebody's name (a post, a comment, who follows whom) and gives its transaction id. */
+  /** Publishes a record in an account's name, such as a post, comment or subscription. Returns the transaction id. */
   publish(author: string, kind: string, data: Record<string, unknown>, time?: number): string;
-  /** Puts a picture, in Base64, on the image host and gives its address. */
+  /** Uploads a picture, in Base64, to the image host and returns its address. */
   hostPicture(file: string): string;
-  /** A new channel with a post of every kind; gives its address. */
+  /** Creates a channel with a post of every kind and returns its address. */
   writeEveryKind(): string;
-  /** So many more posts, an hour apart, by the account of that address or name; gives its address. */
+  /** Publishes this many posts, an hour apart. `author` is an address or name. Returns the address. */
   writeMany(author: string, posts: number): string;
-  /** The reader follows so many new channels, each with one post. */
+  /** Creates this many channels with one post each, and lets the reader follow them. */
   followMany(reader: string, channels: number): void;
-  /** Seconds by which the nodes' clock is ahead. */
+  /** Sets the seconds by which the nodes' clock is ahead. */
   shiftClock(seconds: number): void;
-  /** The answer to every captcha from now on; an empty text brings back random ones. */
+  /** Sets the solution of all new captchas. With an empty string they are random again. */
   fixCaptcha(solution: string): void;
 
-  /** The next calls of a node method or proxy path ("*" for any) fail. */
+  /** The next calls of a node method or proxy path fail; "*" matches any. */
   fail(call: string, failure?: Failure, times?: number): void;
   delay(call: string, milliseconds: number, times?: number): void;
-  /** The next calls never get an answer. */
+  /** The next calls get no response. */
   hang(call: string, times?: number): void;
-  /** The next calls get this answer. */
+  /** The next calls return this data. */
   answer(call: string, data: unknown, times?: number): void;
-  /** One proxy gives this answer from now on, or what a function makes of the true one; the others stay honest. */
+  /** One proxy returns false data until `calm`. `answer` is the data, or a function that changes the true data. */
   lie(proxy: number, call: string, answer: unknown): void;
-  /** Forgets the disturbances above. */
+  /** Ends all faults above. */
   calm(): void;
-  /** The nodes forget a transaction that waits for its block. */
+  /** Removes a transaction from the mempool. */
   drop(txid: string): void;
   stopProxy(index: number): Promise<void>;
   startProxy(index: number): Promise<void>;
-  /** A stopped node refuses its calls; its proxy still answers. */
+  /** Calls to a stopped node fail, but its proxy still responds. */
   stopNode(index: number): void;
   startNode(index: number): void;
   dropSockets(): void;
-  /** Tells an address or a profile's name of something, as its notification sockets do. */
+  /** Sends a message over the notification sockets. `to` is an address or a profile's name. */
   notify(to: string, notice: object): void;
 
-  /** Received calls, oldest first; those that nobody knows; and what else seemed wrong. */
+  /** Received calls, calls of unknown methods, and warnings, oldest first. */
   calls: ReceivedCall[];
   unknownCalls: string[];
   warnings: string[];
 }
 
 export function createControls(network: Network, proxies: Proxy[], miner: Miner, images: ImageHost): PlatformControls {
-  const { chain, registration, disturbances, log, nodes, stoppedNodes } = network;
+  const { chain, registration, faults, log, nodes, stoppedNodes } = network;
   const addressOf = (person: string) => {
     const address = chain.social.byName(person)?.address ?? person;
     if (address.length <= 20) throw new Error(`nobody is called ${person}`); // too short for an address
@@ -113,14 +113,14 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
     shiftClock: (seconds) => void (chain.clockShift = seconds),
     fixCaptcha: (solution) => void (registration.fixedSolution = solution),
 
-    fail: (call, failure = {}, times = 1) => disturbances.add({ call, failure, times }),
-    delay: (call, delay, times = 1) => disturbances.add({ call, delay, times }),
-    hang: (call, times = 1) => disturbances.add({ call, silent: true, times }),
-    answer: (call, answer, times = 1) => disturbances.add({ call, answer, times }),
+    fail: (call, failure = {}, times = 1) => faults.add({ call, failure, times }),
+    delay: (call, delay, times = 1) => faults.add({ call, delay, times }),
+    hang: (call, times = 1) => faults.add({ call, silent: true, times }),
+    answer: (call, answer, times = 1) => faults.add({ call, answer, times }),
     lie: (proxy, call, answer) =>
       void proxies[proxy].lies.set(call, typeof answer === "function" ? (answer as () => unknown) : () => answer),
     calm() {
-      disturbances.clear();
+      faults.clear();
       for (const { lies } of proxies) lies.clear();
     },
     drop: (txid) => chain.drop(txid),

@@ -1,4 +1,4 @@
-/** A refusal with the node's numeric code. */
+/** An error of a node, with its numeric code. */
 export class NodeError extends Error {
   constructor(
     readonly code: number,
@@ -8,10 +8,10 @@ export class NodeError extends Error {
   }
 }
 
-/** A refusal of the proxy itself: a short text. */
+/** An error of the proxy itself, with a short text instead of a code. */
 export class ProxyError extends Error {}
 
-/** A call in a form that no client should send. */
+/** A call with invalid parameters: a fault of the client. */
 export class MalformedCall extends NodeError {
   constructor(message: string) {
     super(-32602, message);
@@ -21,7 +21,7 @@ export class MalformedCall extends NodeError {
 export const UNKNOWN_METHOD = -32601;
 export const INTERNAL_ERROR = -32603;
 
-/** Codes with which a node refuses a transaction. */
+/** Codes with which a node rejects a transaction. */
 export const rejection = {
   tooManyRatings: 4,
   ownPost: 5,
@@ -32,5 +32,5 @@ export const rejection = {
 };
 
 export const UNKNOWN_TRANSACTION = -5;
-/** The node cannot be reached or has no time. */
+/** The node can't be reached or is overloaded. */
 export const NODE_BUSY = 408;

@@ -1,11 +1,11 @@
-/** A channel with a post of every kind, also of those that nobody should write. */
+/** Creates a channel with a post of every kind, including one with malicious content. */
 import { drawPicture } from "./picture.ts";
 import type { PlatformControls } from "./controls.ts";
 
 interface Draft {
   kind?: string;
   title?: string;
-  /** An article is a record. */
+  /** The text of an article is an object. */
   text?: string | object;
   url?: string;
   images?: string[];
@@ -35,7 +35,7 @@ const article = (picture: string) => ({
   ],
 });
 
-/** Whatever it tries, nothing of it may run or cover the page. */
+/** Tries to run scripts, to load pictures that report the reader, and to cover the page. The messenger must prevent all of it. */
 const hostile = {
   blocks: [
     block("paragraph", { text: "<script>document.title = 'taken'</script>Nothing to see here." }),
@@ -46,7 +46,7 @@ const hostile = {
   ],
 };
 
-/** Gives the channel's address. */
+/** Returns the channel's address. */
 export function writeEveryKind(platform: PlatformControls): string {
   const author = platform.createAccount({ name: "Odds and Ends", about: "A post of every kind" }).address;
   const guest = platform.createAccount({ name: "Balcony Garden", about: "Herbs in small pots" }).address;

@@ -1,10 +1,10 @@
-/** Feeds of many authors, newest first. There are few posts here, so the orders that people vote on come to the same. */
+/** Node methods for feeds of many authors. Real nodes rank some of them by ratings; here all are sorted by time. */
 import type { Chain } from "./chain.ts";
 import { postRecord } from "./nodeRecords.ts";
 import { listOf, textOf } from "./parameters.ts";
 import type { Entry } from "./socialNetwork.ts";
 
-interface Question {
+interface FeedQuery {
   height: number;
   start: string;
   count: number;
@@ -16,7 +16,7 @@ interface Question {
 
 const tagsOf = ({ data }: Entry): string[] => [data.t ?? []].flat();
 
-function isWanted(post: Entry, { height, lang, tags, types, excluded }: Question): boolean {
+function isWanted(post: Entry, { height, lang, tags, types, excluded }: FeedQuery): boolean {
   const own = tagsOf(post).map((tag) => encodeURIComponent(tag.toLowerCase()));
   return (
     (!height || post.height <= height) &&
@@ -29,10 +29,10 @@ function isWanted(post: Entry, { height, lang, tags, types, excluded }: Question
 
 const newestFirst = (chain: Chain) => [...chain.social.posts.values()].toSorted((a, b) => b.time - a.time);
 
-/** With a count of 0 or less: what is newer than the start, which comes first in the list. */
+/** A page of the feed after the post `start`. With a negative count, the posts before it, which are newer. */
 function strip(chain: Chain, parameters: any[], isFollowed = (_author: string) => true) {
   const [height, start, count, lang, tags, types, , , excluded] = parameters;
-  const question: Question = {
+  const query: FeedQuery = {
     height: Number(height),
     start,
     count: Number(count) || 10,
@@ -41,12 +41,10 @@ function strip(chain: Chain, parameters: any[], isFollowed = (_author: string) =
     types: listOf(types, "types"),
     excluded: listOf(excluded, "excluded tags"),
   };
-  const posts = newestFirst(chain).filter((post) => isFollowed(post.address) && isWanted(post, question));
+  const posts = newestFirst(chain).filter((post) => isFollowed(post.address) && isWanted(post, query));
   const at = posts.findIndex(({ id }) => id === start);
   const page =
-    question.count > 0
-      ? posts.slice(at + 1, at + 1 + question.count)
-      : posts.slice(0, Math.max(at, 0)).slice(question.count);
+    query.count > 0 ? posts.slice(at + 1, at + 1 + query.count) : posts.slice(0, Math.max(at, 0)).slice(query.count);
   return { height: chain.height, contents: page.map((post) => postRecord(chain, post)) };
 }
 

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 
-/** Browsers call from the page's origin: every answer allows that, and the question before a call is answered here. */
+/** Allows requests from any page, and answers preflight requests. Returns true if this was one. */
 export function allowAnyOrigin(request: IncomingMessage, response: ServerResponse): boolean {
   response.setHeader("access-control-allow-origin", "*");
   if (request.method !== "OPTIONS") return false;

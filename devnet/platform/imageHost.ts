@@ -1,8 +1,8 @@
-/** Takes profile pictures and shows them again. */
+/** The image host: stores uploaded pictures and serves them. */
 import { createHash } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { openServer, type LocalServer } from "../localServer.ts";
-import type { Disturbances } from "./disturbances.ts";
+import type { Faults } from "./faults.ts";
 import { allowAnyOrigin, readText, sendJson } from "./http.ts";
 
 const FORMATS: [start: string, type: string][] = [
@@ -15,17 +15,17 @@ const FORMATS: [start: string, type: string][] = [
 export interface ImageHost extends LocalServer {
   /** Base64 by id. */
   images: Record<string, string>;
-  /** Takes a picture in Base64 and gives its address. */
+  /** Stores a picture in Base64 and returns its address. */
   keep(file: string): string;
 }
 
 export async function openImageHost(
-  disturbances: Disturbances,
+  faults: Faults,
   port?: number,
   images: Record<string, string> = {},
 ): Promise<ImageHost> {
   const server = await openServer(port, async (request, response) => {
-    if (allowAnyOrigin(request, response) || (await disturbances.meet(request.url!.slice(1), response))) return;
+    if (allowAnyOrigin(request, response) || (await faults.apply(request.url!.slice(1), response))) return;
     await answer(images, request, response);
   });
   return Object.assign(server, {

@@ -1,12 +1,9 @@
-/**
- * The platform for development and tests: two proxies with their notification sockets over one chain, and the image
- * host. Everything listens on loopback only.
- */
+/** The social network's servers for development and tests: a blockchain, two proxies for it, an image host and web services. */
 import type { PlatformProxy } from "#shared/config/settings";
 import { CallLog } from "./callLog.ts";
 import { Chain, type ChainState } from "./chain.ts";
 import { createControls, type PlatformControls } from "./controls.ts";
-import { Disturbances } from "./disturbances.ts";
+import { Faults } from "./faults.ts";
 import { openImageHost } from "./imageHost.ts";
 import { Miner } from "./miner.ts";
 import { Proxy, type Network } from "./proxy.ts";
@@ -23,12 +20,12 @@ interface PlatformSnapshot {
 }
 
 export interface PlatformOptions {
-  /** Ports of an earlier run; free ones when there are none. */
+  /** Ports of an earlier run; free ones by default. */
   ports?: { proxies: { port: number; wss: number }[]; images: number; web?: number };
   state?: PlatformSnapshot;
   /** Milliseconds from a transaction to its block. */
   blockDelay?: number;
-  /** Told of whatever seems wrong with a call. */
+  /** Called when a request looks wrong. */
   onWarning?: (text: string) => void;
 }
 
@@ -52,17 +49,17 @@ export async function startPlatform(options: PlatformOptions = {}): Promise<Plat
   const network: Network = {
     chain,
     registration: new Registration(chain),
-    disturbances: new Disturbances(),
+    faults: new Faults(),
     log,
     nodes: NODES,
     stoppedNodes: new Set(),
   };
-  const images = await openImageHost(network.disturbances, ports?.images, state?.images);
-  const web = await openWebServices(network.disturbances, ports?.web, state?.repository);
+  const images = await openImageHost(network.faults, ports?.images, state?.images);
+  const web = await openWebServices(network.faults, ports?.web, state?.repository);
   const proxies = await Promise.all(NODES.map((node, i) => Proxy.open(network, node, ports?.proxies[i])));
   const miner = new Miner(chain, blockDelay);
   chain.onWarning = (text) => log.warn(text);
-  chain.onBlock = (block) => proxies.forEach((proxy) => proxy.tell(block));
+  chain.onBlock = (block) => proxies.forEach((proxy) => proxy.sendBlock(block));
   miner.start();
 
   return {

@@ -1,8 +1,8 @@
 import type { Chain } from "./chain.ts";
 
-const EMPTY_BLOCK_EVERY = 60_000;
+const EMPTY_BLOCK_INTERVAL_MS = 60_000;
 
-/** Mines by itself: soon after a transaction has come, and an empty block every minute. */
+/** Mines a block shortly after each transaction, and at least every minute. */
 export class Miner {
   readonly #chain: Chain;
   readonly #delay: number;
@@ -16,8 +16,8 @@ export class Miner {
   }
 
   start(): void {
-    this.#everyMinute ??= setInterval(() => this.#chain.mine(), EMPTY_BLOCK_EVERY).unref();
-    if (this.#chain.isWaiting) this.#schedule();
+    this.#everyMinute ??= setInterval(() => this.#chain.mine(), EMPTY_BLOCK_INTERVAL_MS).unref();
+    if (this.#chain.hasPending) this.#schedule();
   }
 
   stop(): void {
@@ -30,7 +30,7 @@ export class Miner {
     if (!this.#everyMinute) return;
     this.#afterTransaction ??= setTimeout(() => {
       this.#afterTransaction = undefined;
-      if (this.#chain.isWaiting) this.#chain.mine();
+      if (this.#chain.hasPending) this.#chain.mine();
     }, this.#delay).unref();
   }
 }

@@ -1,13 +1,13 @@
-/** The methods that a node answers, each with its positional parameters. */
+/** The RPC methods of a node. Parameters are positional. */
 import { classify, script, Transaction } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 import { MalformedCall, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
-import { missedNotices } from "./notices.ts";
+import { missedNotifications } from "./notifications.ts";
 import { feedMethods } from "./feedMethods.ts";
 import { paymentMethods } from "./paymentMethods.ts";
 import { commentRecord, encoded, postRecord, profileRecord } from "./nodeRecords.ts";
 import { listOf, textOf } from "./parameters.ts";
-import { COIN, outputsOf, spentBy } from "./transactions.ts";
+import { COIN, outputsOf, outpointOf } from "./transactions.ts";
 
 export interface NodeCall {
   chain: Chain;
@@ -16,7 +16,7 @@ export interface NodeCall {
   parameters: unknown[];
 }
 
-type Method = (chain: Chain, parameters: any[], node: string) => unknown; // checked below where a wrong type would mislead
+type Method = (chain: Chain, parameters: any[], node: string) => unknown; // methods check the types where it matters
 
 function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
   const known = chain.transactions.get(txid);
@@ -29,7 +29,7 @@ function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
     confirmations: chain.confirmations(known),
     time: known.time,
     vin: parsed.ins.map((input) => {
-      const [spentId, vout] = spentBy(input).split(":");
+      const [spentId, vout] = outpointOf(input).split(":");
       const asm = script.toASM(input.script);
       return { txid: spentId, vout: Number(vout), address: known.author, scriptSig: { asm } };
     }),
@@ -107,7 +107,7 @@ const methods: Record<string, Method> = {
   getrawtransaction: (chain, [txid, verbose]) => rawTransaction(chain, textOf(txid, "txid"), Boolean(verbose)),
 
   getmissedinfo: (chain, [address, height, count = 30], node) =>
-    missedNotices(chain, textOf(address, "address"), Number(height), Number(count), node),
+    missedNotifications(chain, textOf(address, "address"), Number(height), Number(count), node),
 
   getsubscribeschannels: (chain, [address, height, page = 0, size = 20]) => {
     const channels = chain.social
@@ -132,7 +132,7 @@ const methods: Record<string, Method> = {
     const [height, start, count] = parameters;
     const posts = chain.social.postsOf(textOf(parameters[10], "address"), height || undefined);
     const last = posts.findIndex(({ id }) => id === start);
-    if (start && last < 0) return []; // a post that is gone has no next page
+    if (start && last < 0) return []; // the post is deleted, so no page follows it
     return posts.slice(last + 1, last + 1 + (Number(count) || 10)).map((post) => postRecord(chain, post));
   },
   getrawtransactionwithmessagebyid: (chain, [ids]) =>
@@ -140,7 +140,7 @@ const methods: Record<string, Method> = {
       const post = chain.social.posts.get(id);
       return post ? postRecord(chain, post) : [];
     }),
-  /** The ids are of comments, or of posts for all comments on them. */
+  /** `ids` are those of comments, or of posts, for which all comments are returned. */
   getcomments: (chain, [postId, parentId, reader, ids]) =>
     (ids ? listOf(ids, "ids") : [textOf(postId, "post")])
       .flatMap((id) => chain.social.comments.get(id) ?? chain.social.commentsOf(id))

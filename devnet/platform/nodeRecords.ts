@@ -1,8 +1,8 @@
-/** What nodes tell of people, posts and comments. */
+/** Profiles, posts and comments in the format that nodes return. */
 import type { Chain } from "./chain.ts";
 import type { Entry, Profile } from "./socialNetwork.ts";
 
-/** Texts of posts travel percent-encoded. */
+/** Nodes return the texts of posts percent-encoded. */
 export const encoded = (text: unknown) =>
   encodeURIComponent(typeof text === "string" ? text : JSON.stringify(text ?? ""));
 const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) => sum + value, 0);

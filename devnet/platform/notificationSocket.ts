@@ -1,13 +1,13 @@
-/** The socket that tells signed-in clients of blocks, of their transactions, and of changed profiles. */
+/** The WebSocket that notifies signed-in clients of new blocks, their own transactions and changed profiles. */
 import type { Server } from "node:http";
 import { WebSocketServer, type WebSocket } from "ws";
 import type { Block } from "./chain.ts";
 import type { CallLog } from "./callLog.ts";
-import { noticesFor } from "./notices.ts";
+import { notificationsFor } from "./notifications.ts";
 import { signatureProblem } from "./signatures.ts";
 
 export class NotificationSocket {
-  /** Registered addresses by connection: the device id is the same in every installation. */
+  /** Registered addresses by connection. The device id can't be the key, since it is the same in every installation. */
   readonly #addresses = new Map<WebSocket, Set<string>>();
   readonly #node: string;
   readonly #log: CallLog;
@@ -23,19 +23,20 @@ export class NotificationSocket {
     });
   }
 
-  /** Blocks go to every connection, transactions to their addresses; profiles concern everybody. */
-  tell({ height, time, transactions }: Block): void {
+  /** Sends the block and changed profiles to all clients, and transactions to their addresses. */
+  sendBlock({ height, time, transactions }: Block): void {
     for (const [socket, addresses] of this.#addresses) {
       if (!addresses.size) continue;
-      const notices = transactions.flatMap((transaction) =>
-        [...addresses].flatMap((address) => noticesFor(address, transaction, this.#node)),
+      const notifications = transactions.flatMap((transaction) =>
+        [...addresses].flatMap((address) => notificationsFor(address, transaction, this.#node)),
       );
-      for (const message of [{ msg: "new block", height, time }, ...notices]) socket.send(JSON.stringify(message));
+      for (const message of [{ msg: "new block", height, time }, ...notifications])
+        socket.send(JSON.stringify(message));
     }
   }
 
-  notify(address: string, notice: object): void {
-    for (const [socket, addresses] of this.#addresses) if (addresses.has(address)) socket.send(JSON.stringify(notice));
+  notify(address: string, message: object): void {
+    for (const [socket, addresses] of this.#addresses) if (addresses.has(address)) socket.send(JSON.stringify(message));
   }
 
   drop(): void {
@@ -69,7 +70,7 @@ function parse(text: string): Record<string, any> | undefined {
   }
 }
 
-/** The first address of a connection is the signer's own; further ones, of the same wallet, may follow. */
+/** The first address of a connection must be the signer's own. After it, other addresses of the same wallet may follow. */
 function registrationProblem(message: Record<string, any> | undefined, registered: Set<string>): string | undefined {
   if (!message) return "expected a JSON object";
   const problem = signatureProblem(message.signature);

@@ -1,11 +1,11 @@
-/** Who has paid whom, and since when the chain knows somebody. */
+/** Node methods for payments between two addresses, and for registration dates. */
 import { Transaction } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 import { listOf, textOf } from "./parameters.ts";
 import { outputsOf, payloadOf } from "./transactions.ts";
 
 export const paymentMethods = {
-  /** Mined payments from a height on; with a note, only those that carry it. Times are seconds, amounts units. */
+  /** Mined payments from a height on. With a note, only those whose payload has it. Times are in seconds, amounts in units. */
   getfromtotransactions(chain: Chain, [from, to, height = 0, note]: any[]) {
     const [payer, receiver] = [textOf(from, "from"), textOf(to, "to")];
     return [...chain.transactions.values()].flatMap((known) => {

@@ -2,7 +2,7 @@ import { encodePng } from "../png.ts";
 
 type Colour = [red: number, green: number, blue: number];
 
-/** A picture without a file: one colour that turns into another, as PNG in Base64. */
+/** A colour gradient as PNG in Base64. */
 export function drawPicture(width: number, height: number, top: Colour, bottom: Colour): string {
   const lines = Array.from({ length: height }, (_, y) => {
     const colour = top.map((value, i) => Math.round(value + ((bottom[i] - value) * y) / height));

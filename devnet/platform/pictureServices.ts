@@ -1,11 +1,11 @@
-/** GIF search and pictures of joined emoji. The pictures are plain colours: what counts is that they arrive. */
+/** GIF search and pictures of combined emoji. All pictures are plain colours. */
 
-interface Question {
+interface ServiceRequest {
   method: string;
   /** Without the first slash. */
   path: string;
   query: URLSearchParams;
-  /** Of this service. */
+  /** The address of this service. */
   address: string;
 }
 
@@ -18,8 +18,8 @@ const disc = Buffer.from(
   "base64",
 );
 
-/** A picture, a page of the search, or nothing where another service is meant. */
-export function answerPictures({ method, path, query, address }: Question): Buffer | object | undefined {
+/** Returns a picture or search results, or undefined if the request is for another service. */
+export function answerPictures({ method, path, query, address }: ServiceRequest): Buffer | object | undefined {
   if (method !== "GET") return undefined;
   if (/^android\/keyboard\/emojikitchen\/\d{8}\/(u[-\da-fu]+)\/\1_u[-\da-fu]+\.png$/.test(path)) return disc;
   const gif = /^gifs\/(\d+)\.gif$/.exec(path);
@@ -50,7 +50,7 @@ function gifItem(title: string, address: string) {
   return { id, title, file: Object.fromEntries(file) };
 }
 
-/** An animation of one pixel that changes between two colours. */
+/** An animated GIF of one pixel that alternates between two colours. */
 function colours(id: number): Buffer {
   const shade = (id * 37) % 200;
   const frame = (colour: number) => `21f90400320000002c00000000010001000002024${colour ? "c" : "4"}0100`;

@@ -34,7 +34,7 @@ const call = (method: string, parameters: unknown[], options = {}) =>
 
 interface Draft {
   from: DevnetAccount;
-  /** Who signs, when that is not the sender. */
+  /** The sender by default. */
   signer?: DevnetAccount;
   kind?: string;
   hashed?: string;
@@ -42,7 +42,7 @@ interface Draft {
   fee?: number;
 }
 
-/** Spends the sender's first output; the change goes back. */
+/** Builds a transaction that spends the sender's first output, and returns the change. */
 async function transaction({ from, signer = from, kind, hashed = "", rating, fee = 1 }: Draft): Promise<string> {
   const [coin] = (await call("txunspent", [[from.address], 1, 9999999])).data;
   const builder = new TransactionBuilder();
@@ -63,7 +63,7 @@ async function transaction({ from, signer = from, kind, hashed = "", rating, fee
   return unsigned.toHex();
 }
 
-/** A well-formed signature of something else. */
+/** A well-formed signature of other data. */
 const wrongSignature = (key: KeyPair) =>
   script.signature.encode(key.sign(new Uint8Array(32).fill(7)), Transaction.SIGHASH_ALL);
 
@@ -72,7 +72,7 @@ const profileOf = (name: string, { chatKeys }: DevnetAccount) => {
   return { data, hashed: `${name}en[]${data.k}` };
 };
 
-test("a newcomer gets coins for a captcha and publishes a profile that both proxies know", async () => {
+test("a new account gets coins after a captcha, and publishes a profile that both proxies return", async () => {
   platform.controls.fixCaptcha("KAVRO");
   const signature = sign(alice);
   const ask = (path: string, body: object) => post(path, { ...body, signature });
@@ -110,7 +110,7 @@ test("a newcomer gets coins for a captcha and publishes a profile that both prox
   expect(change).toMatchObject({ halvtx: true, confirmations: 1, amountSat: 0.2e8 - 1 });
 });
 
-test("refuses what a real node refuses", async () => {
+test("rejects invalid transactions and records with the codes of a real node", async () => {
   for (const [{ privateKey }, name] of [
     [alice, "Alice"],
     [boris, "Boris"],
@@ -151,7 +151,7 @@ test("refuses what a real node refuses", async () => {
   expect((await call("sendrawtransaction", [broken])).error.code, "spent output").toBe(-25);
 });
 
-test("checks who signs a request", async () => {
+test("verifies the signatures of requests", async () => {
   const good = sign(alice);
   const cases: [string, object | undefined, number][] = [
     ["right", good, 200],
@@ -165,7 +165,7 @@ test("checks who signs a request", async () => {
     expect((await post("captcha", { captcha: null, signature })).status, name).toBe(status);
 });
 
-test("fails on request, names unknown calls, and serves a call through the node that it names", async () => {
+test("injects failures, lists unknown calls, and passes a call to the requested node", async () => {
   const { controls } = platform;
   controls.fail("getnodeinfo", { error: 429 });
   controls.fail("info", { status: 261 });
@@ -184,7 +184,7 @@ test("fails on request, names unknown calls, and serves a call through the node 
   expect(controls.unknownCalls).toEqual(["rpc/getsomething"]);
 });
 
-test("answers what it is told, and forgets a waiting transaction", async () => {
+test("returns given data, and removes a transaction from the mempool", async () => {
   const { controls } = platform;
   controls.createAccount({ secret: alice.privateKey, name: "Alice" });
   controls.answer("estimatesmartfee", { errors: ["no data"] });
@@ -201,7 +201,7 @@ test("answers what it is told, and forgets a waiting transaction", async () => {
   expect(() => controls.drop(first)).toThrow("waits for no block");
 });
 
-test("a feed of many posts and a reader of many channels, as they were at a height", async () => {
+test("creates many posts and channels, and lists them as of an earlier height", async () => {
   const { controls } = platform;
   controls.createAccount({ secret: alice.privateKey, name: "Alice" });
   controls.followMany("Alice", 25);
@@ -215,7 +215,7 @@ test("a feed of many posts and a reader of many channels, as they were at a heig
   expect([await feed(0), await feed(first.height)]).toEqual([13, 1]);
 });
 
-test("the socket tells of blocks, coins and profiles, and the missed ones can be asked for", async () => {
+test("the socket reports blocks, payments and profiles, and missed notifications can be requested", async () => {
   const { host, wss } = platform.proxies[0];
   const socket = new WebSocket(`ws://${host}:${wss}`);
   const messages: any[] = [];
@@ -244,7 +244,7 @@ test("the socket tells of blocks, coins and profiles, and the missed ones can be
   await closed;
 });
 
-test("everything survives a restart at the same addresses", async () => {
+test("restores all data and ports after a restart", async () => {
   const { controls } = platform;
   controls.createAccount({ secret: boris.privateKey, name: "Boris" });
   controls.createAccount({ secret: alice.privateKey, name: "Alice" });
@@ -264,7 +264,7 @@ test("everything survives a restart at the same addresses", async () => {
   expect((await call("getaddressinfo", [alice.address])).data.balance).toBe(4);
 });
 
-test("the image host shows what it took, and takes pictures only", async () => {
+test("the image host serves uploaded pictures, and rejects other files", async () => {
   const up = async (file: string) => {
     const body = new URLSearchParams({ file, api_key: "0".repeat(32) });
     return (await fetch(`${platform.imageHost}/up`, { method: "POST", body })).json() as Promise<any>;

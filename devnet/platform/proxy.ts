@@ -1,6 +1,6 @@
 /**
- * One proxy of the platform: its HTTP interface and its notification socket. Several proxies serve one chain, each
- * through a node of its own; a call may name another node.
+ * A proxy of the platform, with its HTTP interface and notification socket. All proxies serve the same chain. Each has a node of
+ * its own, but a call can request another one.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { PlatformProxy } from "#shared/config/settings";
@@ -8,7 +8,7 @@ import { preview } from "../homeserver/preview.ts";
 import { openServer, type LocalServer } from "../localServer.ts";
 import type { Block, Chain } from "./chain.ts";
 import type { CallLog } from "./callLog.ts";
-import type { Disturbances } from "./disturbances.ts";
+import type { Faults } from "./faults.ts";
 import { INTERNAL_ERROR, MalformedCall, NODE_BUSY, NodeError, ProxyError, UNKNOWN_METHOD } from "./errors.ts";
 import { allowAnyOrigin, readText, sendJson } from "./http.ts";
 import { callNode, isNodeMethod } from "./nodeMethods.ts";
@@ -16,13 +16,13 @@ import { NotificationSocket } from "./notificationSocket.ts";
 import type { Registration } from "./registration.ts";
 import { isExpired, SCOPE, SESSION, signatureProblem } from "./signatures.ts";
 
-/** What all proxies of a network share. */
+/** Shared by all proxies of a network. */
 export interface Network {
   chain: Chain;
   registration: Registration;
-  disturbances: Disturbances;
+  faults: Faults;
   log: CallLog;
-  /** Keys of all nodes, and of those that do not answer. */
+  /** Keys of all nodes, and of those that are stopped. */
   nodes: string[];
   stoppedNodes: Set<string>;
 }
@@ -33,7 +33,7 @@ const SIGNED = ["info", "captcha", "makecaptcha", "free/balance"];
 
 export class Proxy {
   readonly node: string;
-  /** By node method or path: what this proxy makes of the true answer. */
+  /** Functions that falsify the data returned by this proxy, by node method or path. */
   readonly lies = new Map<string, (answer: any, parameters: any) => unknown>();
   readonly #network: Network;
   #http!: LocalServer;
@@ -48,7 +48,7 @@ export class Proxy {
   static async open(network: Network, node: string, ports: { port?: number; wss?: number } = {}): Promise<Proxy> {
     const proxy = new Proxy(network, node);
     proxy.#http = await openServer(ports.port, (request, response) => void proxy.#answer(request, response));
-    proxy.#http.server.maxRequestsPerSocket = 1; // after a restart no client meets a dead connection that it had kept
+    proxy.#http.server.maxRequestsPerSocket = 1; // else clients would reuse dead connections after a restart
     proxy.#socketServer = await openServer(ports.wss);
     proxy.#notifications = new NotificationSocket(proxy.#socketServer.server, network, node);
     return proxy;
@@ -68,18 +68,18 @@ export class Proxy {
   }
 
   dropSockets = () => this.#notifications.drop();
-  tell = (block: Block) => this.#notifications.tell(block);
-  notify = (address: string, notice: object) => this.#notifications.notify(address, notice);
+  sendBlock = (block: Block) => this.#notifications.sendBlock(block);
+  notify = (address: string, message: object) => this.#notifications.notify(address, message);
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (allowAnyOrigin(request, response)) return;
     const path = request.url!.split("?")[0].slice(1);
     const method = /^rpc(?:-ex)?\/(.+)$/.exec(path)?.[1];
-    const { disturbances, log } = this.#network;
+    const { faults, log } = this.#network;
     try {
       const body = await readBody(request, path);
       log.received({ node: this.node, call: method ?? path, body });
-      if (await disturbances.meet(method ?? path, response)) return;
+      if (await faults.apply(method ?? path, response)) return;
       const node = method ? this.#nodeFor(body) : this.node;
       const data = await (method ? this.#callNode(method, body, node) : this.#callProxy(path, body));
       const lie = this.lies.get(method ?? path);
@@ -88,7 +88,7 @@ export class Proxy {
       const { message, stack } = error as Error;
       if (error instanceof MalformedCall) log.warn(`${path}: ${message}`);
       else if (!(error instanceof NodeError || error instanceof ProxyError)) log.warn(`${path}: ${stack}`);
-      // a node's refusal always has a code: without one the client sends the call again
+      // errors of a node always have a code: without one, the client would retry the call
       const code = error instanceof NodeError ? error.code : INTERNAL_ERROR;
       sendJson(response, 500, { error: method ? { code, message } : message });
     }
@@ -136,13 +136,13 @@ export class Proxy {
     throw new ProxyError(`unknown path ${path}`);
   }
 
-  /** This proxy's own node if it works, else another; the same again when there is none. */
+  /** This proxy's own node if it is running, else another one. Returns the failed node if no other is running. */
   #nodeInsteadOf(failed: string): string {
     const { nodes, stoppedNodes } = this.#network;
     return [this.node, ...nodes].find((node) => node !== failed && !stoppedNodes.has(node)) ?? failed;
   }
 
-  /** `info` may come without a signature, but not with a wrong one. */
+  /** For `info` the signature is optional, but must be valid. */
   #checkSignature(path: string, { signature }: Body): void {
     if (path === "info" && !signature) return;
     const { log } = this.#network;
@@ -155,7 +155,7 @@ export class Proxy {
   }
 }
 
-/** The list of archived video servers is asked with GET as well; everything else is a POST with a JSON object. */
+/** All requests are POST with a JSON object, except that the list of archived video servers can also be requested with GET. */
 async function readBody(request: IncomingMessage, path: string): Promise<Body> {
   if (request.method === "GET" && path === "peertubeserversList") return {};
   if (request.method !== "POST") throw new MalformedCall(`${request.method} is not allowed`);
@@ -164,7 +164,7 @@ async function readBody(request: IncomingMessage, path: string): Promise<Body> {
     const body: unknown = JSON.parse(await readText(request));
     if (typeof body === "object" && body !== null && !Array.isArray(body)) return body;
   } catch {
-    // the same answer as for a JSON text that is no object
+    // the same error as for JSON that is not an object
   }
   throw new MalformedCall("the body is no JSON object");
 }

@@ -1,10 +1,10 @@
-/** A social record as it travels beside its transaction: the kind, and what the client exported. */
+/** A record of the social network, such as a post or profile. The client sends it together with a transaction that has its hash. */
 export interface ChainRecord {
   kind: string;
-  data: Record<string, any>; // each kind has its own fields; `hashText` and the readers below know them
+  data: Record<string, any>; // each kind has its own fields
 }
 
-/** Runs values together: nothing for an absent one, commas between the members of a list. */
+/** Concatenates values. A missing one is empty, and a list is separated by commas. */
 const joined = (...values: unknown[]) => values.map((value) => String(value ?? "")).join("");
 const post = ({ data }: ChainRecord) =>
   joined(
@@ -20,7 +20,7 @@ const comment = ({ data }: ChainRecord) => joined(data.postid, data.msg, data.pa
 const byAddress = ({ data }: ChainRecord) => joined(data.address);
 const isArticle = (data: ChainRecord["data"]) => typeof data.m === "object" && data.m !== null;
 
-/** The text whose hash the transaction carries, rebuilt from the export. */
+/** For each kind, the text whose hash is in the transaction. */
 const hashTexts: Record<string, (record: ChainRecord) => string> = {
   userInfo: ({ data }) => joined(data.n, data.s, data.l, data.a, data.i, data.b, data.r, data.k),
   share: post,
@@ -50,7 +50,7 @@ const hashTexts: Record<string, (record: ChainRecord) => string> = {
   vdloffer: ({ data: { s1, s2, p = {} } }) => joined(s1, s2, p.s1, p.s2, p.s3, p.s4, p.s5, p.s6, p.s7, p.i1),
 };
 
-/** Nothing for a kind that the chain does not know. */
+/** Undefined for an unknown kind. */
 export function hashText(record: ChainRecord): string | undefined {
   return Object.hasOwn(hashTexts, record.kind) ? hashTexts[record.kind](record) : undefined;
 }

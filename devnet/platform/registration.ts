@@ -1,11 +1,11 @@
-/** How a newcomer gets coins: a captcha, and then one payment for each address. */
+/** Gives new accounts their first coins: once for each address, after a captcha. */
 import { randomInt, randomUUID } from "node:crypto";
 import type { Chain } from "./chain.ts";
 import { ProxyError } from "./errors.ts";
 import { COIN } from "./transactions.ts";
 
-/** Several plain outputs, so that the account can act again at once after its first record. */
-const GIFT = Array.from({ length: 5 }, () => 0.2 * COIN);
+/** Several outputs, so that the account can send a second record before the first one is mined. */
+const FIRST_COINS = Array.from({ length: 5 }, () => 0.2 * COIN);
 const LETTERS = "ABCDEFGHJKLMNPRSTUVWXYZ";
 
 interface Captcha {
@@ -14,17 +14,17 @@ interface Captcha {
 }
 
 export class Registration {
-  /** Set for tests: the answer to every new captcha. */
+  /** The solution of every new captcha, for tests. */
   fixedSolution = "";
   readonly #chain: Chain;
   readonly #captchas = new Map<string, Captcha>();
-  readonly #served = new Set<string>();
+  readonly #paid = new Set<string>();
 
   constructor(chain: Chain) {
     this.#chain = chain;
   }
 
-  /** The next captcha under that id, or under a new one. A solved one stays. */
+  /** Creates a captcha, which replaces an unsolved one with that id. A solved one is returned as it is. */
   captcha(wanted: unknown) {
     const known = this.#captchas.get(String(wanted));
     const id = known ? String(wanted) : randomUUID();
@@ -33,7 +33,7 @@ export class Registration {
     return { id, img: drawing(captcha.solution), done: captcha.solved };
   }
 
-  /** One try for each captcha. */
+  /** Each captcha allows one attempt. */
   solve(id: unknown, text: unknown) {
     const captcha = this.#captchas.get(String(id));
     if (!captcha) throw new ProxyError("captcha");
@@ -44,10 +44,10 @@ export class Registration {
 
   pay(address: string, captchaId: unknown) {
     if (!this.#captchas.get(String(captchaId))?.solved) throw new ProxyError("captcha");
-    if (this.#served.has(address)) throw new ProxyError("uniq");
-    this.#served.add(address);
+    if (this.#paid.has(address)) throw new ProxyError("uniq");
+    this.#paid.add(address);
     this.#captchas.delete(String(captchaId));
-    return { txid: this.#chain.pay(address, GIFT) };
+    return { txid: this.#chain.pay(address, FIRST_COINS) };
   }
 }
 

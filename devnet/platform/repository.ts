@@ -1,4 +1,4 @@
-/** Two repositories of one hosting service: one takes bug reports, the other knows the newest release. */
+/** The API of a code hosting service with two repositories: one for bug reports, one with the latest release. */
 import type { IncomingHttpHeaders } from "node:http";
 
 export const REPORTS = "kavro/reports";
@@ -30,18 +30,18 @@ export class Refusal extends Error {
   }
 }
 
-interface Question {
+interface ServiceRequest {
   method: string;
   /** Without the first slash. */
   path: string;
   headers: IncomingHttpHeaders;
   body: string;
-  /** Of this service. */
+  /** The address of this service. */
   address: string;
 }
 
-export function answerRepository(state: RepositoryState, question: Question): Buffer | object {
-  const { method, path, headers, body, address } = question;
+export function answerRepository(state: RepositoryState, request: ServiceRequest): Buffer | object {
+  const { method, path, headers, body, address } = request;
   if (method === "GET" && path === `repos/${RELEASES}/releases/latest`) return release(address);
   const call = `${method} ${path.replace(`${REPORTS}/`, "")}`;
   const issue = state.issues.find(({ number }) => number === Number(/issues\/(\d+)/.exec(path)?.[1]));

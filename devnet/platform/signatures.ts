@@ -1,8 +1,8 @@
-/** The proof of identity that comes with signed requests and with a registration at the notification socket. */
+/** Verifies the signatures of requests to proxies and of registrations at the notification socket. */
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { payments } from "#entities/platform/chain/index";
 
-/** What a signature is made for: the proxies in general, or the session that a proxy has named. */
+/** The scope of a signature: all proxies, or one session with a proxy. */
 export const SCOPE = "halvoraproxy";
 export const SESSION = "local-session";
 
@@ -20,7 +20,7 @@ const isSignature = (value: any): value is RequestSignature =>
   ["nonce", "signature", "pubkey", "address"].every((field) => typeof value[field] === "string") &&
   value.v === 1;
 
-/** Says what is wrong with a signature, or nothing. */
+/** Describes what is wrong with a signature. Undefined if it is valid. */
 export function signatureProblem(value: unknown, scopes = [SCOPE]): string | undefined {
   if (!isSignature(value)) return "no complete signature";
   const nonce = /^date=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z,exp=360,s=([\da-f]+)$/.exec(value.nonce);
@@ -37,7 +37,7 @@ export function signatureProblem(value: unknown, scopes = [SCOPE]): string | und
   }
 }
 
-/** Old signatures are accepted, but told of. */
+/** Expired signatures are accepted, but cause a warning. */
 export function isExpired({ nonce }: RequestSignature, now = Date.now()): boolean {
   return Math.abs(now - Date.parse(nonce.slice("date=".length, nonce.indexOf(",")))) > 360_000;
 }

@@ -1,14 +1,14 @@
-/** What the mined records amount to: profiles, posts, comments, ratings, and who follows whom. */
+/** The data of the social network, derived from the mined records: profiles, posts, comments, ratings and subscriptions. */
 import { NodeError, rejection } from "./errors.ts";
 import type { ChainRecord } from "./records.ts";
 import type { ChainTransaction } from "./transactions.ts";
 
 export interface Profile {
   address: string;
-  /** Never changes: it orders the people in the key derivation of each message. */
+  /** Never changes, since clients sort the members of a chat by it when they derive a message's key. */
   id: number;
   regdate: number;
-  /** Of the transaction that it was published with. */
+  /** The id of the transaction that published it. */
   hash: string;
   /** The record's own fields: n, l, a, s, i, b, r, k. */
   data: Record<string, any>;
@@ -19,7 +19,7 @@ export interface Entry {
   address: string;
   time: number;
   height: number;
-  /** Of its record. */
+  /** The kind of its record. */
   kind: string;
   data: Record<string, any>;
 }
@@ -41,11 +41,11 @@ export class SocialNetwork {
   readonly comments = new Map<string, Entry>();
   /** Ratings by the id of the post or comment. */
   readonly #ratings = new Map<string, Rating[]>();
-  /** What people have paid to show a post to others, by its id. */
+  /** How often a post was boosted, by its id. */
   readonly #boosts = new Map<string, number>();
   readonly #follows = new Map<string, Set<string>>();
   readonly #blocks = new Map<string, Set<string>>();
-  /** What accounts have set for their readers, as their newest record says. */
+  /** The settings records of accounts. */
   readonly settings = new Map<string, object>();
   #registered = 0;
 
@@ -59,20 +59,20 @@ export class SocialNetwork {
     [...this.comments.values()].filter((comment) => comment.data.postid === postId);
   byName = (name: string): Profile | undefined =>
     [...this.profiles.values()].find((profile) => sameName(profile.data.n, name));
-  /** Who wrote a post or comment; empty when nobody did. */
+  /** The author of a post or comment; empty if it doesn't exist. */
   authorOf = (id: string): string => (this.posts.get(id) ?? this.comments.get(id))?.address ?? "";
-  /** Newest first, as they were at a height. */
+  /** Newest first, without posts above the height. */
   postsOf = (address: string, height = Infinity): Entry[] =>
     [...this.posts.values()]
       .filter((post) => post.address === address && post.height <= height)
       .toSorted((a, b) => b.time - a.time);
-  /** All stars that the posts of an account have got. */
+  /** The sum of all ratings of the account's posts. */
   reputationOf = (address: string): number =>
     this.postsOf(address)
       .flatMap(({ id }) => this.ratings(id))
       .reduce((sum, { value }) => sum + value, 0);
 
-  /** Refuses what the rules of the network forbid; records that wait for a block count too. */
+  /** Throws if the network's rules forbid the record. Records in the mempool (`waiting`) count, too. */
   check(author: string, { kind, data }: ChainRecord, waiting: ChainTransaction[]): void {
     const others = waiting.filter(({ record }) => record?.kind === kind);
     if (kind === "userInfo") {
@@ -116,7 +116,7 @@ export class SocialNetwork {
     this.profiles.set(address, { address, id, regdate, hash, data });
   }
 
-  /** An edit replaces the text and keeps the id, the time and the place. */
+  /** An edit replaces the data, but keeps the id and the time. */
   #save(entries: Map<string, Entry>, editedId: string | undefined, entry: Entry): void {
     const edited = editedId ? entries.get(editedId) : undefined;
     if (!editedId) entries.set(entry.id, entry);

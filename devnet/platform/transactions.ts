@@ -1,4 +1,4 @@
-/** What the chain reads from a transaction, and the transactions that it makes itself. */
+/** Reads outputs, payloads and signatures of transactions, and builds the transactions that the controls send. */
 import { randomBytes } from "node:crypto";
 import {
   address,
@@ -18,7 +18,7 @@ export const COIN = 100_000_000;
 export interface Output {
   txid: string;
   vout: number;
-  /** Empty for an output that pays nobody, such as a payload. */
+  /** Empty for an output without an address, such as a payload. */
   address: string;
   /** Units of 10^-8 coin. */
   value: number;
@@ -29,11 +29,11 @@ export interface Output {
 export interface ChainTransaction {
   txid: string;
   hex: string;
-  /** Who sent it: the owner of the first input. Empty for the chain's own payments. */
+  /** The sender's address: the owner of the first input. Empty for payments from the controls. */
   author: string;
   /** Unix seconds. */
   time: number;
-  /** None until the transaction is mined. */
+  /** Null until the transaction is mined. */
   height: number | null;
   record?: ChainRecord;
 }
@@ -56,7 +56,7 @@ function addressOf(outputScript: Uint8Array): string {
 }
 
 /** The output that an input spends, as "txid:vout". */
-export const spentBy = (input: { hash: Uint8Array; index: number }) =>
+export const outpointOf = (input: { hash: Uint8Array; index: number }) =>
   `${hex(Uint8Array.from(input.hash).reverse())}:${input.index}`;
 
 /** The data of the first output, when that is a payload. */
@@ -66,8 +66,12 @@ export function payloadOf(transaction: Transaction): Uint8Array[] | undefined {
   return chunks.slice(1).map((chunk) => (typeof chunk === "number" ? new Uint8Array() : chunk));
 }
 
-/** Whether the input proves that it may spend the output. */
-export function maySpend(transaction: Transaction, index: number, { script: hexScript, value }: Output): boolean {
+/** Whether the input has a valid signature for the output. */
+export function hasValidSignature(
+  transaction: Transaction,
+  index: number,
+  { script: hexScript, value }: Output,
+): boolean {
   try {
     return verifyInput(transaction, index, { script: Buffer.from(hexScript, "hex"), value });
   } catch {
@@ -75,7 +79,7 @@ export function maySpend(transaction: Transaction, index: number, { script: hexS
   }
 }
 
-/** The key that has signed the first input; none for an input of another form. */
+/** The public key of the first input; undefined if the input has no such key. */
 export function signerOf({ ins }: Transaction): KeyPair | undefined {
   const key = script.decompile(ins[0].script)?.at(-1);
   return typeof key === "object" && key.length === 33 ? ECPair.fromPublicKey(key) : undefined;
@@ -83,7 +87,7 @@ export function signerOf({ ins }: Transaction): KeyPair | undefined {
 
 export const recordHash = (text: string): Uint8Array => crypto.hash256(text);
 
-/** A transaction from the chain's own purse: it pays, or carries a record that the chain writes for somebody. */
+/** A transaction that creates coins out of nothing, or publishes a record in an account's name. */
 export function chainTransaction(
   pay: { address: string; value: number }[],
   record?: ChainRecord,
@@ -103,7 +107,7 @@ export function chainTransaction(
   return transaction;
 }
 
-/** Random bytes where the chain doesn't have the person's private key. */
+/** Random bytes if the private key is unknown. */
 function signatureOf(author: KeyPair, transaction: Transaction): Uint8Array {
   if (!author.privateKey) return randomBytes(71);
   const spent = payments.p2pkh({ pubkey: author.publicKey }).output!;

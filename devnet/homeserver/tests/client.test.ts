@@ -1,4 +1,4 @@
-/** What the messenger asks of a home server, tried on ours and, where HOMESERVER names one, on a real one. */
+/** Tests the requests that the messenger sends on our home server and, if HOMESERVER is set, on a real one. */
 import { Direction, Filter, type MatrixClient } from "matrix-js-sdk";
 import { afterAll, afterEach, describe, expect, test } from "vitest";
 import { startHomeserver } from "../index.ts";
@@ -24,7 +24,7 @@ async function history(client: MatrixClient, roomId: string) {
   return bodies;
 }
 
-/** Asks by hand and gives the status, with the error's code if there is one. */
+/** Sends a request without the client library, and returns the status and error code. */
 async function ask(client: MatrixClient, request: string, body?: object) {
   const [method, path] = request.split(" ");
   const answer = await fetch(`${client.getHomeserverUrl()}/_matrix/client/v3${path}`, {
@@ -52,9 +52,9 @@ describe.each(servers)("$name", ({ url, amount }) => {
     return room_id;
   }
 
-  test("an invited person joins, reads along, marks as read and pages back", async () => {
+  test("an invited user joins, receives messages, marks them as read and loads earlier ones", async () => {
     const [anna, ben] = [await person("anna"), await person("ben")];
-    const heard = await startSync(ben);
+    const received = await startSync(ben);
     const { room_id } = await anna.createRoom({ name: "Garden", invite: [ben.getUserId()!] });
     await until(() => ben.getRoom(room_id)?.getMyMembership() === "invite");
     expect(ben.getRoom(room_id)!.name).toBe("Garden");
@@ -64,12 +64,12 @@ describe.each(servers)("$name", ({ url, amount }) => {
     const bodies = Array.from({ length: 12 }, (_, index) => `message ${index}`);
     const ids: string[] = [];
     for (const body of bodies.slice(0, 11)) ids.push(await say(anna, room_id, body));
-    await until(() => heard.includes("message 10"));
+    await until(() => received.includes("message 10"));
     const room = ben.getRoom(room_id)!;
     expect(room.getUnreadNotificationCount()).toBe(11);
     expect(await ask(anna, `PUT /rooms/${encodeURIComponent(room_id)}/redact/${ids[0]}/1`, {})).toBe("200");
-    ids.push(await say(anna, room_id, bodies[11])); // a real server may tell the lower count with the next message only
-    await until(() => heard.includes("message 11") && room.getUnreadNotificationCount() === 11);
+    ids.push(await say(anna, room_id, bodies[11])); // a real server may send the lower count only with the next message
+    await until(() => received.includes("message 11") && room.getUnreadNotificationCount() === 11);
 
     await startSync(anna);
     const last = ids.at(-1)!;
@@ -83,7 +83,7 @@ describe.each(servers)("$name", ({ url, amount }) => {
     expect(events[0].getType()).toBe("m.room.create");
   });
 
-  test("an invitation counts as unread once somebody has read only what came before it", async () => {
+  test("an invitation counts as unread when the user's receipt is before it", async () => {
     const [anna, ben] = [await person("anna"), await person("ben")];
     await startSync(ben);
     const { room_id } = await anna.createRoom({ name: "Garden" });
@@ -100,7 +100,7 @@ describe.each(servers)("$name", ({ url, amount }) => {
     await until(() => room.getUnreadNotificationCount() === 0);
   });
 
-  test("a file comes back as it was sent, to people of the server", async () => {
+  test("an uploaded file can be downloaded unchanged, but only with an access token", async () => {
     const anna = await person("anna");
     const { content_uri } = await anna.uploadContent(new Blob(["some words"], { type: "text/plain" }), {
       name: "a b.txt",
@@ -110,22 +110,22 @@ describe.each(servers)("$name", ({ url, amount }) => {
     expect([answer.status, answer.headers.get("access-control-allow-origin")]).toEqual([401, "*"]);
   });
 
-  test("a client whose connection breaks catches up", async () => {
+  test("a client receives missed messages after its connection broke", async () => {
     const relay = await startRelay(url);
     const [anna, ben] = [await person("anna"), await person("ben", relay.url)];
     const roomId = await roomOf(anna, ben);
-    const heard = await startSync(ben);
+    const received = await startSync(ben);
     await relay.cut();
     await until(() => ben.getSyncState() === "RECONNECTING");
     await say(anna, roomId, "while you were away");
-    await relay.mend();
+    await relay.restore();
     ben.retryImmediately();
-    await until(() => heard.includes("while you were away"));
+    await until(() => received.includes("while you were away"));
     ben.stopClient();
     await relay.cut();
   });
 
-  test("a message sent again under its transaction id is not doubled, even after a new log-in", async () => {
+  test("a message sent twice with the same transaction id is stored once, even after a new sign-in", async () => {
     const anna = await person("anna");
     const roomId = await roomOf(anna);
     const first = await say(anna, roomId, "once", "t1");
@@ -135,26 +135,26 @@ describe.each(servers)("$name", ({ url, amount }) => {
     expect(await say(await signIn(url, username), roomId, "once", "t1")).not.toBe(first);
   });
 
-  test("many messages, ten at a time, arrive once and in order", async () => {
+  test("many messages, sent in ten parallel series, arrive once and in order", async () => {
     const [anna, ben] = [await person("anna"), await person("ben")];
     const roomId = await roomOf(anna, ben);
     const everything = Filter.fromJson(ben.getUserId(), "", { room: { timeline: { limit: 2000 } } });
-    const heard = await startSync(ben, { filter: everything });
+    const received = await startSync(ben, { filter: everything });
     const lane = (number: number) => Array.from({ length: amount / 10 }, (_, index) => `${number}:${index}`);
     const lanes = Array.from({ length: 10 }, (_, number) => lane(number));
     const sendLane = async (bodies: string[]) => {
       for (const body of bodies) await say(anna, roomId, body);
     };
     await Promise.all(lanes.map(sendLane));
-    await until(() => heard.length >= amount);
+    await until(() => received.length >= amount);
 
-    expect(await history(ben, roomId)).toEqual(heard);
-    expect(heard).toHaveLength(amount);
+    expect(await history(ben, roomId)).toEqual(received);
+    expect(received).toHaveLength(amount);
     for (const [number, bodies] of lanes.entries())
-      expect(heard.filter((body) => body.startsWith(`${number}:`))).toEqual(bodies);
+      expect(received.filter((body) => body.startsWith(`${number}:`))).toEqual(bodies);
   });
 
-  test("everybody may do what their level allows, and is told why not", async () => {
+  test("users can only do what their power level allows, and get the right error otherwise", async () => {
     const [anna, ben, cara, dan] = await Promise.all(["anna", "ben", "cara", "dan"].map((name) => person(name)));
     const [a, b, c, d] = [anna, ben, cara, dan].map((client) => client.getUserId()!);
     const alias = `direct-${anna.getUserIdLocalpart()}`;
@@ -176,7 +176,7 @@ describe.each(servers)("$name", ({ url, amount }) => {
       [dan, `PUT ${path}/send/m.room.message/1`, { body: "", msgtype: "m.text" }, "403 M_FORBIDDEN"],
       [dan, `GET ${path}/messages?dir=b`, undefined, "403 M_FORBIDDEN"],
       [dan, `GET ${path}/initialSync`, undefined, "403 M_FORBIDDEN"],
-      // the server's own levels ask 100 for these, whatever the level of other state
+      // the default levels require 100 for these, whatever the level of other state
       [ben, `PUT ${path}/state/m.room.encryption/key`, {}, "403 M_FORBIDDEN"],
       [cara, `PUT ${path}/state/m.room.encryption/key`, {}, "403 M_FORBIDDEN"],
       [
@@ -188,7 +188,7 @@ describe.each(servers)("$name", ({ url, amount }) => {
       [cara, `PUT ${path}/state/m.room.pinned_events/`, { pinned: [event] }, "200"],
       [ben, `PUT ${path}/state/m.room.pinned_events/`, { pinned: [] }, "403 M_FORBIDDEN"],
       [ben, `PUT ${path}/redact/$unknown/7`, {}, "404 M_NOT_FOUND"],
-      // a given map of event levels replaces the server's own
+      // a map of event levels replaces the whole default one
       [anna, `PUT ${path}/state/m.room.power_levels/`, { ...levels, events: { "m.room.encryption": 0 } }, "200"],
       [ben, `PUT ${path}/state/m.room.encryption/key`, {}, "200"],
       [cara, `PUT ${path}/state/m.room.power_levels/`, { ...levels, users: { [a]: 100, [c]: 50, [b]: 50 } }, "200"],

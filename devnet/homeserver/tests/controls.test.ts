@@ -11,7 +11,7 @@ const messages = async (client: Awaited<ReturnType<typeof newPerson>>, roomId: s
   return chunk.flatMap((event) => event.content.body ?? []).reverse();
 };
 
-test("requests fail, hang or lose their answer as planned, then work again", async () => {
+test("requests fail, hang or lose their response as planned, then work again", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
   const { room_id } = await anna.createRoom({});
@@ -36,7 +36,7 @@ test("requests fail, hang or lose their answer as planned, then work again", asy
   expect((await Promise.allSettled(asked)).map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
 });
 
-test("files go slowly, or until the line is cut, either way", async () => {
+test("uploads and downloads can be slowed down or cut off", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
   const file = new Blob([new Uint8Array(300_000)]);
@@ -55,7 +55,7 @@ test("files go slowly, or until the line is cut, either way", async () => {
   expect(performance.now() - start).toBeGreaterThan(590);
 });
 
-test("the mirror goes on when the main port stops, and the main port comes back at its address", async () => {
+test("the mirror works while the main port is stopped, and the main port restarts at the same address", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
   const ask = (url: string) =>
@@ -67,7 +67,7 @@ test("the mirror goes on when the main port stops, and the main port comes back 
   expect((await ask(urls.main)).status).toBe(200);
 });
 
-test("a server started from a snapshot knows rooms, sessions, files and transaction ids", async () => {
+test("a server started from a snapshot has the same rooms, sessions, files and transaction ids", async () => {
   const anna = await newPerson(home.urls.main, "anna");
   const { room_id } = await anna.createRoom({ name: "Kept" });
   const eventId = await say(anna, room_id, "hello", "1");
@@ -86,7 +86,7 @@ test("a server started from a snapshot knows rooms, sessions, files and transact
   }
 });
 
-test("accounts and switches do what they say", async () => {
+test("settings take effect at once, and accounts can be signed out and deactivated", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
   const userId = anna.getUserId()!;
@@ -100,7 +100,7 @@ test("accounts and switches do what they say", async () => {
   await expect(anna.turnServer()).rejects.toMatchObject({ httpStatus: 403 });
 
   const second = await signIn(urls.main, name, anna.getDeviceId()!);
-  await expect(anna.whoami()).rejects.toMatchObject({ errcode: "M_UNKNOWN_TOKEN" }); // its device signed in anew
+  await expect(anna.whoami()).rejects.toMatchObject({ errcode: "M_UNKNOWN_TOKEN" }); // the same device has signed in again
   controls.expireTokens(userId);
   await expect(second.whoami()).rejects.toMatchObject({ errcode: "M_UNKNOWN_TOKEN" });
   controls.settings.loginsPerMinute = 2;
@@ -110,7 +110,7 @@ test("accounts and switches do what they say", async () => {
   await expect(signIn(urls.main, name)).rejects.toMatchObject({ errcode: "M_USER_DEACTIVATED" });
 });
 
-test("a new group is filled with a past of some days, an existing one after its last event", async () => {
+test("fills a new group with messages of several days, and an existing one after its last event", async () => {
   const { controls, urls } = home;
   const [anna, ben] = [await newPerson(urls.main, "anna"), await newPerson(urls.main, "ben")];
   const people = [anna.getUserId()!, ben.getUserId()!];

@@ -9,14 +9,14 @@ import {
 } from "matrix-js-sdk";
 import { vi } from "vitest";
 
-// the library tells the console of every request
+// the client library logs every request
 for (const method of ["debug", "info", "log", "warn", "error"] as const)
   vi.spyOn(console, method).mockImplementation(() => {});
 
 let count = 0;
 const run = Date.now().toString(36);
 
-/** Registers a new person and gives a client that is signed in but does not sync yet. */
+/** Registers a new user, and returns a signed-in client that doesn't sync yet. */
 export async function newPerson(baseUrl: string, name: string) {
   const username = `${name}-${run}-${count++}`;
   const guest = createClient({ baseUrl });
@@ -41,7 +41,7 @@ export async function signIn(baseUrl: string, username: string, device_id?: stri
   });
 }
 
-/** Starts the sync; the list fills with the bodies of messages that arrive from then on. */
+/** Starts the sync. Texts of messages that arrive from then on are added to the returned list. */
 export async function startSync(client: MatrixClient, options: IStartClientOpts = {}) {
   const bodies: string[] = [];
   client.on(RoomEvent.Timeline, (event: MatrixEvent, _room, toStart) => {
@@ -63,12 +63,12 @@ const sent = (client: MatrixClient, roomId: string, body: string, txnId: string)
     { msgtype: "m.text", body },
   );
 
-/** Sends past the library's queue, as the messenger does. */
+/** Sends a message without the client library's queue, as the messenger does. */
 export async function say(client: MatrixClient, roomId: string, body: string, txnId = client.makeTxnId()) {
   return (await sent(client, roomId, body, txnId)).event_id;
 }
 
-/** Where people who are signed in find a file, and the file. */
+/** The address of a file, for requests with an access token. */
 export const addressOf = (client: MatrixClient, mxc: string) =>
   client.mxcUrlToHttp(mxc, undefined, undefined, undefined, false, true, true)!;
 

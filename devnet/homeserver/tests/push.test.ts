@@ -6,7 +6,7 @@ let home: HomeserverHandle;
 beforeEach(async () => void (home = await startHomeserver()));
 afterEach(() => home.close());
 
-test("each phone of a person is told of messages until it signs out", async () => {
+test("each phone of a user gets push notifications until it signs out", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
   const ben = await newPerson(urls.main, "ben");

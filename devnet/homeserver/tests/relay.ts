@@ -1,6 +1,6 @@
 import { connect, createServer, type AddressInfo, type Socket } from "node:net";
 
-/** Passes connections on to a server, until it is cut. */
+/** A relay in front of a server, to simulate a broken connection. */
 export async function startRelay(target: string) {
   const { hostname, port } = new URL(target);
   const sockets = new Set<Socket>();
@@ -20,7 +20,7 @@ export async function startRelay(target: string) {
   const own = (server.address() as AddressInfo).port;
   return {
     url: `http://127.0.0.1:${own}`,
-    mend: () => listen(own),
+    restore: () => listen(own),
     async cut() {
       if (!server.listening) return;
       const closed = new Promise((resolve) => server.close(resolve));

@@ -1,24 +1,24 @@
-/** A bad line: bytes pass slowly, or until it is cut. */
-export interface Line {
+/** Simulates a slow connection, or one that breaks off. */
+export interface Throttling {
   bytesPerSecond?: number;
-  /** Bytes after which the connection ends. */
+  /** The number of bytes after which the connection breaks. */
   cutAfter?: number;
 }
 
 const PIECE = 16 * 1024;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref());
 
-/** What passes over the line, piece by piece; less than all when it was cut. */
-export async function* pass(
+/** Yields the data in small pieces and at the given speed, and ends early when the connection breaks. */
+export async function* throttle(
   chunks: AsyncIterable<Buffer> | Iterable<Buffer>,
-  { bytesPerSecond, cutAfter = Infinity }: Line,
+  { bytesPerSecond, cutAfter = Infinity }: Throttling,
 ): AsyncGenerator<Buffer> {
-  let passed = 0;
+  let total = 0;
   for await (const chunk of chunks)
     for (let start = 0; start < chunk.length; start += PIECE) {
       const piece = chunk.subarray(start, start + PIECE);
-      passed += piece.length;
-      if (passed > cutAfter) return;
+      total += piece.length;
+      if (total > cutAfter) return;
       if (bytesPerSecond) await pause((piece.length / bytesPerSecond) * 1000);
       yield piece;
     }

@@ -1,4 +1,4 @@
-/** More posts and channels than anybody writes by hand. */
+/** Creates many posts or channels, to test long lists. */
 import { ECPair, payments } from "#entities/platform/chain/index";
 import type { Chain } from "./chain.ts";
 

@@ -41,22 +41,22 @@ export interface Media {
   data: string;
 }
 
-/** After a crash the kept state is older than what clients have seen: new events must not take the places of lost ones. */
-const AFTER_RESTART = 10_000;
+/** After a crash, the stored state can be older than the clients' sync tokens. The gap keeps their positions from being reused. */
+const RESTART_GAP = 10_000;
 
-/** Everything the server knows. Each change takes the next `position`; sync tokens are positions. */
-export class World {
+/** All data of the server, in memory. Each change gets the next `position`, and sync tokens are positions. */
+export class Store {
   position = 0;
   readonly users = new Map<string, User>();
   readonly sessions = new Map<string, Session>();
   readonly rooms = new Map<string, Room>();
   readonly aliases = new Map<string, { roomId: string; creator: string }>();
   readonly media = new Map<string, Media>();
-  /** What the push gateway has taken and nobody has fetched yet. */
+  /** Notifications in the push gateway that no test has fetched yet. */
   pushes: Push[] = [];
-  /** Rooms in which a person has a member event. */
+  /** Rooms in which a user has a member event. */
   readonly roomsOf = new Map<string, Set<Room>>();
-  /** Server name in ids; never changes once there is an id. */
+  /** The server name in ids, which must not change later. */
   name = "";
   readonly settings: HomeserverSettings;
   private readonly waiting = new Map<string, Set<() => void>>();
@@ -65,13 +65,13 @@ export class World {
     this.settings = settings;
   }
 
-  /** Lets the long polls that wait for one of these users or rooms look again. */
+  /** Wakes the long polls that wait for a change of these users or rooms. */
   wake(ids: Iterable<string>) {
-    for (const id of ids) for (const look of this.waiting.get(id) ?? []) look();
+    for (const id of ids) for (const resolve of this.waiting.get(id) ?? []) resolve();
   }
 
-  /** Resolves at the next change for this user or room, after the time, or when the asking connection is gone. */
-  change(id: string, milliseconds: number, gone: AbortSignal): Promise<void> {
+  /** Resolves at the next change for this user or room, after a timeout, or when the connection is closed. */
+  waitForChange(id: string, milliseconds: number, closed: AbortSignal): Promise<void> {
     return new Promise((resolve) => {
       const waiting = this.waiting.get(id) ?? new Set();
       this.waiting.set(id, waiting);
@@ -79,13 +79,13 @@ export class World {
         clearTimeout(timer);
         waiting.delete(done);
         if (!waiting.size) this.waiting.delete(id);
-        gone.removeEventListener("abort", done);
+        closed.removeEventListener("abort", done);
         resolve();
       };
       const timer = setTimeout(done, milliseconds);
       waiting.add(done);
-      gone.addEventListener("abort", done);
-      if (gone.aborted) done();
+      closed.addEventListener("abort", done);
+      if (closed.aborted) done();
     });
   }
 
@@ -111,7 +111,7 @@ export class World {
   restore(snapshot: Content) {
     const state = JSON.parse(JSON.stringify(snapshot), (_key, value) => unpack(value));
     this.name = state.name;
-    this.position = state.position + AFTER_RESTART;
+    this.position = state.position + RESTART_GAP;
     for (const part of ["users", "sessions", "aliases", "media"] as const)
       for (const [key, value] of state[part]) (this[part] as Map<string, unknown>).set(key, value);
     for (const { id, version, events, receipts } of state.rooms) {
@@ -124,7 +124,7 @@ export class World {
   }
 }
 
-// JSON has neither maps nor sets; both are kept as an object with one telling member.
+// JSON has neither maps nor sets. Both are stored as an object with one field, "$map" or "$set".
 function pack(value: unknown) {
   if (value instanceof Map) return { $map: [...value] };
   return value instanceof Set ? { $set: [...value] } : value;
