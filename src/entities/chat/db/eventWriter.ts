@@ -220,7 +220,7 @@ export class EventWriter implements EventContext {
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 
-  /** Changes `joinedUpTo` of a room if messages may be missing before the new ones, or if that is ruled out. */
+  /** Returns the new `joinedUpTo` of a room if messages may be missing before the new ones, or if that is now ruled out. */
   private async findUnknownGap(
     { id, joinedUpTo, lastMessageEventId }: LocalRoom,
     newest: LocalMessage,

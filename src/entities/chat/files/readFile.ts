@@ -29,7 +29,10 @@ const isLocalUrl = (url: string) => /^(blob|data):/.test(url);
 export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =>
   id === _key && !!fileInfo?.url.startsWith("blob:");
 
-/** Reads the file from the media cache. Earlier versions used the URL as the key, also for encrypted files: their size differs. */
+/**
+ * Reads the file from the media cache. Earlier versions used only the URL as the key, and could store a file before its
+ * decryption: then its size differs.
+ */
 export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | undefined> {
   if (!fileInfo?.url || isLocalUrl(fileInfo.url)) return undefined;
   try {

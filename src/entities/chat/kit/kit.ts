@@ -170,7 +170,7 @@ export class ChatDbKit {
     this.roomRetries.set(roomId, setTimeout(retry, delay));
   }
 
-  /** Ends all work, after received events are written to the database. */
+  /** Ends all work. Actions that have begun are still carried out, and received events written to the database. */
   async dispose(): Promise<void> {
     this.closing.abort();
     for (const timer of this.roomRetries.values()) clearTimeout(timer);

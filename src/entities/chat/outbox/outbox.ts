@@ -349,7 +349,7 @@ export class Outbox implements OutboxData {
 
   /**
    * Sends what can be sent now, before the account is closed. Does not wait for uploads. Right after a start, this waits until
-   * the client is connected and a tab is the leader.
+   * the client is connected and this tab is the leader, or until another tab has sent all texts.
    */
   async finishSending(): Promise<void> {
     while (this.online) {
