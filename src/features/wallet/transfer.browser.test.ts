@@ -43,6 +43,16 @@ const sent = { id: "1", to: BORIS, amount: 200_000_000, wasBroadcast: true, isCa
 const amount = page.getByRole("textbox", { name: "Amount" });
 const button = (name: string) => page.getByRole("button", { name });
 
+test("no spinner flashes before the form", async () => {
+  await expect.element(amount).toBeVisible();
+  const count = () => document.querySelectorAll("[role=dialog]").length;
+  const other = createApp(DonateModal, { show: true, receiverAddress: ANNA }).use(createPinia());
+  other.mount(document.createElement("main"));
+  expect(count()).toBe(1);
+  await expect.poll(count).toBe(2);
+  other.unmount();
+});
+
 test("exactly the shown offer is sent, and only by clicking 'Send'", async () => {
   await amount.fill("1,5");
   await userEvent.keyboard("{Enter}");
