@@ -198,7 +198,7 @@ test("rewards, notes, signers and outputs are read from a transaction", async ()
   expect(answers).toContainEqual({ error: expect.objectContaining({ code: -5 }) });
 });
 
-test("the user is expectExplanation why a payment isn't possible", async () => {
+test("the user is told why a payment isn't possible", async () => {
   const { errorHandler } = host.app.platform;
   const expectExplanation = async (show: (...values: any[]) => unknown, text: string) => {
     errorHandler("money", true);

@@ -49,9 +49,9 @@ export const useChannelStore = defineStore("channel", () => {
 
   const activeFeed = computed(() => feeds.get(activeChannelAddress.value ?? ""));
 
-  async function fetchHeight(isRequired = false): Promise<number> {
+  async function fetchHeight(forceReload = false): Promise<number> {
     const platform = await loadPlatform();
-    const known = isRequired ? 0 : platform.updateBlockHeight(0);
+    const known = forceReload ? 0 : platform.updateBlockHeight(0);
     return Math.max(known || (await platform.getBlockHeight()), CHANNELS_RESET_HEIGHT);
   }
 

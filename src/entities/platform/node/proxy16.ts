@@ -77,7 +77,7 @@ export class Proxy16 {
     changed: {},
     changednode: {},
   };
-  /** Manages the proxy through the desktop shell, and carries the requests to one on this device. */
+  /** Manages the proxy for its owner, and carries the requests to one on this device. */
   readonly system: System16;
 
   readonly #app: PlatformApp;

@@ -22,7 +22,7 @@ export function filterUnspents(action: Action, outputs: UnspentOutput[]): Unspen
   return outputs.filter(({ address }) => source.includes(address));
 }
 
-/** For a profile, one confirmation is enough. Other records need more. */
+/** A profile may spend every listed output. Other records need outputs with enough confirmations. */
 export const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
   account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 
