@@ -12,7 +12,7 @@ import { emptyQuotesOfDeleted } from "./quotes";
 import { getOfAnyRoom } from "./readMessages";
 import { hasNewServerTime, applyServerTimes } from "./serverTimes";
 
-/** "duplicate": nothing was written. */
+/** "duplicate": the chat shows nothing new. */
 export type MergeOutcome = "duplicate" | "updated" | "inserted";
 
 /** Begins the client ids of messages that this device did not send. */
