@@ -21,13 +21,13 @@ export type StoredRooms = Record<string, { _timeline: { event: StoredEvent }[] }
 
 /** `response` is the newest sync response, which `joinRooms` includes already. Returns whether anything was erased. */
 export function eraseDeleted(joinRooms: StoredRooms, response: ISyncResponse): boolean {
-  const { invite = {}, leave = {}, join = {} } = response.rooms ?? {};
+  const { rooms } = response;
   // Between two syncs, the account may have left a room and been invited again. The stored room would make the library
   // take the account for a member at the next start.
-  const invitedAgain = Object.keys(invite).filter((roomId) => joinRooms[roomId]);
+  const invitedAgain = Object.keys(rooms?.invite ?? {}).filter((roomId) => joinRooms[roomId]);
   for (const roomId of invitedAgain) delete joinRooms[roomId];
-  let isChanged = !!invitedAgain.length || !!Object.keys(leave).length;
-  for (const [roomId, { timeline, account_data: data }] of Object.entries(join)) {
+  let isChanged = !!invitedAgain.length || !!Object.keys(rooms?.leave ?? {}).length;
+  for (const [roomId, { timeline, account_data: data }] of Object.entries(rooms?.join ?? {})) {
     const redactedIds = (timeline?.events ?? [])
       .filter(({ type }) => type === "m.room.redaction")
       .map((event) => ("redacts" in event && event.redacts) || event.content.redacts);
