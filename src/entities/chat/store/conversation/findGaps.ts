@@ -11,7 +11,6 @@ import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
 import { forgetAllPushed } from "../reading/pushedAhead";
 import type { ChatState } from "../state";
-import { runExclusive } from "./runExclusive";
 import { rangeAround, withGap } from "./storedRanges";
 
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
@@ -35,7 +34,7 @@ export function recheckRoom(state: ChatState, roomId: string): void {
 
 /** Has the whole history loaded again, since the server withheld some messages. The stored ones stay visible. */
 export const refetchHistory = (state: ChatState, roomId: string): Promise<void> =>
-  runExclusive(state, roomId, async () => {
+  state.conversation.historyMutex.run(roomId, async () => {
     const kit = state.chatDbKitRef.value;
     if (!kit) return;
     const { after } = await rangeAround(kit, roomId, Infinity, true);
@@ -53,7 +52,7 @@ export async function checkForGaps(state: ChatState, room: Room): Promise<boolea
   let check = checkedRooms.get(room);
   if (!check) {
     const isValid = () => checkedRooms.get(room) === check && state.service.getRoom(room.roomId) === room;
-    check = runExclusive(state, room.roomId, () => compareWithStored(state, kit, room, isValid));
+    check = state.conversation.historyMutex.run(room.roomId, () => compareWithStored(state, kit, room, isValid));
     checkedRooms.set(room, check);
     check.catch(() => checkedRooms.delete(room));
   }

@@ -9,7 +9,6 @@ import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
 import { gapsOf, isGapBefore, withGap } from "./storedRanges";
-import { runExclusive } from "./runExclusive";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
 import { countSoon } from "../reading/countingTurns";
@@ -161,7 +160,7 @@ export const loadOlder = (
   isWanted = async () => true,
   fetchPage?: FetchPage,
 ): Promise<boolean> =>
-  runExclusive(state, roomId, async () => {
+  state.conversation.historyMutex.run(roomId, async () => {
     if (!(await isWanted())) return false;
     const gap = (await knownGaps(state, roomId)).find((one) => !one.token || isGapBefore(one, time));
     if (gap) await fillGap(state, roomId, gap, limit, { fetchPage });
@@ -170,7 +169,7 @@ export const loadOlder = (
 
 /** Loads the next page after `time`, like `loadOlder`. */
 export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
-  runExclusive(state, roomId, async () => {
+  state.conversation.historyMutex.run(roomId, async () => {
     const gap = (await knownGaps(state, roomId)).findLast((one) => !isGapBefore(one, time));
     if (gap) await fillGap(state, roomId, gap, limit, { forwards: !!gap.next });
     return !!gap;
@@ -180,7 +179,7 @@ export const loadNewer = (state: ChatState, roomId: string, limit: number, time:
 export async function loadAround(state: ChatState, roomId: string, eventId: string): Promise<boolean> {
   const request = state.service.fetchEventContext(roomId, eventId, CONTEXT_SIZE);
   request.catch(() => {}); // handled below
-  return await runExclusive(state, roomId, async () => {
+  return await state.conversation.historyMutex.run(roomId, async () => {
     const kit = state.chatDbKitRef.value;
     let context;
     try {
