@@ -33,12 +33,12 @@ async function showInRoomList(chat: ChatStore, roomId: string, payload: PushPayl
   if (eventId && chat.service.getRoom(roomId)?.findEventById(eventId)) return;
   lastShownAt = Math.max(serverNow(), lastShownAt + 1);
   const time = lastShownAt;
-  if (eventId && (await chat.isPassedOver(roomId, eventId))) return;
+  if (eventId && (await chat.wasSkippedBySync(roomId, eventId))) return;
   await kit.eventWriter.flushWriteBuffer(); // the message may be in the buffer already
   const preview = formatBody({ msgtype, body: translate("push.newMessage") });
   const senderId = sender && addressFromMatrixId(sender);
   const isNew = await kit.rooms.optimisticUpdateFromPush(roomId, preview, time, senderId, undefined, eventId);
-  if (isNew && eventId) chat.countPushedMessage(roomId, eventId);
+  if (isNew && eventId) chat.addPushedEvent(roomId, eventId);
 }
 
 const REPEAT_WINDOW_MS = 10_000;

@@ -2,7 +2,7 @@
 import { onScopeDispose } from "vue";
 import { onAppState } from "#shared/native/appState";
 import { isNative } from "#shared/native/platform";
-import { flushDeferredReceipts } from "./reading/tellServer";
+import { flushDeferredReceipts } from "./reading/sendReceipts";
 import { syncMutedRoomsFromMatrix } from "./rooms/pinnedAndMutedRooms";
 import { refreshRooms } from "./rooms/refreshRooms";
 import type { ChatState } from "./state";

@@ -51,8 +51,8 @@ import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
 import { readOlderMessages } from "./conversation/readOlderMessages";
 import * as pins from "./conversation/pinnedMessages";
-import * as reading from "./reading/readMarkers";
-import { watchPageUse } from "./reading/tellServer";
+import * as reading from "./reading/moveReadMarker";
+import { watchPageUse } from "./reading/sendReceipts";
 import { countReceivedAfter, findFirstUnread } from "./reading/unreadMessages";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
@@ -70,9 +70,9 @@ import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { addRoom } from "./rooms/writeRooms";
-import { countPushedMessage, isPassedOver } from "./reading/countingTurns";
+import { addPushedEvent, wasSkippedBySync } from "./reading/recountUnread";
 import { countUnread } from "./reading/unreadCount";
-import { getReadMarker, wasEverRead } from "./reading/readUntil";
+import { getReadMarker, wasEverRead } from "./reading/readMarker";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
@@ -137,8 +137,8 @@ export const useChatStore = defineStore("chat", () => {
     inviteCount: computed(() => sortedRooms.value.filter(({ membership }) => membership === "invite").length),
     pinnedRoomIds: state.rooms.pinnedRoomIds,
     mutedRoomIds: state.rooms.mutedRoomIds,
-    countPushedMessage: op(countPushedMessage),
-    isPassedOver: op(isPassedOver),
+    addPushedEvent: op(addPushedEvent),
+    wasSkippedBySync: op(wasSkippedBySync),
     togglePinRoom: op(marked.togglePinRoom),
     toggleMuteRoom: op(marked.toggleMuteRoom),
     addRoom: op(addRoom),

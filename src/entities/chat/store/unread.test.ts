@@ -13,9 +13,9 @@ import { randomFrom } from "#shared/lib/testRandom";
 
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
-const { advanceInboundWatermark } = await import("./reading/readMarkers");
+const { advanceInboundWatermark } = await import("./reading/moveReadMarker");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
-const { countPushedMessage, isPassedOver } = await import("./reading/countingTurns");
+const { addPushedEvent, wasSkippedBySync } = await import("./reading/recountUnread");
 
 const { UNREAD, UNREAD_SEED } = process.env;
 const newSeeds = Array.from({ length: Number(UNREAD ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));
@@ -92,9 +92,9 @@ it.each(seeds)("both devices count the messages that were read on neither (seed 
   const push = (id: string) =>
     on(phone, async ({ state, kit }) => {
       if (state.activeRoomId.value || state.service.getRoom(roomId)?.findEventById(id)) return;
-      if (await isPassedOver(state, roomId, id)) return;
+      if (await wasSkippedBySync(state, roomId, id)) return;
       if (await kit.rooms.optimisticUpdateFromPush(roomId, "New message", Date.now(), undefined, undefined, id))
-        countPushedMessage(state, roomId, id);
+        addPushedEvent(state, roomId, id);
     });
 
   const readAll = (device: Device) =>

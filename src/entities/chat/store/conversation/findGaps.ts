@@ -9,7 +9,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import { isRemovedWithoutTrace, liveTimelineEvents, newestTimeIn, rawEventOf } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
-import { forgetAllPushed } from "../reading/pushedAhead";
+import { clearPushedEvents } from "../reading/pushedEvents";
 import type { ChatState } from "../state";
 import { rangeAround, withGap } from "./storedRanges";
 
@@ -21,7 +21,7 @@ export function handleNewClient(state: ChatState): void {
   const kit = state.chatDbKitRef.value;
   if (!kit || client === state.conversation.startedClient.value) return;
   state.conversation.startedClient.value = client;
-  forgetAllPushed(state);
+  clearPushedEvents(state);
   kit.eventWriter.gaplessRooms.invalidate();
 }
 

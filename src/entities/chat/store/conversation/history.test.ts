@@ -7,7 +7,7 @@ const { Dexie } = await import("dexie");
 const { hexEncodeName } = await import("#entities/platform/hexName");
 const { fetchRecentMessages, loadRoomMessages } = await import("./loadHistory");
 const { setActiveRoom } = await import("./openRoom");
-const { markRoomAsRead } = await import("../reading/readMarkers");
+const { markRoomAsRead } = await import("../reading/moveReadMarker");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(async () => {

@@ -11,7 +11,7 @@ import { readMessage, toIncoming } from "../events/eventMessage";
 import { gapsOf, isGapBefore, withGap } from "./storedRanges";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
-import { countSoon } from "../reading/countingTurns";
+import { recountSoon } from "../reading/recountUnread";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
@@ -49,7 +49,7 @@ async function storePage(state: ChatState, roomId: string, page: RawEvent[], has
   const incoming = messages.map((message) => toIncoming(message, byId.get(message.id)!));
   await storeEvents(state, roomId, events, incoming, hasOlderStored);
   // the server also counts answered calls, and nothing in a muted room
-  if (roomOf(state, roomId)?.unreadCount) countSoon(state, roomId);
+  if (roomOf(state, roomId)?.unreadCount) recountSoon(state, roomId);
 }
 
 /** The times of the loaded messages, and the pagination tokens that lead on from them. Without one, there are no more. */

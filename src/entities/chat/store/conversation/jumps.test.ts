@@ -4,7 +4,7 @@ import { group, open, readAll, sees, texts } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { loadRoomMessages } = await import("./loadHistory");
-const { markRoomAsRead } = await import("../reading/readMarkers");
+const { markRoomAsRead } = await import("../reading/moveReadMarker");
 const { newestTimeIn } = await import("../clientRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});

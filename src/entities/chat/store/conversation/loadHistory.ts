@@ -12,9 +12,9 @@ import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
 import { gapsOf, rangeAround } from "./storedRanges";
-import { countSoon, noteReadElsewhere } from "../reading/countingTurns";
-import { forgetPushed } from "../reading/pushedAhead";
-import { readHereUntil } from "../reading/readUntil";
+import { recountSoon, applyReceiptOfOtherDevice } from "../reading/recountUnread";
+import { removePushedEvents } from "../reading/pushedEvents";
+import { storedReadMarker } from "../reading/readMarker";
 import { serverCountOf } from "../reading/unreadCount";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -35,7 +35,7 @@ async function needsMessages(state: ChatState, roomId: string): Promise<boolean>
   const kit = state.chatDbKitRef.value;
   const [gap] = kit ? await gapsOf(kit, roomId) : [];
   if (!kit || !gap) return false;
-  const readUntil = readHereUntil(state, roomOf(state, roomId)) || Infinity;
+  const readUntil = storedReadMarker(state, roomOf(state, roomId)) || Infinity;
   const isFromAbsence = gap.after && !gap.next; // `next` is set where the user has jumped to an old message
   if (isFromAbsence || !gap.token || gap.before > readUntil) return true;
   const { after } = await rangeAround(kit, roomId);
@@ -63,7 +63,7 @@ function unreadCountOf(state: ChatState, room: Room): number {
  */
 async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   const { roomId } = room;
-  if (unreadCountOf(state, room)) await noteReadElsewhere(state, room);
+  if (unreadCountOf(state, room)) await applyReceiptOfOtherDevice(state, room);
   const isStored = async () => {
     const first = await findFirstUnread(state, roomId);
     return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);
@@ -105,7 +105,7 @@ export async function fetchRecentMessages(
   for (let pages = 0; wasOpen || pages < MAX_BACKGROUND_PAGES; pages++)
     if (!(await loadOlder(state, roomId, size, Infinity, isNeeded))) break;
   onFirstUnread(); // the first unread message, if any, is stored now
-  countSoon(state, roomId); // the server counts no unread messages in muted rooms
+  recountSoon(state, roomId); // the server counts no unread messages in muted rooms
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
   if (wasOpen) await loadPinnedMessages(state, roomId);
@@ -155,7 +155,7 @@ export function checkOpenRoom(state: ChatState): void {
 
 /** The sync has skipped events of the room. They are loaded at once if it is open, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
-  forgetPushed(state, room.roomId);
+  removePushedEvents(state, room.roomId);
   recheckRoom(state, room.roomId);
   await yieldToEventLoop(); // until the client has added the new events
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);

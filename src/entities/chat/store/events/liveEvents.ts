@@ -4,7 +4,7 @@ import { rawEventOf, type RawEvent } from "../clientRoom";
 import { reloadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { reinvitePeer } from "../members/peerWhoLeft";
-import { countSoon } from "../reading/countingTurns";
+import { recountSoon } from "../reading/recountUnread";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessages";
@@ -96,7 +96,7 @@ async function storeMessage(state: ChatState, raw: RawEvent, roomId: string): Pr
   const [message] = await resolveQuotes(state, [read]);
   const isIncoming = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
-  if (isIncoming) countSoon(state, roomId);
+  if (isIncoming) recountSoon(state, roomId);
   else if (message.type !== "system")
     reinvitePeer(state, roomId, message.timestamp).catch((error: unknown) =>
       console.warn("[chat-store] peer not invited again:", error),

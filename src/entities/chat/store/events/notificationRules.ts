@@ -8,7 +8,7 @@ import { isNative } from "#shared/native/platform";
 import { isBlocked } from "../members/blockedPeople";
 import { inviterOf } from "../members/joiningRooms";
 import { awaitDisplayName } from "../people/displayNames";
-import { receiptTimeOf } from "../reading/readUntil";
+import { receiptTimeOf } from "../reading/readMarker";
 import { roomOf } from "../rooms/roomMirror";
 import { formatPreview } from "../rooms/roomPreview";
 import type { ChatState } from "../state";

@@ -3,8 +3,8 @@ import { endAll, signIn } from "../testAccounts";
 import { type Device, open, pair } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { recountUnread } = await import("./countingTurns");
-const { markRoomAsRead } = await import("./readMarkers");
+const { recountUnread } = await import("./recountUnread");
+const { markRoomAsRead } = await import("./moveReadMarker");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

@@ -5,12 +5,12 @@ import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
 import { closeNotification } from "../events/notifyNewMessage";
 import type { ChatState } from "../state";
 import { roomOf } from "../rooms/roomMirror";
-import { recountUnread } from "./countingTurns";
+import { recountUnread } from "./recountUnread";
 import { serverCountOf } from "./unreadCount";
-import { commitInboundRead } from "./readMarkers";
+import { commitInboundRead } from "./moveReadMarker";
 
-const COLLECT_MS = 100;
-const AGAIN_MS = 3000;
+const BATCH_MS = 100;
+const RETRY_MS = 3000;
 
 interface Receipt {
   eventId: string;
@@ -35,24 +35,24 @@ export const handleReceiptEvent = (state: ChatState, event: MatrixEvent, room: R
   takeSoon(state, { room, receipts: receiptsIn(event.getContent<ReceiptContent>()) });
 
 /** Those of a moment are taken together. Times only move forwards, so old receipts do no harm. */
-function takeSoon(state: ChatState, { room, receipts }: RoomReceipts, pause = COLLECT_MS): void {
+function takeSoon(state: ChatState, { room, receipts }: RoomReceipts, pause = BATCH_MS): void {
   const { newReceipts } = state.reading;
   const waiting = newReceipts.get(room.roomId)?.receipts ?? [];
   newReceipts.set(room.roomId, { room, receipts: [...waiting, ...receipts] });
-  if (!state.timers.isRunning("receipts")) state.timers.start("receipts", pause, () => void takeReceipts(state));
+  if (!state.timers.isRunning("receipts")) state.timers.start("receipts", pause, () => void handleNewReceipts(state));
 }
 
-async function takeReceipts(state: ChatState): Promise<void> {
+async function handleNewReceipts(state: ChatState): Promise<void> {
   const received = [...state.reading.newReceipts.values()];
   state.reading.newReceipts.clear();
   try {
-    await takePeerReceipts(state, received);
+    await handlePeerReceipts(state, received);
     for (const { room, receipts } of received)
-      if (receipts.some(({ userId }) => state.service.isMe(userId))) await takeOwnReceipt(state, room);
+      if (receipts.some(({ userId }) => state.service.isMe(userId))) await handleOwnReceipt(state, room);
   } catch (error) {
     if (state.closeSignal.aborted) return;
     console.error("[chat-store] receipts not taken:", error);
-    for (const one of received) takeSoon(state, one, AGAIN_MS); // the disk may have room again
+    for (const one of received) takeSoon(state, one, RETRY_MS); // the disk may have room again
   }
 }
 
@@ -61,7 +61,7 @@ async function takeReceipts(state: ChatState): Promise<void> {
  * nothing: a message may have been delayed while others wrote, and who changes their name or takes a call has read
  * nothing.
  */
-function isTold(room: Room, { eventId, userId, readAt }: Receipt): boolean {
+function isRealReceipt(room: Room, { eventId, userId, readAt }: Receipt): boolean {
   const event = room.findEventById(eventId);
   return event?.getSender() !== userId || event.getTs() !== readAt;
 }
@@ -74,9 +74,9 @@ function hasUnreadOwn(state: ChatState, room: Room): boolean {
   return !events.length || events[0].getTs() > readUntil || events.some(isUnreadOwn);
 }
 
-async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Promise<void> {
+async function handlePeerReceipts(state: ChatState, received: RoomReceipts[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  const isOfPeer = (room: Room) => (receipt: Receipt) => !state.service.isMe(receipt.userId) && isTold(room, receipt);
+  const isOfPeer = (room: Room) => (receipt: Receipt) => !state.service.isMe(receipt.userId) && isRealReceipt(room, receipt);
   const peers = received
     .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
     .filter(({ room, receipts }) => receipts.length && hasUnreadOwn(state, room));
@@ -102,7 +102,7 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
 }
 
 /** Where nothing is unread, as after a call that the user has taken, the server need not count on. */
-async function takeOwnReceipt(state: ChatState, room: Room): Promise<void> {
+async function handleOwnReceipt(state: ChatState, room: Room): Promise<void> {
   const newest = newestTimeIn(room);
   const unread = await recountUnread(state, room.roomId);
   if (unread === 0) closeNotification(room.roomId);
@@ -119,5 +119,5 @@ export async function applyExistingReceipts(state: ChatState, room: Room): Promi
     return receipt ? { userId, eventId: receipt.eventId, readAt: receipt.data.ts } : [];
   });
   receipts.sort((a, b) => b.readAt - a.readAt);
-  await takePeerReceipts(state, [{ room, receipts: receipts.slice(0, NEWEST_READERS) }]);
+  await handlePeerReceipts(state, [{ room, receipts: receipts.slice(0, NEWEST_READERS) }]);
 }

@@ -7,10 +7,10 @@ export const createReadingState = () => ({
   /** Room id to the time up to which it was read on this page. The database has it a moment later. */
   newMarkers: new Map<string, number>(),
   /** Rooms in which something has changed what is unread. */
-  uncountedRoomIds: new Set<string>(),
+  roomIdsToCount: new Set<string>(),
   isCountingUnread: ref(false),
   /** Room id to the events that only pushes have told of. */
-  pushedAhead: new Map<string, Set<string>>(),
+  pushedEvents: new Map<string, Set<string>>(),
   /** Room id to the time up to which it is read, as long as the server does not know. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),

@@ -9,8 +9,8 @@ import { isBetweenTwo, isRemovedWithoutTrace, liveTimelineEvents, rawEventOf } f
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
-import { countPushed } from "./pushedAhead";
-import { arrivedAt, begunAt, isMessage, readHereUntil, receiptTimeOf, toldUntil } from "./readUntil";
+import { countPushedEvents } from "./pushedEvents";
+import { joinTimeOf, timeOfOwnStart, isMessage, storedReadMarker, receiptTimeOf, receiptedUntil } from "./readMarker";
 
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
 const MAX_COUNTED = 100;
@@ -28,7 +28,7 @@ const isCounted = ({ service }: ChatState, event: MatrixEvent): boolean =>
   !isRemovedWithoutTrace(rawEventOf(event));
 
 /** Messages of others, and their calls that ring or were missed: who takes or refuses one, or returns it, knows of it. */
-function toRead(state: ChatState, room: Room): MatrixEvent[] {
+function unreadCandidates(state: ChatState, room: Room): MatrixEvent[] {
   const events = liveTimelineEvents(room);
   const isCall = (event: MatrixEvent) => event.getType().startsWith("m.call.");
   const lastOwnCall = events.findLastIndex((event) => isCall(event) && state.service.isMe(event.getSender() ?? ""));
@@ -56,7 +56,7 @@ interface ClientCount {
 /** What a group said before does not count; what somebody wrote to this account alone does, also before it accepted. */
 function groupJoinedAt(state: ChatState, room: Room): number {
   const matrixKit = state.matrixKit.value;
-  return matrixKit && isBetweenTwo(room, matrixKit) ? 0 : arrivedAt(state, room);
+  return matrixKit && isBetweenTwo(room, matrixKit) ? 0 : joinTimeOf(state, room);
 }
 
 export function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
@@ -68,7 +68,7 @@ export function countInClient(state: ChatState, room: Room, readUntil: number): 
   const told = receiptTimeOf(state, room);
   const counted = events.filter((event) => event.getTs() > told && isCounted(state, event)).length;
   return {
-    unread: toRead(state, room).filter((event) => event.getTs() > since).length,
+    unread: unreadCandidates(state, room).filter((event) => event.getTs() > since).length,
     older: since && (from <= since || isBeginning) ? 0 : Math.max(0, serverCountOf(room) - counted),
     since,
     from,
@@ -83,8 +83,8 @@ export function firstUnreadCount(state: ChatState, room: Room): number {
 }
 
 /** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
-async function countRungBefore(state: ChatState, room: Room, from: number): Promise<number> {
-  const told = toldUntil(state, room);
+async function countAnsweredCallsBefore(state: ChatState, room: Room, from: number): Promise<number> {
+  const told = receiptedUntil(state, room);
   const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
   const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, told);
   return calls.filter(
@@ -102,11 +102,11 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   const row = await kit.rooms.getRoom(roomId);
   if (!row || row.membership === "invite") return undefined;
   const room = state.service.getRoom(roomId);
-  const readBefore = readHereUntil(state, row);
+  const readBefore = storedReadMarker(state, row);
   // an own text has not begun the chat where others wrote before the client's events
   const isBegun = () => !!room && !countInClient(state, room, 0).older;
   const readNow =
-    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (isBegun() ? begunAt(state, room!) : 0);
+    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (isBegun() ? timeOfOwnStart(state, room!) : 0);
   const stored = (time: number, upTo?: number, most = MAX_COUNTED) => {
     const after = Math.max(time, clearedAtOf(state, roomId));
     return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
@@ -114,12 +114,12 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   let unread;
   if (room) {
     const { since, from, to, ...client } = countInClient(state, room, readNow);
-    const told = toldUntil(state, room);
+    const told = receiptedUntil(state, room);
     // the server counts on until it is told of what was read here
     if (client.older && told < since) client.older -= await stored(told, since, client.older);
     if (client.older < MAX_COUNTED) {
       const older = since && since < from ? await stored(since, from - 1) : 0;
-      if (client.older > older) client.older -= await countRungBefore(state, room, from);
+      if (client.older > older) client.older -= await countAnsweredCallsBefore(state, room, from);
       // servers count on what was deleted a while after it was sent
       const isAllStored = client.older > older && since && !(await hasGapBetween(kit, roomId, since, from));
       client.older = isAllStored ? older : Math.max(older, client.older);
@@ -127,7 +127,7 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
     unread = client.older + client.unread + (await stored(Math.max(since, to)));
   } else if (readNow > readBefore) unread = await stored(readNow);
   else return row.unreadCount; // nothing is known that was not then
-  unread += await countPushed(state, roomId);
+  unread += await countPushedEvents(state, roomId);
   if (readBefore < (row.lastReadInboundTs ?? 0))
     await kit.rooms.updateRoom(roomId, { lastReadInboundTs: readNow, unreadCount: unread });
   else if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);

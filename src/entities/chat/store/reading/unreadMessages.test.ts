@@ -6,9 +6,9 @@ import type { NotificationCountType } from "matrix-js-sdk";
 
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
-const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
+const { advanceInboundWatermark, markRoomAsRead } = await import("./moveReadMarker");
 const { findFirstUnread } = await import("./unreadMessages");
-const { isPassedOver, recountUnread } = await import("./countingTurns");
+const { wasSkippedBySync, recountUnread } = await import("./recountUnread");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { RoomRepository } = await import("#entities/chat/db/roomRepository");
 
@@ -129,7 +129,7 @@ it("a push that comes late tells of nothing new, though the sync has passed over
   const early = await ben.client.sendText(roomId, "early");
   await say(5); // the sync brings four
   const again = await signIn({ address: anna.address });
-  await until(() => again.run(() => isPassedOver(again.state, roomId, early)));
+  await until(() => again.run(() => wasSkippedBySync(again.state, roomId, early)));
 });
 
 it("no unread message is the first while others may be missing before it", async () => {

@@ -3,13 +3,13 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { rangeAround } from "../conversation/storedRanges";
-import { getReadMarker } from "./readUntil";
+import { getReadMarker } from "./readMarker";
 import type { ChatState } from "../state";
 
-const LOOKED_THROUGH = 100;
+const PAGE_SIZE = 100;
 
 /** There is something in it to be read. */
-const isToRead = (message: LocalMessage, ownAddress: string): boolean =>
+const countsAsUnread = (message: LocalMessage, ownAddress: string): boolean =>
   message.senderId !== ownAddress &&
   !isDeletedMessage(message) &&
   (message.type !== "system" || !!message.callInfo?.missed);
@@ -19,10 +19,10 @@ async function* pagesAfter(state: ChatState, roomId: string, time: number): Asyn
   let page: LocalMessage[];
   do {
     const clearedAt = clearedAtOf(state, roomId);
-    page = (await state.chatDbKitRef.value?.messages.getMessagesAfter(roomId, time, LOOKED_THROUGH, clearedAt)) ?? [];
+    page = (await state.chatDbKitRef.value?.messages.getMessagesAfter(roomId, time, PAGE_SIZE, clearedAt)) ?? [];
     yield page;
     time = page.at(-1)?.timestamp ?? time;
-  } while (page.length === LOOKED_THROUGH);
+  } while (page.length === PAGE_SIZE);
 }
 
 export interface FirstUnread {
@@ -30,7 +30,7 @@ export interface FirstUnread {
   timestamp: number;
   /** Missing as long as some of them are still at the server. */
   count?: number;
-  /** How many messages can be shown from there on without a gap; no more than `LOOKED_THROUGH` are counted. */
+  /** How many messages can be shown from there on without a gap; no more than `PAGE_SIZE` are counted. */
   shown: number;
 }
 
@@ -69,7 +69,7 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const upTo = await findCompleteUntil(state, roomId);
   const own = state.accountAddress.value;
   for await (const page of pagesAfter(state, roomId, readUntil)) {
-    const at = page.findIndex((message) => isToRead(message, own));
+    const at = page.findIndex((message) => countsAsUnread(message, own));
     if (at < 0) continue;
     const { eventId, clientId, timestamp } = page[at];
     if (timestamp > upTo) return undefined;

@@ -7,8 +7,8 @@ import { followLeaveInOtherTab } from "../members/leavingRooms";
 import { reuseBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
-import { countDiffering } from "../reading/countingTurns";
-import { tellForOtherTab } from "../reading/tellServer";
+import { recountDiffering } from "../reading/recountUnread";
+import { sendReceiptForOtherTab } from "../reading/sendReceipts";
 
 const SHOWN_FIELDS = [
   "unreadCount",
@@ -63,7 +63,7 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     row.updatedAt ||= row.lastMessageTimestamp || 1;
     const previous = rows.get(row.id);
     rows.set(row.id, row);
-    if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellForOtherTab(state, row.id);
+    if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) sendReceiptForOtherTab(state, row.id);
     if (previous && looksTheSame(previous, row)) reuseBuiltRoom(previous, row);
     else changed.push(row.id);
   }
@@ -81,7 +81,7 @@ async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<
   triggerRef(state.rooms.storedRoomMap);
   await rebuildSortedRooms(state);
   state.rooms.storedRoomsReady.value = true;
-  countDiffering(state); // the client may have had its rooms before the database
+  recountDiffering(state); // the client may have had its rooms before the database
 }
 
 export function watchStoredRooms(state: ChatState): void {

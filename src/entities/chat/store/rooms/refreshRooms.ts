@@ -17,7 +17,7 @@ import { trackMembers, loadProfilesForRoomIds } from "../people/memberProfiles";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { checkOpenRoom } from "../conversation/loadHistory";
 import { handleNewClient } from "../conversation/findGaps";
-import { flushDeferredReceipts, tellEarlierReads } from "../reading/tellServer";
+import { flushDeferredReceipts, sendMissingReceipts } from "../reading/sendReceipts";
 import { markRoomsReady, setSyncState } from "../readiness";
 import { writePeers } from "./peerRecord";
 import { roomFromSdk } from "./roomFromSdk";
@@ -28,7 +28,7 @@ import { rebuildSortedRooms, showChangedRows } from "./sortedRooms";
 import { removeLeftRooms, runStaleRoomCleanup } from "./staleRooms";
 import type { ChatState } from "../state";
 import { writeChangedRooms } from "./writeRooms";
-import { countDiffering } from "../reading/countingTurns";
+import { recountDiffering } from "../reading/recountUnread";
 
 const DEBOUNCE_MS = 150;
 const FULL_REFRESH_INTERVAL_MS = 15 * 60_000;
@@ -132,8 +132,8 @@ async function refreshReading(state: ChatState, rooms: Room[]): Promise<void> {
   for (let start = 0; start < rooms.length; start += ROOMS_PER_SLICE) {
     if (start) await yieldToEventLoop();
     const batch = rooms.slice(start, start + ROOMS_PER_SLICE);
-    tellEarlierReads(state, batch);
-    countDiffering(state, batch);
+    sendMissingReceipts(state, batch);
+    recountDiffering(state, batch);
   }
 }
 
@@ -175,13 +175,13 @@ async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomI
   const storing = writeChangedRooms(state, await recordsOf(state, matrixKit, rooms));
   writePeers(state, rooms);
   onRoomsShown(state, rooms);
-  tellEarlierReads(state, rooms);
+  sendMissingReceipts(state, rooms);
   loadProfilesForRoomIds(
     state,
     roomIds.filter((roomId) => roomOf(state, roomId)),
   );
   await storing;
-  countDiffering(state, rooms);
+  recountDiffering(state, rooms);
 }
 
 /** Background work after the first room list, spread over the time after the start. */

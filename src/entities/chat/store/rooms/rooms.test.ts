@@ -19,8 +19,8 @@ const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { refreshRoomsNow } = await import("./refreshRooms");
 const { addRoom } = await import("./writeRooms");
 const { acceptInvite, joinRoomById } = await import("../members/joiningRooms");
-const { markRoomAsRead } = await import("../reading/readMarkers");
-const { countPushedMessage, recountUnread } = await import("../reading/countingTurns");
+const { markRoomAsRead } = await import("../reading/moveReadMarker");
+const { addPushedEvent, recountUnread } = await import("../reading/recountUnread");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -557,7 +557,7 @@ it("counts a message from a push notification once, before and after the sync re
     undefined,
     pushed,
   );
-  countPushedMessage(anna.state, roomId, pushed);
+  addPushedEvent(anna.state, roomId, pushed);
   for (const preview of ["New message", "beans"]) {
     await until(() => row()?.lastMessagePreview === preview);
     expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(1);

@@ -7,7 +7,7 @@ import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-const CLOCK_DOUBT_MS = 60_000;
+const CLOCK_TOLERANCE_MS = 60_000;
 
 export const isMessage = (event: MatrixEvent): boolean =>
   [POLL_START, "m.room.message"].includes(event.getType()) && !editTargetOf(rawEventOf(event));
@@ -30,17 +30,17 @@ export function wasEverRead(state: ChatState, roomId: string): boolean {
  * Up to when messages were read on this device. A time in the future is ignored, since it comes from a wrong clock.
  * After rejoining a group, everything before that counts as read.
  */
-export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined): number {
+export function storedReadMarker({ service }: ChatState, row: LocalRoom | undefined): number {
   const { id = "", lastReadInboundTs: noted = 0, isGroup, joinedAt = 0 } = row ?? {};
   const room = service.getRoom(id);
   const newest = room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : Infinity;
-  if (!noted || noted > Math.max(newest, serverNow()) + CLOCK_DOUBT_MS) return 0;
+  if (!noted || noted > Math.max(newest, serverNow()) + CLOCK_TOLERANCE_MS) return 0;
   return isGroup ? Math.max(noted, joinedAt) : noted;
 }
 
 /** The same, though the database may not have it yet. */
 export const getReadMarker = (state: ChatState, roomId: string, row = roomOf(state, roomId)): number =>
-  Math.max(readHereUntil(state, row), state.reading.newMarkers.get(roomId) ?? 0);
+  Math.max(storedReadMarker(state, row), state.reading.newMarkers.get(roomId) ?? 0);
 
 /** What the server was told of. */
 export function receiptTimeOf(state: ChatState, room: Room): number {
@@ -52,7 +52,7 @@ export function receiptTimeOf(state: ChatState, room: Room): number {
  * The time of the first message if the user wrote it, else 0: nothing before it can be unread. Older versions send no
  * receipt for it.
  */
-export function begunAt({ service }: ChatState, room: Room): number {
+export function timeOfOwnStart({ service }: ChatState, room: Room): number {
   const first = liveTimelineEvents(room).find(isMessage);
   return first && service.isMe(first.getSender() ?? "") ? first.getTs() : 0;
 }
@@ -61,21 +61,21 @@ export function begunAt({ service }: ChatState, room: Room): number {
  * Messages up to this time are not in the server's unread count. If the event of the last receipt is unknown, it is the
  * time of the receipt itself; without a receipt, the time of joining.
  */
-export const toldUntil = (state: ChatState, room: Room): number =>
-  receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? arrivedAt(state, room));
+export const receiptedUntil = (state: ChatState, room: Room): number =>
+  receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? joinTimeOf(state, room));
 
 /** How the user came. Nothing where a change of name has taken the place of the event. */
-export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
+export function joinEventIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
   const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
   return event && event.getPrevContent().membership !== "join" ? event : undefined;
 }
 
 /** When. After a change of name the room's row still knows it, or since when they were invited. */
-export const arrivedAt = (state: ChatState, room: Room): number =>
-  arrivalIn(state, room)?.getTs() ?? roomOf(state, room.roomId)?.joinedAt ?? 0;
+export const joinTimeOf = (state: ChatState, room: Room): number =>
+  joinEventIn(state, room)?.getTs() ?? roomOf(state, room.roomId)?.joinedAt ?? 0;
 
 /** Of an event that the server no longer has, the time when it was read: else nothing could be read there any more. */
-async function askForTime({ service }: ChatState, roomId: string, { eventId, data }: OwnReceipt) {
+async function fetchEventTime({ service }: ChatState, roomId: string, { eventId, data }: OwnReceipt) {
   try {
     const event: RawEvent | undefined = await service.client?.fetchRoomEvent(roomId, eventId);
     return event?.origin_server_ts;
@@ -89,13 +89,13 @@ async function askForTime({ service }: ChatState, roomId: string, { eventId, dat
  * asked only where messages are stored that may be read: after a night that is so in few of hundreds of rooms, until one is opened.
  * Gives whether that is news.
  */
-export async function findReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
+export async function fetchReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
   const { receiptTimes } = state.reading;
   const { roomId } = room;
   const receipt = ownReceipt(state, room);
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return false;
   const { messages } = state.chatDbKitRef.value ?? {};
-  const readHere = readHereUntil(state, roomOf(state, roomId));
+  const readHere = storedReadMarker(state, roomOf(state, roomId));
   const isNews = receipt.data.ts > readHere;
   let time = await messages?.getServerTime(receipt.eventId);
   if (
@@ -103,7 +103,7 @@ export async function findReceiptTime(state: ChatState, room: Room, isOpened: bo
     isNews &&
     (isOpened || (await messages?.hasAny(roomId, { after: readHere, before: firstTimeIn(room) })))
   ) {
-    time = await askForTime(state, roomId, receipt);
+    time = await fetchEventTime(state, roomId, receipt);
   }
   if (!time) return false;
   receiptTimes.set(receipt.eventId, time);

@@ -1,19 +1,19 @@
 /** Messages that only pushes have told of: they count as unread until the client has them. */
 import type { ChatState } from "../state";
 
-export async function countPushed(state: ChatState, roomId: string): Promise<number> {
-  const { pushedAhead } = state.reading;
-  const pushed = pushedAhead.get(roomId);
+export async function countPushedEvents(state: ChatState, roomId: string): Promise<number> {
+  const { pushedEvents } = state.reading;
+  const pushed = pushedEvents.get(roomId);
   if (!pushed) return 0;
   const stored = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, [...pushed])) ?? [];
   for (const { eventId } of stored) pushed.delete(eventId!);
   for (const eventId of pushed) if (state.service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
-  if (!pushed.size) pushedAhead.delete(roomId);
+  if (!pushed.size) pushedEvents.delete(roomId);
   return pushed.size;
 }
 
 /** A client that starts knows all that there was. */
-export const forgetAllPushed = ({ reading }: ChatState): void => reading.pushedAhead.clear();
+export const clearPushedEvents = ({ reading }: ChatState): void => reading.pushedEvents.clear();
 
 /** The sync has passed over events of the room, and they may be among those. */
-export const forgetPushed = ({ reading }: ChatState, roomId: string): void => void reading.pushedAhead.delete(roomId);
+export const removePushedEvents = ({ reading }: ChatState, roomId: string): void => void reading.pushedEvents.delete(roomId);

@@ -11,9 +11,9 @@ const { clearHistory } = await import("../conversation/clearedHistory");
 const { loadAllMessages } = await import("../conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("../conversation/openRoom");
 const { handleReceiptEvent } = await import("./peerReceipts");
-const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
+const { advanceInboundWatermark, markRoomAsRead } = await import("./moveReadMarker");
 const { refreshRooms, refreshRoomsNow } = await import("../rooms/refreshRooms");
-const { recountUnread } = await import("./countingTurns");
+const { recountUnread } = await import("./recountUnread");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

@@ -1,34 +1,34 @@
 /**
  * The read marker: everything up to one time is read in a room, and that only moves forward. The open chat moves it to the newest
  * message that was in the viewport, but not past messages that are still to come from the server, unless the user asks for that: by
- * the menu, or with the button to the newest message. The database is told at once; of the home server see `tellServer.ts`.
+ * the menu, or with the button to the newest message. The database is told at once; of the home server see `sendReceipts.ts`.
  */
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { newestTimeIn } from "../clientRoom";
 import type { ChatState } from "../state";
-import { recountUnread } from "./countingTurns";
-import { keepPending, tellRead } from "./tellServer";
-import { getReadMarker } from "./readUntil";
+import { recountUnread } from "./recountUnread";
+import { addPendingReceipt, sendReceiptSoon } from "./sendReceipts";
+import { getReadMarker } from "./readMarker";
 
-const COLLECT_MS = 100;
+const BATCH_MS = 100;
 const RETRY_MS = 3000;
 
 /** `getReadMarker` returns the new time at once; the database has it a moment later, since the list reports every scroll event. */
 export function advanceInboundWatermark(state: ChatState, roomId: string, timestamp: number): void {
   if (timestamp <= getReadMarker(state, roomId)) return;
   state.reading.newMarkers.set(roomId, timestamp);
-  storeMarkerSoon(state, roomId, COLLECT_MS);
+  storeMarkerSoon(state, roomId, BATCH_MS);
 }
 
 function storeMarkerSoon(state: ChatState, roomId: string, delayMs: number): void {
   const timer = `reading ${roomId}`;
-  if (!state.timers.isRunning(timer)) state.timers.start(timer, delayMs, () => void storeMarker(state, roomId));
+  if (!state.timers.isRunning(timer)) state.timers.start(timer, delayMs, () => void storeNewMarker(state, roomId));
 }
 
-async function storeMarker(state: ChatState, roomId: string): Promise<void> {
+async function storeNewMarker(state: ChatState, roomId: string): Promise<void> {
   try {
-    await noteRead(state, roomId, state.reading.newMarkers.get(roomId)!);
-    void tellRead(state, roomId);
+    await storeReadMarker(state, roomId, state.reading.newMarkers.get(roomId)!);
+    void sendReceiptSoon(state, roomId);
   } catch (error) {
     console.warn("[chat-store] read marker not stored:", error);
     storeMarkerSoon(state, roomId, RETRY_MS); // the disk may have space again
@@ -38,23 +38,23 @@ async function storeMarker(state: ChatState, roomId: string): Promise<void> {
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
   if (!timestamp) return;
   try {
-    await noteRead(state, roomId, timestamp);
-    await tellRead(state, roomId);
+    await storeReadMarker(state, roomId, timestamp);
+    await sendReceiptSoon(state, roomId);
   } catch (error) {
     console.warn("[chat-store] read marker failed:", error);
   }
 }
 
-async function noteRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
+async function storeReadMarker(state: ChatState, roomId: string, timestamp: number): Promise<void> {
   void cancelRoomNotification(roomId);
   await recountUnread(state, roomId, timestamp);
-  keepPending(state, roomId, timestamp);
+  addPendingReceipt(state, roomId, timestamp);
 }
 
 /** From the room list, without opening the room. */
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
-  const [pushed] = [...(state.reading.pushedAhead.get(roomId) ?? [])].slice(-1);
-  state.reading.pushedAhead.delete(roomId);
+  const [pushed] = [...(state.reading.pushedEvents.get(roomId) ?? [])].slice(-1);
+  state.reading.pushedEvents.delete(roomId);
   const received = newestTimeIn(state.service.getRoom(roomId));
   advanceInboundWatermark(state, roomId, received);
   if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is not known before the sync brings it

@@ -9,30 +9,30 @@ import { liveTimelineEvents } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { arrivalIn, readHereUntil } from "./readUntil";
+import { joinEventIn, storedReadMarker } from "./readMarker";
 import { serverCountOf } from "./unreadCount";
 
-const SEND_PAUSE_MS = 3000;
-const FLUSH_PAUSE_MS = 5000;
-const TELL_AGAIN_MS = 5000;
+const SEND_INTERVAL_MS = 3000;
+const FLUSH_INTERVAL_MS = 5000;
+const RETRY_MS = 5000;
 /** So long after the page was hidden, the server hears of what was read before. */
-const LAST_WORD_MS = 5000;
+const HIDDEN_GRACE_MS = 5000;
 const STALE_MS = 30_000;
 /** After so long without a sign nobody may be there, though the page is in front. */
-const UNUSED_MS = 300_000;
-const SIGNS_OF_USE = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"];
+const IDLE_AFTER_MS = 300_000;
+const INPUT_EVENTS = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"];
 
-export async function tellRead(state: ChatState, roomId: string): Promise<void> {
+export async function sendReceiptSoon(state: ChatState, roomId: string): Promise<void> {
   try {
-    const pause = (state.reading.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
-    if (pause <= 0 || globalThis.document?.visibilityState === "hidden") await sendPending(state, roomId);
-    else state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
+    const pause = (state.reading.lastReceiptSentAt.get(roomId) ?? 0) + SEND_INTERVAL_MS - Date.now();
+    if (pause <= 0 || globalThis.document?.visibilityState === "hidden") await sendPendingReceipt(state, roomId);
+    else state.timers.start(`read marker ${roomId}`, pause, () => void sendPendingReceipt(state, roomId));
   } catch (error) {
     console.warn("[chat-store] read marker failed:", error);
   }
 }
 
-export function keepPending({ reading }: ChatState, roomId: string, timestamp: number): void {
+export function addPendingReceipt({ reading }: ChatState, roomId: string, timestamp: number): void {
   const pending = reading.pendingReceipts.get(roomId) ?? { timestamp: 0, since: Date.now() };
   if (timestamp > Math.max(pending.timestamp, reading.confirmedReceiptTs.get(roomId) ?? 0))
     reading.pendingReceipts.set(roomId, { ...pending, timestamp });
@@ -42,60 +42,60 @@ export function keepPending({ reading }: ChatState, roomId: string, timestamp: n
  * What was read while the home server was away, and the page closed since, is still unread there. In muted rooms it counts
  * nothing, but the other devices and the writers wait for word.
  */
-export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
+export function sendMissingReceipts(state: ChatState, rooms: Room[]): void {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
-    const readUntil = readHereUntil(state, roomOf(state, room.roomId));
+    const readUntil = storedReadMarker(state, roomOf(state, room.roomId));
     if (!readUntil) continue;
     const receipt = room.getReadReceiptForUserId(ownId, true);
     const told = room.findEventById(receipt?.eventId ?? "")?.getTs();
-    const isUntold = (event: MatrixEvent) =>
+    const hasNoReceipt = (event: MatrixEvent) =>
       event.getTs() <= readUntil && event.getTs() > (told ?? receipt?.data.ts ?? 0) && event.getSender() !== ownId;
-    if (!serverCountOf(room) && !liveTimelineEvents(room).some(isUntold)) continue;
-    if (readUntil > (told ?? 0)) keepPending(state, room.roomId, readUntil);
+    if (!serverCountOf(room) && !liveTimelineEvents(room).some(hasNoReceipt)) continue;
+    if (readUntil > (told ?? 0)) addPendingReceipt(state, room.roomId, readUntil);
   }
   flushDeferredReceipts(state);
 }
 
 /** Another tab has read there. It may be closed before it has told the server. */
-export function tellForOtherTab(state: ChatState, roomId: string): void {
-  state.timers.start(`untold reading ${roomId}`, TELL_AGAIN_MS, () => {
+export function sendReceiptForOtherTab(state: ChatState, roomId: string): void {
+  state.timers.start(`untold reading ${roomId}`, RETRY_MS, () => {
     const room = state.service.getRoom(roomId);
-    if (room) tellEarlierReads(state, [room]);
+    if (room) sendMissingReceipts(state, [room]);
   });
 }
 
-async function sendPending(state: ChatState, roomId: string): Promise<void> {
+async function sendPendingReceipt(state: ChatState, roomId: string): Promise<void> {
   const { reading, service } = state;
   const pending = reading.pendingReceipts.get(roomId);
-  if (!pending || !mayTellServer(state)) return;
+  if (!pending || !maySendReceipts(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
   const told = service.getRoom(roomId)?.getReadReceiptForUserId(service.getUserId() ?? "", true);
   // this device has nothing of what was read, or the server knows of it already
   if (!event || event.id === told?.eventId || event.timestamp <= (reading.confirmedReceiptTs.get(roomId) ?? 0))
-    return forgetPending(state, roomId, pending);
+    return removePendingReceipt(state, roomId, pending);
   reading.lastReceiptSentAt.set(roomId, Date.now());
   if (!(await service.sendReadReceipt(roomId, event.id))) {
-    const pause = Math.max(TELL_AGAIN_MS, Date.now() - pending.since); // longer each time: it may be refused for good
-    return state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
+    const pause = Math.max(RETRY_MS, Date.now() - pending.since); // longer each time: it may be refused for good
+    return state.timers.start(`read marker ${roomId}`, pause, () => void sendPendingReceipt(state, roomId));
   }
   reading.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, reading.confirmedReceiptTs.get(roomId) ?? 0));
-  forgetPending(state, roomId, pending);
+  removePendingReceipt(state, roomId, pending);
 }
 
 /** More may have been read meanwhile. */
-function forgetPending({ reading }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
+function removePendingReceipt({ reading }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
   if ((reading.pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) reading.pendingReceipts.delete(roomId);
 }
 
-const isPageUsed = ({ reading }: ChatState) => Date.now() - reading.lastUseAt.value < UNUSED_MS;
+const isPageUsed = ({ reading }: ChatState) => Date.now() - reading.lastUseAt.value < IDLE_AFTER_MS;
 
 /** Somebody may read here, or has read a moment ago: whoever locks the phone after an answer won't be back soon. */
 const isPageSeen = ({ reading }: ChatState) =>
-  document.visibilityState === "visible" || Date.now() - reading.hiddenAt.value < LAST_WORD_MS;
+  document.visibilityState === "visible" || Date.now() - reading.hiddenAt.value < HIDDEN_GRACE_MS;
 
 /** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */
-const mayTellServer = (state: ChatState) =>
+const maySendReceipts = (state: ChatState) =>
   isNative || typeof document === "undefined" || (isPageSeen(state) && isPageUsed(state));
 
 /**
@@ -115,7 +115,7 @@ async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: 
     .sort((a, b) => a.timestamp - b.timestamp)
     .at(-1);
   const room = state.service.getRoom(roomId);
-  const arrival = room && arrivalIn(state, room);
+  const arrival = room && joinEventIn(state, room);
   if (!read || !arrival || read.timestamp >= arrival.getTs()) return read;
   // The server would count the invitation as unread for ever, since it came after what is told of.
   const isAllRead = !(await kit?.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value));
@@ -129,15 +129,15 @@ function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
 
 /** Tells the server what it could not be told before. */
 export function flushDeferredReceipts(state: ChatState): void {
-  if (!state.reading.pendingReceipts.size || !mayTellServer(state)) return;
-  const pause = state.reading.lastReceiptFlushAt.value + FLUSH_PAUSE_MS - Date.now();
+  if (!state.reading.pendingReceipts.size || !maySendReceipts(state)) return;
+  const pause = state.reading.lastReceiptFlushAt.value + FLUSH_INTERVAL_MS - Date.now();
   if (pause > 0) return state.timers.start("read markers", pause, () => flushDeferredReceipts(state));
   state.reading.lastReceiptFlushAt.value = Date.now();
   for (const [roomId, { since }] of state.reading.pendingReceipts) {
     const age = Date.now() - since;
     if (age > STALE_MS)
       console.warn(`[chat-store] stale read receipt for room ${roomId} — pending for ${Math.round(age / 1000)}s`);
-    sendPending(state, roomId).catch((error: unknown) => console.warn("[chat-store] sendReadReceipt error:", error));
+    sendPendingReceipt(state, roomId).catch((error: unknown) => console.warn("[chat-store] sendReadReceipt error:", error));
   }
 }
 
@@ -162,6 +162,6 @@ export function watchPageUse(state: ChatState): void {
   };
   document.addEventListener("visibilitychange", noteVisibility, { signal });
   addEventListener("focus", noteUse, { signal }); // they have come back to the window
-  for (const sign of SIGNS_OF_USE) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
+  for (const sign of INPUT_EVENTS) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
   onScopeDispose(() => listening.abort());
 }
