@@ -1,7 +1,7 @@
 /**
- * The read marker: everything up to one time is read in a room, and that only moves forward. The open chat moves it to the newest
- * message that was in the viewport, but not past messages that are still to come from the server, unless the user asks for that: by
- * the menu, or with the button to the newest message. The database is told at once; of the home server see `sendReceipts.ts`.
+ * Moves the read marker: all messages of a room up to this time are read. It only moves forward. The open chat moves it to the newest
+ * message that was in the viewport, but not past messages that are still to be loaded from the server. Only the menu and the button to
+ * the newest message do that. See `sendReceipts.ts` for the home server.
  */
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { newestTimeIn } from "../clientRoom";
@@ -51,14 +51,14 @@ async function storeReadMarker(state: ChatState, roomId: string, timestamp: numb
   addPendingReceipt(state, roomId, timestamp);
 }
 
-/** From the room list, without opening the room. */
+/** For the menu of the room list, and the button to the newest message. */
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
   const [pushed] = [...(state.reading.pushedEvents.get(roomId) ?? [])].slice(-1);
   state.reading.pushedEvents.delete(roomId);
   const received = newestTimeIn(state.service.getRoom(roomId));
   advanceInboundWatermark(state, roomId, received);
-  if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is not known before the sync brings it
-  // own messages may have the time of a clock that is ahead
+  if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is unknown until the sync has it
+  // of others, since own messages may have the time of a clock that is ahead
   const stored = (await state.chatDbKitRef.value?.messages.getLastTimeOfOthers(roomId).catch(() => 0)) ?? 0;
   const newest = Math.max(stored, received);
   await commitInboundRead(state, roomId, newest);

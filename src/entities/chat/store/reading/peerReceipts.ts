@@ -1,4 +1,4 @@
-/** What others have read of the user's messages, and what the user has read on another device. */
+/** Handles receipts: of others for the user's messages, and of the user's other devices. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { clampToNow } from "#entities/chat/matrix/index";
 import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
@@ -15,7 +15,7 @@ const RETRY_MS = 3000;
 interface Receipt {
   eventId: string;
   userId: string;
-  /** When it was read, which may be after newer messages; stands in for the time of an event that nobody knows. */
+  /** Time of the receipt. Used for events whose own time is unknown. */
   readAt: number;
 }
 
@@ -32,10 +32,10 @@ export interface RoomReceipts {
 }
 
 export const handleReceiptEvent = (state: ChatState, event: MatrixEvent, room: Room): void =>
-  takeSoon(state, { room, receipts: receiptsIn(event.getContent<ReceiptContent>()) });
+  handleSoon(state, { room, receipts: receiptsIn(event.getContent<ReceiptContent>()) });
 
-/** Those of a moment are taken together. Times only move forwards, so old receipts do no harm. */
-function takeSoon(state: ChatState, { room, receipts }: RoomReceipts, pause = BATCH_MS): void {
+/** Handles receipts in batches. The markers only move forward, so old receipts do no harm. */
+function handleSoon(state: ChatState, { room, receipts }: RoomReceipts, pause = BATCH_MS): void {
   const { newReceipts } = state.reading;
   const waiting = newReceipts.get(room.roomId)?.receipts ?? [];
   newReceipts.set(room.roomId, { room, receipts: [...waiting, ...receipts] });
@@ -52,21 +52,20 @@ async function handleNewReceipts(state: ChatState): Promise<void> {
   } catch (error) {
     if (state.closeSignal.aborted) return;
     console.error("[chat-store] receipts not taken:", error);
-    for (const one of received) takeSoon(state, one, RETRY_MS); // the disk may have room again
+    for (const one of received) handleSoon(state, one, RETRY_MS); // the disk may have space again
   }
 }
 
 /**
- * Whether the receipt was really sent. The Matrix library also creates one for the sender of every event. That proves
- * nothing: a message may have been delayed while others wrote, and who changes their name or takes a call has read
- * nothing.
+ * The Matrix library also creates a receipt for the sender of every event. That proves nothing: a message may have been delayed while
+ * others wrote, and people who change their name or take a call have read nothing.
  */
 function isRealReceipt(room: Room, { eventId, userId, readAt }: Receipt): boolean {
   const event = room.findEventById(eventId);
   return event?.getSender() !== userId || event.getTs() !== readAt;
 }
 
-/** Most receipts come where everything of the user's is read already. */
+/** False for most receipts: they arrive where all messages of the user are read already. */
 function hasUnreadOwn(state: ChatState, room: Room): boolean {
   const readUntil = roomOf(state, room.roomId)?.lastReadOutboundTs ?? 0;
   const events = liveTimelineEvents(room);
@@ -76,18 +75,19 @@ function hasUnreadOwn(state: ChatState, room: Room): boolean {
 
 async function handlePeerReceipts(state: ChatState, received: RoomReceipts[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  const isOfPeer = (room: Room) => (receipt: Receipt) => !state.service.isMe(receipt.userId) && isRealReceipt(room, receipt);
+  const isOfPeer = (room: Room) => (receipt: Receipt) =>
+    !state.service.isMe(receipt.userId) && isRealReceipt(room, receipt);
   const peers = received
     .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
     .filter(({ room, receipts }) => receipts.length && hasUnreadOwn(state, room));
   if (!kit || !peers.length) return;
-  // the client has what others wrote; an own message may stand at another time than its event
+  // only own messages have to be looked up: they may be stored with another time than their event
   const isToFind = (room: Room, { eventId }: Receipt) => {
     const sender = room.findEventById(eventId)?.getSender();
     return !sender || state.service.isMe(sender);
   };
   const asked = peers.flatMap(({ room, receipts }) => receipts.filter((receipt) => isToFind(room, receipt)));
-  // in one step: meanwhile a message may get its time at the server, and takes the marker with it
+  // in one transaction: a message that gets its server time meanwhile moves the marker, too
   await kit.db.changeMessages(async () => {
     const rows = await kit.messages.getOfAnyRoom(asked.map(({ eventId }) => eventId));
     const times = new Map(rows.map(({ roomId, eventId, timestamp }) => [`${roomId} ${eventId}`, timestamp]));
@@ -101,7 +101,7 @@ async function handlePeerReceipts(state: ChatState, received: RoomReceipts[]): P
   });
 }
 
-/** Where nothing is unread, as after a call that the user has taken, the server need not count on. */
+/** If nothing is unread any more, as after an answered call, a receipt for the newest event ends the server's count. */
 async function handleOwnReceipt(state: ChatState, room: Room): Promise<void> {
   const newest = newestTimeIn(room);
   const unread = await recountUnread(state, room.roomId);
@@ -109,10 +109,10 @@ async function handleOwnReceipt(state: ChatState, room: Room): Promise<void> {
   if (unread === 0 && serverCountOf(room)) await commitInboundRead(state, room.roomId, newest);
 }
 
-/** Of a large group's members only those who read last can have read furthest. */
+/** In a large group, only the members who read last can have read furthest. */
 const NEWEST_READERS = 20;
 
-/** Receipts from before the start reach nobody as events, but the client knows them. */
+/** Receipts from before the start arrive as no event, but the client has them. */
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
   const receipts = membersOf(room).all.flatMap(({ userId }) => {
     const receipt = room.getReadReceiptForUserId(userId, true);

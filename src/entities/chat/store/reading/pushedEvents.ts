@@ -1,4 +1,4 @@
-/** Messages that only pushes have told of: they count as unread until the client has them. */
+/** Events that are known only from push notifications. They count as unread until the client has them. */
 import type { ChatState } from "../state";
 
 export async function countPushedEvents(state: ChatState, roomId: string): Promise<number> {
@@ -12,8 +12,9 @@ export async function countPushedEvents(state: ChatState, roomId: string): Promi
   return pushed.size;
 }
 
-/** A client that starts knows all that there was. */
+/** The first sync of a client includes them in the server's count. */
 export const clearPushedEvents = ({ reading }: ChatState): void => reading.pushedEvents.clear();
 
-/** The sync has passed over events of the room, and they may be among those. */
-export const removePushedEvents = ({ reading }: ChatState, roomId: string): void => void reading.pushedEvents.delete(roomId);
+/** For a room in which the sync has skipped events: the pushed ones may be among them. */
+export const removePushedEvents = ({ reading }: ChatState, roomId: string): void =>
+  void reading.pushedEvents.delete(roomId);

@@ -12,7 +12,6 @@ const CLOCK_TOLERANCE_MS = 60_000;
 export const isMessage = (event: MatrixEvent): boolean =>
   [POLL_START, "m.room.message"].includes(event.getType()) && !editTargetOf(rawEventOf(event));
 
-/** Of the client's events. */
 const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
 
 const ownReceipt = ({ service }: ChatState, room: Room) =>
@@ -20,15 +19,15 @@ const ownReceipt = ({ service }: ChatState, room: Room) =>
 
 type OwnReceipt = NonNullable<ReturnType<typeof ownReceipt>>;
 
-/** Here or on another device: else nothing tells where the unread messages begin. */
+/** On this device or another one. Otherwise it is unknown where the unread messages begin. */
 export function wasEverRead(state: ChatState, roomId: string): boolean {
   const room = state.service.getRoom(roomId);
   return !!roomOf(state, roomId)?.lastReadInboundTs || (!!room && !!ownReceipt(state, room));
 }
 
 /**
- * Up to when messages were read on this device. A time in the future is ignored, since it comes from a wrong clock.
- * After rejoining a group, everything before that counts as read.
+ * The read marker in the database. A time in the future is ignored, since it comes from a wrong clock. After rejoining a
+ * group, all earlier messages count as read.
  */
 export function storedReadMarker({ service }: ChatState, row: LocalRoom | undefined): number {
   const { id = "", lastReadInboundTs: noted = 0, isGroup, joinedAt = 0 } = row ?? {};
@@ -38,11 +37,11 @@ export function storedReadMarker({ service }: ChatState, row: LocalRoom | undefi
   return isGroup ? Math.max(noted, joinedAt) : noted;
 }
 
-/** The same, though the database may not have it yet. */
+/** Includes a marker that was moved a moment ago and is not stored yet. */
 export const getReadMarker = (state: ChatState, roomId: string, row = roomOf(state, roomId)): number =>
   Math.max(storedReadMarker(state, row), state.reading.newMarkers.get(roomId) ?? 0);
 
-/** What the server was told of. */
+/** Time of the event that the user's last receipt names, 0 if unknown. */
 export function receiptTimeOf(state: ChatState, room: Room): number {
   const id = ownReceipt(state, room)?.eventId ?? "";
   return room.findEventById(id)?.getTs() ?? state.reading.receiptTimes.get(id) ?? 0;
@@ -64,17 +63,17 @@ export function timeOfOwnStart({ service }: ChatState, room: Room): number {
 export const receiptedUntil = (state: ChatState, room: Room): number =>
   receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? joinTimeOf(state, room));
 
-/** How the user came. Nothing where a change of name has taken the place of the event. */
+/** The event by which the user joined. Undefined if a later change of name has replaced it. */
 export function joinEventIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
   const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
   return event && event.getPrevContent().membership !== "join" ? event : undefined;
 }
 
-/** When. After a change of name the room's row still knows it, or since when they were invited. */
+/** After a change of name, the room's row still has the time of joining, or of the invitation. */
 export const joinTimeOf = (state: ChatState, room: Room): number =>
   joinEventIn(state, room)?.getTs() ?? roomOf(state, room.roomId)?.joinedAt ?? 0;
 
-/** Of an event that the server no longer has, the time when it was read: else nothing could be read there any more. */
+/** For an event that the server no longer has, the time of the receipt. Undefined if the server can't be reached. */
 async function fetchEventTime({ service }: ChatState, roomId: string, { eventId, data }: OwnReceipt) {
   try {
     const event: RawEvent | undefined = await service.client?.fetchRoomEvent(roomId, eventId);
@@ -85,9 +84,9 @@ async function fetchEventTime({ service }: ChatState, roomId: string, { eventId,
 }
 
 /**
- * What was read last on another device may be older than the client's events, or among those that the sync left out. The server is
- * asked only where messages are stored that may be read: after a night that is so in few of hundreds of rooms, until one is opened.
- * Gives whether that is news.
+ * The user's last receipt, sent by another device, may name an event that the client does not have. Its time is then looked up in the
+ * database, or requested from the server if the room is opened or has stored messages that may be read. After a night, that keeps
+ * the requests to a few of hundreds of rooms. Returns whether the receipt is newer than the stored read marker.
  */
 export async function fetchReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
   const { receiptTimes } = state.reading;

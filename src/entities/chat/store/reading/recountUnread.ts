@@ -1,4 +1,4 @@
-/** When the unread messages of a room are counted: soon after a change, many rooms together. */
+/** Counts unread messages again soon after a change, in many rooms together. */
 import type { Room } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/async/timeout";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
@@ -7,25 +7,25 @@ import type { ChatState } from "../state";
 import { fetchReceiptTime, storedReadMarker, receiptTimeOf } from "./readMarker";
 import { count, countInClient } from "./unreadCount";
 
-/** A message in the open conversation is mostly read before this is over. */
+/** In the open chat, a new message is usually read before it is counted. */
 const READING_MS = 500;
 const BATCH_MS = 100;
 const BURST_MS = 1000;
 const RETRY_MS = 3000;
 const ROOMS_PER_STEP = 50;
-/** On a poor line the server's answer may take a minute: what is new is counted before. */
+/** On a poor connection the response may take a minute. Then the count goes on without it. */
 const FETCH_TIMEOUT_MS = 2000;
 
 /**
- * Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. `readUntil`: what was
- * read here is noted at once.
+ * Stores the read marker and the unread count in one transaction, since new messages often arrive while the user reads. `readUntil` is
+ * the new read marker; without it, the user's receipts are looked up.
  */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   if (!readUntil) await fetchReceiptTimes(state, [roomId], true);
   return await state.chatDbKitRef.value?.db.changeMessages(() => count(state, roomId, readUntil));
 }
 
-/** For a room that is opened: up to where it was read on another device. */
+/** Moves the read marker of a room that is opened up to the message that was read last on another device. */
 export async function applyReceiptOfOtherDevice(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
   await fetchReceiptTimes(state, [roomId], true);
@@ -36,13 +36,13 @@ async function fetchReceiptTimes(state: ChatState, roomIds: string[], areOpened 
   const rooms = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
   let isLate = false;
   const find = async (room: Room) => {
-    if ((await fetchReceiptTime(state, room, areOpened)) && isLate) recountSoon(state, room.roomId); // the count has gone on
+    if ((await fetchReceiptTime(state, room, areOpened)) && isLate) recountSoon(state, room.roomId); // the count went on without it
   };
   await Promise.race([Promise.all(rooms.map(find)), sleep(FETCH_TIMEOUT_MS)]);
   isLate = true;
 }
 
-/** Whether a push comes so late that the sync has passed over its event: the server's count has it, and newer ones are shown. */
+/** Whether a push notification is so late that the sync has already skipped its event. The server's count then includes it. */
 export async function wasSkippedBySync({ service }: ChatState, roomId: string, eventId: string): Promise<boolean> {
   if (!service.isUpToDate()) return false;
   const asking: Promise<RawEvent | null> = service.fetchRoomEvent(roomId, eventId);
@@ -50,7 +50,7 @@ export async function wasSkippedBySync({ service }: ChatState, roomId: string, e
   return !!event && event.origin_server_ts! <= newestTimeIn(service.getRoom(roomId));
 }
 
-/** A push was quicker than the sync. */
+/** For a push notification that arrives before the sync has its event. */
 export function addPushedEvent(state: ChatState, roomId: string, eventId: string): void {
   const { pushedEvents } = state.reading;
   pushedEvents.set(roomId, (pushedEvents.get(roomId) ?? new Set()).add(eventId));
@@ -60,7 +60,6 @@ export function addPushedEvent(state: ChatState, roomId: string, eventId: string
 const isBeingRead = (state: ChatState, roomId: string): boolean =>
   roomId === state.activeRoomId.value && globalThis.document?.visibilityState === "visible";
 
-/** Something has changed what is unread there. */
 export function recountSoon(state: ChatState, roomId: string): void {
   if (isBeingRead(state, roomId))
     return state.timers.start(`unread in ${roomId}`, READING_MS, () => void recountRooms(state, [roomId]));
@@ -74,7 +73,6 @@ function recountWaitingSoon(state: ChatState, pause: number): void {
     timers.start("unread", pause, () => void recountWaiting(state));
 }
 
-/** After a night nearly every room has news, and each of them asks for a count: one at the end tells of all. */
 async function recountWaiting(state: ChatState): Promise<void> {
   const { roomIdsToCount, isCountingUnread } = state.reading;
   const lastTime = (roomId: string) => roomOf(state, roomId)?.updatedAt ?? 0;
@@ -85,7 +83,7 @@ async function recountWaiting(state: ChatState): Promise<void> {
     return some;
   };
   isCountingUnread.value = true;
-  // one message or two are counted at once; as more keep coming, the pauses grow: else each of them would have its room counted
+  // single messages are counted at once; in a burst the pauses grow, so that not every message has its room counted
   for (let pause = BATCH_MS / 2; roomIdsToCount.size; pause = Math.min(2 * pause, BURST_MS)) {
     if (!(await recountRooms(state, takeLatest()))) break;
     if (roomIdsToCount.size < ROOMS_PER_STEP) await sleep(pause);
@@ -94,7 +92,7 @@ async function recountWaiting(state: ChatState): Promise<void> {
   if (roomIdsToCount.size && !state.closeSignal.aborted) recountWaitingSoon(state, RETRY_MS); // the disk may have room again
 }
 
-/** A transaction for each would keep the database busy for long. Gives whether they could be counted. */
+/** Counts in one transaction, as one for each room would block the database for long. Returns false if that fails. */
 async function recountRooms(state: ChatState, roomIds: string[]): Promise<boolean> {
   try {
     await fetchReceiptTimes(state, roomIds);
@@ -109,7 +107,7 @@ async function recountRooms(state: ChatState, roomIds: string[]): Promise<boolea
   }
 }
 
-/** Counts again where the client's view and the stored count differ. */
+/** Counts again in rooms where the client's count and the stored one differ. */
 export function recountDiffering(state: ChatState, rooms: Room[] = state.service.getRooms()): void {
   for (const room of rooms) {
     const row = roomOf(state, room.roomId);

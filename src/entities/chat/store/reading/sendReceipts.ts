@@ -1,6 +1,6 @@
 /**
- * Tells the home server what was read: at most every 3 seconds for each room, and as soon as the page is hidden; but not while it
- * is hidden or unused. What the server does not know yet is told again after the next room refresh.
+ * Sends read receipts: at most one in 3 seconds for each room, the last one when the page is hidden, and none while it is hidden or
+ * unused. Receipts that could not be sent are pending, and sent after the next room refresh.
  */
 import { onScopeDispose } from "vue";
 import type { MatrixEvent, Room } from "matrix-js-sdk";
@@ -15,10 +15,10 @@ import { serverCountOf } from "./unreadCount";
 const SEND_INTERVAL_MS = 3000;
 const FLUSH_INTERVAL_MS = 5000;
 const RETRY_MS = 5000;
-/** So long after the page was hidden, the server hears of what was read before. */
+/** For so long after the page was hidden, receipts for messages that were read before are still sent. */
 const HIDDEN_GRACE_MS = 5000;
 const STALE_MS = 30_000;
-/** After so long without a sign nobody may be there, though the page is in front. */
+/** After so long without input, the user may be away although the page is visible. */
 const IDLE_AFTER_MS = 300_000;
 const INPUT_EVENTS = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"];
 
@@ -39,8 +39,8 @@ export function addPendingReceipt({ reading }: ChatState, roomId: string, timest
 }
 
 /**
- * What was read while the home server was away, and the page closed since, is still unread there. In muted rooms it counts
- * nothing, but the other devices and the writers wait for word.
+ * Sends receipts that a closed page could not send. The server's unread count shows where they are missing, but not in muted rooms:
+ * there the read marker is compared with the last receipt.
  */
 export function sendMissingReceipts(state: ChatState, rooms: Room[]): void {
   const ownId = state.service.getUserId() ?? "";
@@ -57,7 +57,7 @@ export function sendMissingReceipts(state: ChatState, rooms: Room[]): void {
   flushDeferredReceipts(state);
 }
 
-/** Another tab has read there. It may be closed before it has told the server. */
+/** For a room that was read in another tab, which may be closed before it has sent the receipt. */
 export function sendReceiptForOtherTab(state: ChatState, roomId: string): void {
   state.timers.start(`untold reading ${roomId}`, RETRY_MS, () => {
     const room = state.service.getRoom(roomId);
@@ -71,36 +71,36 @@ async function sendPendingReceipt(state: ChatState, roomId: string): Promise<voi
   if (!pending || !maySendReceipts(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
   const told = service.getRoom(roomId)?.getReadReceiptForUserId(service.getUserId() ?? "", true);
-  // this device has nothing of what was read, or the server knows of it already
+  // no event before the read marker is known here, or the server has the receipt already
   if (!event || event.id === told?.eventId || event.timestamp <= (reading.confirmedReceiptTs.get(roomId) ?? 0))
     return removePendingReceipt(state, roomId, pending);
   reading.lastReceiptSentAt.set(roomId, Date.now());
   if (!(await service.sendReadReceipt(roomId, event.id))) {
-    const pause = Math.max(RETRY_MS, Date.now() - pending.since); // longer each time: it may be refused for good
+    const pause = Math.max(RETRY_MS, Date.now() - pending.since); // grows with each retry, as the server may refuse it for good
     return state.timers.start(`read marker ${roomId}`, pause, () => void sendPendingReceipt(state, roomId));
   }
   reading.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, reading.confirmedReceiptTs.get(roomId) ?? 0));
   removePendingReceipt(state, roomId, pending);
 }
 
-/** More may have been read meanwhile. */
+/** Unless the user has read on meanwhile. */
 function removePendingReceipt({ reading }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
   if ((reading.pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) reading.pendingReceipts.delete(roomId);
 }
 
 const isPageUsed = ({ reading }: ChatState) => Date.now() - reading.lastUseAt.value < IDLE_AFTER_MS;
 
-/** Somebody may read here, or has read a moment ago: whoever locks the phone after an answer won't be back soon. */
+/** Or was visible a moment ago: a user who locks the phone after an answer may not be back soon. */
 const isPageSeen = ({ reading }: ChatState) =>
   document.visibilityState === "visible" || Date.now() - reading.hiddenAt.value < HIDDEN_GRACE_MS;
 
-/** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */
+/** A chat may be open on a page that nobody looks at. So receipts are sent only after some input. */
 const maySendReceipts = (state: ChatState) =>
   isNative || typeof document === "undefined" || (isPageSeen(state) && isPageUsed(state));
 
 /**
- * The newest event that the server knows up to a time; never a newer one, which may be unread. Some are in the database only,
- * and those from before the first start in the client only.
+ * The newest event of the server up to a time, and never a later one, which may be unread. Some events are only in the database,
+ * others only in the client.
  */
 async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: number) {
   const kit = state.chatDbKitRef.value;
@@ -117,7 +117,7 @@ async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: 
   const room = state.service.getRoom(roomId);
   const arrival = room && joinEventIn(state, room);
   if (!read || !arrival || read.timestamp >= arrival.getTs()) return read;
-  // The server would count the invitation as unread for ever, since it came after what is told of.
+  // else the server would count the invitation as unread for ever, since it came after the last read message
   const isAllRead = !(await kit?.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value));
   return isAllRead ? { id: arrival.getId()!, timestamp: arrival.getTs() } : read;
 }
@@ -127,7 +127,7 @@ function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
   return room ? liveTimelineEvents(room) : [];
 }
 
-/** Tells the server what it could not be told before. */
+/** Sends the pending receipts. */
 export function flushDeferredReceipts(state: ChatState): void {
   if (!state.reading.pendingReceipts.size || !maySendReceipts(state)) return;
   const pause = state.reading.lastReceiptFlushAt.value + FLUSH_INTERVAL_MS - Date.now();
@@ -137,11 +137,13 @@ export function flushDeferredReceipts(state: ChatState): void {
     const age = Date.now() - since;
     if (age > STALE_MS)
       console.warn(`[chat-store] stale read receipt for room ${roomId} — pending for ${Math.round(age / 1000)}s`);
-    sendPendingReceipt(state, roomId).catch((error: unknown) => console.warn("[chat-store] sendReadReceipt error:", error));
+    sendPendingReceipt(state, roomId).catch((error: unknown) =>
+      console.warn("[chat-store] sendReadReceipt error:", error),
+    );
   }
 }
 
-/** Tells what has waited for the user to come back, or to do something here at all. */
+/** Sends the pending receipts when the user comes back to the page, or uses it for the first time. */
 export function watchPageUse(state: ChatState): void {
   if (typeof document === "undefined") return;
   const flush = () => {
@@ -161,7 +163,7 @@ export function watchPageUse(state: ChatState): void {
     flush();
   };
   document.addEventListener("visibilitychange", noteVisibility, { signal });
-  addEventListener("focus", noteUse, { signal }); // they have come back to the window
+  addEventListener("focus", noteUse, { signal });
   for (const sign of INPUT_EVENTS) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
   onScopeDispose(() => listening.abort());
 }

@@ -2,24 +2,23 @@ import { ref } from "vue";
 import type { RoomReceipts } from "./peerReceipts";
 
 export const createReadingState = () => ({
-  /** By room id, what others and the account itself have read, collected for a moment. */
+  /** By room id, receipts that are handled together in a moment. */
   newReceipts: new Map<string, RoomReceipts>(),
-  /** Room id to the time up to which it was read on this page. The database has it a moment later. */
+  /** By room id, the read marker as moved on this page. The database has it a moment later. */
   newMarkers: new Map<string, number>(),
-  /** Rooms in which something has changed what is unread. */
+  /** Rooms whose unread messages are to be counted again. */
   roomIdsToCount: new Set<string>(),
   isCountingUnread: ref(false),
-  /** Room id to the events that only pushes have told of. */
+  /** By room id, events that are known only from push notifications so far. */
   pushedEvents: new Map<string, Set<string>>(),
-  /** Room id to the time up to which it is read, as long as the server does not know. */
+  /** By room id, the read marker that the server has not confirmed yet. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),
-  /** When the events were written that the user has read last on another device, by event id, where the client lacks them. */
+  /** By event id, the times of events that the user's receipts name and the client does not have. */
   receiptTimes: new Map<string, number>(),
   lastReceiptSentAt: new Map<string, number>(),
   lastReceiptFlushAt: ref(0),
-  /** When somebody has last done something on this page. */
+  /** Time of the last input on this page. */
   lastUseAt: ref(0),
-  /** When the page was hidden last. */
   hiddenAt: ref(0),
 });

@@ -1,6 +1,6 @@
 /**
- * How many messages are unread in a room: always made anew, from the events of the client, the stored messages, what the server
- * counts, and what pushes have told of.
+ * Counts the unread messages of a room. The count is never adjusted, but always computed from the client's events, the stored
+ * messages, the server's count and the events known from push notifications.
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { clearedAtOf } from "../conversation/clearedHistory";
@@ -12,7 +12,7 @@ import type { ChatState } from "../state";
 import { countPushedEvents } from "./pushedEvents";
 import { joinTimeOf, timeOfOwnStart, isMessage, storedReadMarker, receiptTimeOf, receiptedUntil } from "./readMarker";
 
-/** More stored ones are not counted with each new message: all that is shown of them is "99+". */
+/** The screens show "99+" for more. */
 const MAX_COUNTED = 100;
 
 export const serverCountOf = (room: Room): number =>
@@ -20,14 +20,14 @@ export const serverCountOf = (room: Room): number =>
 
 const isInvitation = (event: MatrixEvent): boolean => event.getType() === "m.call.invite";
 
-/** What the server counts, until it is told of reading: each call that rings, too. */
+/** Whether the server counts an event as unread until it has a receipt. It counts each call that rings, too. */
 const isCounted = ({ service }: ChatState, event: MatrixEvent): boolean =>
   !service.isMe(event.getSender() ?? "") &&
   (isMessage(event) || isInvitation(event)) &&
   !event.isRedacted() &&
   !isRemovedWithoutTrace(rawEventOf(event));
 
-/** Messages of others, and their calls that ring or were missed: who takes or refuses one, or returns it, knows of it. */
+/** Messages of others, and their calls that ring or were missed. A call before an own one was answered, refused or returned. */
 function unreadCandidates(state: ChatState, room: Room): MatrixEvent[] {
   const events = liveTimelineEvents(room);
   const isCall = (event: MatrixEvent) => event.getType().startsWith("m.call.");
@@ -53,7 +53,7 @@ interface ClientCount {
   to: number;
 }
 
-/** What a group said before does not count; what somebody wrote to this account alone does, also before it accepted. */
+/** In a group, messages from before joining don't count. In a chat of two they do, since they were written to this user. */
 function groupJoinedAt(state: ChatState, room: Room): number {
   const matrixKit = state.matrixKit.value;
   return matrixKit && isBetweenTwo(room, matrixKit) ? 0 : joinTimeOf(state, room);
@@ -82,7 +82,7 @@ export function firstUnreadCount(state: ChatState, room: Room): number {
   return unread + older;
 }
 
-/** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
+/** The server counts calls that rang before the client's first event, even if they were answered. */
 async function countAnsweredCallsBefore(state: ChatState, room: Room, from: number): Promise<number> {
   const told = receiptedUntil(state, room);
   const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
@@ -96,17 +96,18 @@ async function countAnsweredCallsBefore(state: ChatState, room: Room, from: numb
   ).length;
 }
 
-/** Inside a transaction over the messages. */
+/** To be called in a transaction over the messages. */
 export async function count(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value!;
   const row = await kit.rooms.getRoom(roomId);
   if (!row || row.membership === "invite") return undefined;
   const room = state.service.getRoom(roomId);
   const readBefore = storedReadMarker(state, row);
-  // an own text has not begun the chat where others wrote before the client's events
+  // false if others wrote before the client's first event
   const isBegun = () => !!room && !countInClient(state, room, 0).older;
   const readNow =
-    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) || (isBegun() ? timeOfOwnStart(state, room!) : 0);
+    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) ||
+    (isBegun() ? timeOfOwnStart(state, room!) : 0);
   const stored = (time: number, upTo?: number, most = MAX_COUNTED) => {
     const after = Math.max(time, clearedAtOf(state, roomId));
     return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
@@ -115,18 +116,18 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   if (room) {
     const { since, from, to, ...client } = countInClient(state, room, readNow);
     const told = receiptedUntil(state, room);
-    // the server counts on until it is told of what was read here
+    // the server still counts messages that were read here, as long as it has no receipt
     if (client.older && told < since) client.older -= await stored(told, since, client.older);
     if (client.older < MAX_COUNTED) {
       const older = since && since < from ? await stored(since, from - 1) : 0;
       if (client.older > older) client.older -= await countAnsweredCallsBefore(state, room, from);
-      // servers count on what was deleted a while after it was sent
+      // servers still count messages that were deleted a while after they were sent
       const isAllStored = client.older > older && since && !(await hasGapBetween(kit, roomId, since, from));
       client.older = isAllStored ? older : Math.max(older, client.older);
     }
     unread = client.older + client.unread + (await stored(Math.max(since, to)));
   } else if (readNow > readBefore) unread = await stored(readNow);
-  else return row.unreadCount; // nothing is known that was not then
+  else return row.unreadCount; // nothing new is known
   unread += await countPushedEvents(state, roomId);
   if (readBefore < (row.lastReadInboundTs ?? 0))
     await kit.rooms.updateRoom(roomId, { lastReadInboundTs: readNow, unreadCount: unread });
@@ -135,7 +136,7 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   return unread;
 }
 
-/** An invitation counts as a message. */
+/** Of all rooms. An invitation counts as one message. */
 export function countUnread(state: ChatState): number {
   const counted = [...state.rooms.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
   return counted.reduce((sum, { unreadCount, membership }) => sum + (membership === "invite" ? 1 : unreadCount), 0);

@@ -1,4 +1,4 @@
-/** Which messages the user has not read yet, by what is stored here. */
+/** Finds unread messages in the database. */
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
@@ -8,13 +8,12 @@ import type { ChatState } from "../state";
 
 const PAGE_SIZE = 100;
 
-/** There is something in it to be read. */
 const countsAsUnread = (message: LocalMessage, ownAddress: string): boolean =>
   message.senderId !== ownAddress &&
   !isDeletedMessage(message) &&
   (message.type !== "system" || !!message.callInfo?.missed);
 
-/** The stored messages, the oldest first. There may be many before one to be read: who joined and left, and what the user has written. */
+/** Stored messages after a time, oldest first. Many may come before an unread one: own messages, and people who joined or left. */
 async function* pagesAfter(state: ChatState, roomId: string, time: number): AsyncGenerator<LocalMessage[]> {
   let page: LocalMessage[];
   do {
@@ -28,9 +27,9 @@ async function* pagesAfter(state: ChatState, roomId: string, time: number): Asyn
 export interface FirstUnread {
   id: string;
   timestamp: number;
-  /** Missing as long as some of them are still at the server. */
+  /** Number of unread messages. Undefined while some of them are still at the server. */
   count?: number;
-  /** How many messages can be shown from there on without a gap; no more than `PAGE_SIZE` are counted. */
+  /** Number of messages that follow without a gap, at most `PAGE_SIZE`. */
   shown: number;
 }
 
@@ -43,8 +42,8 @@ export const countReceivedAfter = async (state: ChatState, roomId: string, time:
   )) ?? 0;
 
 /**
- * Up to this time, no message is missing after the last read one, as far as is known. Before a room is compared with the client, its
- * row has the time; a gap of which nothing was loaded yet may reach up to the newest message.
+ * No message is missing between the read marker and this time. Until a room is checked for gaps, new messages in it may follow on an
+ * unknown gap: `joinedUpTo` is the time before it. A gap of which nothing was loaded yet may reach up to the newest message.
  */
 export async function findCompleteUntil(state: ChatState, roomId: string): Promise<number> {
   const kit = state.chatDbKitRef.value!;
@@ -60,7 +59,7 @@ export async function findCompleteUntil(state: ChatState, roomId: string): Promi
   return Math.min(knownUntil, isGapOpen ? newestGap.after : upTo);
 }
 
-/** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
+/** Undefined if everything is read, the room was never read, or messages may be missing before the first unread one. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
   const row = await kit?.rooms.getRoom(roomId);
