@@ -105,7 +105,7 @@ async function largestJump(
   return largest;
 }
 
-test("opens at the newest message and follows what is said", async () => {
+test("opens at the newest message and follows new ones", async () => {
   await fillChat(500);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(500);
@@ -120,7 +120,7 @@ test("opens at the newest message and follows what is said", async () => {
   await expect.poll(roomBelow).toBeLessThan(100);
 });
 
-test("after a flight, times and days are those of the new place, of old messages too", async () => {
+test("after a change of the time zone, all messages show the new local times and days", async () => {
   const fly = (timezoneId: string) => cdp().send("Emulation.setTimezoneOverride", { timezoneId });
   const days = () => scroller().textContent!.match(/Jan \d/g);
   await fly("Europe/Berlin");
@@ -137,7 +137,7 @@ test("after a flight, times and days are those of the new place, of old messages
   await fly("");
 });
 
-test("a screen reader hears what others say, once each, and nothing of what was there", async () => {
+test("a screen reader announces each new message of others once, and no older ones", async () => {
   await fillChat(500);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(500);
@@ -175,7 +175,7 @@ test("a screen reader hears what others say, once each, and nothing of what was 
   listener.disconnect();
 });
 
-test("however much was said before the account came in, it takes one line, and what came since stays", async () => {
+test("one line stands for all unreadable messages from before joining, and later messages stay in the list", async () => {
   await fillChat(410);
   const { chat, kit } = opened;
   const joinedAt = START + 400.5 * MINUTE;
@@ -213,7 +213,7 @@ test("however much was said before the account came in, it takes one line, and w
   await expect.poll(scrollTo(100, 410)).toBe(true);
 });
 
-test("who follows the newest messages goes on with it when a burst leaves a gap before them", async () => {
+test("keeps following the newest messages when a gap is found before them", async () => {
   await fillChat(100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -229,7 +229,7 @@ test("who follows the newest messages goes on with it when a burst leaves a gap 
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
-test("what a burst has left at the server is shown once it has come, and nothing behind it counts as read before", async () => {
+test("messages behind a gap count as read only after those in the gap were loaded and shown", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -250,7 +250,7 @@ test("what a burst has left at the server is shown once it has come, and nothing
   expect(await readUntil()).toBeLessThan(burst[29].timestamp);
 });
 
-test("a burst that doesn't fit into the view begins at its top", async () => {
+test("stops at the first message of a burst that doesn't fit into the viewport", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -261,7 +261,23 @@ test("a burst that doesn't fit into the view begins at its top", async () => {
   expect(message("Burst 60.").element().getBoundingClientRect().top).toBeGreaterThan(600);
 });
 
-test("the first unread message stays at the top while pictures below it load late", async () => {
+test("after an answer to a text longer than the viewport, the list follows new messages", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  for (const n of [1, 2]) {
+    await say(`Long ${n}. ${"Words. ".repeat(500)}`);
+    await expect.poll(() => scroller().scrollHeight - scroller().scrollTop).toBeGreaterThan(700);
+    await say(`Answer ${n}`, ME);
+    await opened.list.value!.showNewest();
+    await expect.element(message(`Answer ${n}`)).toBeInViewport();
+    await say(`Reply ${n}`);
+    await expect.element(message(`Reply ${n}`)).toBeInViewport();
+  }
+});
+
+test("the first unread message stays at the top while messages around it grow", async () => {
   await fillPartlyRead(200, 100);
   openList();
   await expect.element(unreadLine(60)).toBeInViewport();
@@ -275,7 +291,7 @@ test("the first unread message stays at the top while pictures below it load lat
   }
 });
 
-test("after an absence what is shown stays until something newer is stored", async () => {
+test("shown messages stay until newer ones are stored", async () => {
   await fillChat(100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -289,7 +305,7 @@ test("after an absence what is shown stays until something newer is stored", asy
   expect(rows()).toHaveLength(1);
 });
 
-test("a burst that leaves a gap does not empty the view", async () => {
+test("a gap before the newest message does not empty the viewport", async () => {
   await fillChat(100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -311,7 +327,7 @@ test("a burst that leaves a gap does not empty the view", async () => {
   expect(rows().length).toBeGreaterThan(20);
 });
 
-test("the place is kept in every frame while older messages load and others arrive, grow and wrap anew", async () => {
+test("the scroll position is kept in every frame while messages load, arrive, grow and wrap", async () => {
   await fillChat(1000);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(1000);
@@ -331,7 +347,7 @@ test("the place is kept in every frame while older messages load and others arri
   expect(rows().length).toBeLessThanOrEqual(300);
 });
 
-test("who reads on in a long message stays where the text went on", async () => {
+test("the rest of a long message appears below the button that shows it", async () => {
   openList();
   await say(`First ${"word ".repeat(4000)}`);
   const more = page.getByRole("button", { name: "Read more" });
@@ -348,7 +364,7 @@ test("who reads on in a long message stays where the text went on", async () => 
   expect(document.activeElement).toBe(row);
 });
 
-test("a jump centres the message, however far away; one press leads back", async () => {
+test("a jump centres the message, and the button to the newest message leads back", async () => {
   await fillChat(2000);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(2000);
@@ -366,7 +382,7 @@ test("a jump centres the message, however far away; one press leads back", async
   await expect.poll(() => inView().at(-1)).toBe(2000);
 });
 
-test("a conversation opens at the message that was chosen elsewhere, and goes to the next one", async () => {
+test("opens at the message that was chosen elsewhere, and jumps to the next one", async () => {
   await fillChat(2000);
   for (const n of [100, 1500]) {
     opened.chat.openAtMessage(ROOM, idOf(n));
@@ -376,7 +392,7 @@ test("a conversation opens at the message that was chosen elsewhere, and goes to
   await expect.poll(() => rows().find(({ tabIndex }) => !tabIndex)?.dataset.messageId).toBe(idOf(2000));
 });
 
-test("who came by a search and has gone on to the newest message is led to what is said while they are away", async () => {
+test("after a search result and the newest message, shows what arrives while the page is hidden", async () => {
   await fillPartlyRead(100, 100);
   opened.chat.openAtMessage(ROOM, idOf(95));
   await expect.poll(inView).toContain(95);
@@ -390,7 +406,7 @@ test("who came by a search and has gone on to the newest message is led to what 
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("who comes back to a text that still waits to be sent is led to what was said meanwhile", async () => {
+test("an unsent message does not keep the list from showing what arrived while the page was hidden", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -426,7 +442,7 @@ test("the button to the newest message first leads back to the unread ones", asy
   await expect.poll(() => inView().at(-1)).toBe(500);
 });
 
-test("who has looked up a quote and read on passes the rest by the round button", async () => {
+test("after a jump and some scrolling, the button to the newest message marks the rest as read", async () => {
   await fillPartlyRead(400, 340);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   openList();
@@ -441,7 +457,7 @@ test("who has looked up a quote and read on passes the rest by the round button"
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.unreadCount).toBe(0);
 });
 
-test("who looks up a quote is led to what has come meanwhile, and then past it", async () => {
+test("after a jump, the button leads to the messages that have arrived, and then to the end", async () => {
   await fillPartlyRead(400, 400);
   opened.kit.eventWriter.gaplessRooms.add(ROOM);
   openList();
@@ -456,7 +472,7 @@ test("who looks up a quote is led to what has come meanwhile, and then past it",
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)!.lastReadInboundTs).toBe(news[39].timestamp);
 });
 
-test("the way back to the newest message does not end where the unread line goes away, nor where something grows", async () => {
+test("smooth scrolling to the newest message reaches it although the unread line goes away and messages grow", async () => {
   await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);
   openList();
@@ -466,7 +482,7 @@ test("the way back to the newest message does not end where the unread line goes
   await expect.poll(() => inView().at(-1)).toBe(500);
 });
 
-test("opens at the first unread message, and only what was on a visible screen is read", async () => {
+test("opens at the first unread message, and only messages on a visible page are read", async () => {
   await fillPartlyRead(500, 400, 60);
   const readUntil = async () =>
     Math.round(((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs - START) / MINUTE);
@@ -502,7 +518,7 @@ test("opens at the first unread message, and only what was on a visible screen i
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("who comes back as the keyboard goes away is led to what was missed, too", async () => {
+test("shows missed messages also when the keyboard closes at the same time", async () => {
   await fillPartlyRead(100, 100);
   main().style.height = "300px";
   openList();
@@ -519,7 +535,7 @@ test("who comes back as the keyboard goes away is led to what was missed, too", 
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("who scrolls on in the moment in which the conversation opens has passed by what they scrolled over", async () => {
+test("messages that the user scrolls past while the chat opens are read", async () => {
   await fillPartlyRead(100, 60);
   openList();
   await vi.waitUntil(() => document.querySelector("[role=log]:not(.hidden)"), { interval: 5, timeout: 9000 });
@@ -528,7 +544,7 @@ test("who scrolls on in the moment in which the conversation opens has passed by
   await expect.poll(readUntil).toBeGreaterThan(START + 65 * MINUTE);
 });
 
-test("who hurries through hundreds of messages has passed by them, and is not led back", async () => {
+test("after a fast scroll through hundreds of messages, all are read and the list stays at the end", async () => {
   await fillPartlyRead(1000, 100);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(900);
@@ -540,7 +556,7 @@ test("who hurries through hundreds of messages has passed by them, and is not le
   expect(inView().at(-1)).toBe(1000);
 });
 
-test("on a new device, which learns only now what was read on others, a conversation begins there, too", async () => {
+test("a new device opens the chat at the first message that was not read on others", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
@@ -553,7 +569,7 @@ test("on a new device, which learns only now what was read on others, a conversa
   expect(unread()).toBeGreaterThan(10);
 });
 
-test("a conversation that was never read anywhere opens and counts as read without waiting for the server, after the shortest look", async () => {
+test("a chat that was never read opens without the server, and is read after one frame", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
@@ -569,7 +585,7 @@ test("a conversation that was never read anywhere opens and counts as read witho
   await expect.poll(unread).toBe(0);
 });
 
-test("who waits at the end for what was missed is led to where it begins, and the rest stays unread", async () => {
+test("when a gap before the shown messages is filled, the list goes to the first unread one, and the rest stays unread", async () => {
   await fillPartlyRead(100, 60);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(40);
@@ -587,7 +603,7 @@ test("who waits at the end for what was missed is led to where it begins, and th
   expect(unread()).toBeGreaterThan(10);
 });
 
-test("who writes below a gap has not read what is in it; who asks for the newest message has", async () => {
+test("sending below a gap leaves its messages unread; the button to the newest message marks them as read", async () => {
   await fillPartlyRead(160, 60);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(100);
@@ -613,7 +629,7 @@ test("who writes below a gap has not read what is in it; who asks for the newest
   expect(unread()).toBe(0);
 });
 
-test("what is said above an old text that could not be sent counts as read once it was seen", async () => {
+test("a message above an old unsent one is read once it was shown", async () => {
   await fillPartlyRead(100, 100);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   await opened.kit.db.messages
@@ -632,7 +648,7 @@ test("what is said above an old text that could not be sent counts as read once 
   await expect.poll(readUntil).toBe(news.timestamp);
 });
 
-test("who writes before the chat has opened finds it at the first unread message", async () => {
+test("sending before the chat has opened does not skip the unread messages", async () => {
   await fillPartlyRead(100, 60);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
   openList();
@@ -641,7 +657,7 @@ test("who writes before the chat has opened finds it at the first unread message
   await expect.element(unreadLine(24)).toBeInViewport();
 });
 
-test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {
+test("shows missed messages that could be loaded only after another interruption", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -658,7 +674,7 @@ test("what was missed in the open conversation is found, though the line broke a
   await expect.element(unreadLine(31)).toBeInViewport();
 });
 
-test("who went on to the newest message while the line was down is led to what was said meanwhile", async () => {
+test("after the newest message was shown offline, the list stops at the first missed one", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -671,7 +687,7 @@ test("who went on to the newest message while the line was down is led to what w
   await expect.element(unreadLine(30)).toBeInViewport();
 });
 
-test("who has written while the line was down is led to what was missed", async () => {
+test("after sending offline, the list goes to the first missed message", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -684,7 +700,7 @@ test("who has written while the line was down is led to what was missed", async 
   await expect.element(unreadLine(40)).toBeInViewport();
 });
 
-test("a change of the group, made on another device, is no answer: the missed messages before it are shown", async () => {
+test("a group change made on another device does not hide the missed messages before it", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
@@ -695,7 +711,7 @@ test("a change of the group, made on another device, is no answer: the missed me
   await expect.element(unreadLine(40)).toBeInViewport();
 });
 
-test("what was missed is found, though the list was shorter for a while", async () => {
+test("shows missed messages although the list was shorter for a while", async () => {
   await fillPartlyRead(29, 29);
   openList();
   await expect.element(message(/^Message 29\./)).toBeInViewport();
@@ -715,7 +731,7 @@ test("what was missed is found, though the list was shorter for a while", async 
   await expect.element(message("Missed 1.")).toBeInViewport();
 });
 
-test("a chat that was cleared opens at the first message since, and is read once they were seen", async () => {
+test("a cleared chat opens at its first new message, and is read once all were shown", async () => {
   await fillPartlyRead(112, 100, 7);
   const clearedAt = START + 100 * MINUTE;
   opened.kit.eventWriter.setClearedAtTs(ROOM, clearedAt);
@@ -731,7 +747,7 @@ test("a chat that was cleared opens at the first message since, and is read once
   await expect.poll(scrollOn, { interval: 200 }).toBe(0);
 });
 
-test("opens at the first unread message, however often the group has changed before it", async () => {
+test("opens at the first unread message behind hundreds of group changes", async () => {
   await fillPartlyRead(260, 100, 6);
   const isChange = ({ timestamp }: { timestamp: number }) =>
     timestamp > START + 100 * MINUTE && timestamp <= START + 250 * MINUTE;
@@ -741,7 +757,7 @@ test("opens at the first unread message, however often the group has changed bef
   await expect.element(unreadLine(6)).toBeInViewport();
 });
 
-test("who is let back into a group begins with what was said since", async () => {
+test("after rejoining a group, opens at the first message since then", async () => {
   await fillPartlyRead(310, 100);
   const joinedAt = START + 300.5 * MINUTE;
   const isSealed = ({ timestamp }: { timestamp: number }) => timestamp > START + 100 * MINUTE && timestamp < joinedAt;
@@ -768,7 +784,7 @@ test("opens at the first of many missed calls", async () => {
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("messages that say nothing, at the beginning of a chat, keep nobody from reading on", async () => {
+test("empty messages at the beginning of a chat do not keep it unread", async () => {
   await fillPartlyRead(10, 0.5, 7);
   for (const n of [1, 2, 3]) await edit(idOf(n), "");
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
@@ -781,7 +797,7 @@ test("messages that say nothing, at the beginning of a chat, keep nobody from re
   await expect.poll(scrollOn, { interval: 200 }).toBe(0);
 });
 
-test("messages are copied as words alone; without a selection the clipboard stays as it is", async () => {
+test("messages are copied as plain text, and without a selection nothing is copied", async () => {
   await fillChat(2);
   await openList();
   await expect.element(message("Message 2")).toBeVisible();

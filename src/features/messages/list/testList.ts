@@ -1,4 +1,4 @@
-/** For tests and figures in a browser: the list over a database with long chats, of which nothing is left at the server. */
+/** For browser tests and benchmarks: the list with a database of long chats that are completely loaded. */
 import { createPinia } from "pinia";
 import { createApp, h, ref } from "vue";
 import { incoming, ME, PEER } from "#entities/chat/db/testSetup";

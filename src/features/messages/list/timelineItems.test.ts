@@ -35,12 +35,12 @@ const day = [
   message("a5", 12 * 60),
 ];
 
-it("marks days and runs, and leaves out what says nothing", () => {
+it("marks days and runs, and leaves out empty messages", () => {
   expect(lines(day)).toEqual(["day", "[a1", "a2]", "[m1]", "[a3", "a4]", "day", "[a5]"]);
   expect(lines(day, { hasRuns: false }).slice(1, 3)).toEqual(["[a1]", "[a2]"]);
 });
 
-it("puts the line above the first unread message of others, once that is there", () => {
+it("puts the unread line above the first unread message of others, once it is loaded", () => {
   const unread = { timestamp: NOON + 5 * MINUTE, count: 3 };
   expect(lines(day, { unread })).toEqual(["day", "[a1", "a2]", "[m1]", "3 unread", "[a3", "a4]", "day", "[a5]"]);
   const amid = { timestamp: NOON + 5.5 * MINUTE, count: 2 };
@@ -49,7 +49,7 @@ it("puts the line above the first unread message of others, once that is there",
   expect(lines(day.slice(4), { unread })).not.toContain("3 unread");
 });
 
-it("one line stands for what was said to others before the account came in", () => {
+it("one line stands for all messages from before joining", () => {
   const sealed = { decryptionStatus: "failed" } as const;
   const talk = [
     message("a1", -24 * 60, sealed),
@@ -65,7 +65,7 @@ it("one line stands for what was said to others before the account came in", () 
   expect(lines(talk.toSpliced(2, 1), { joinedAt, unread })).toEqual(["day", "a3", "3 unread", "[a4]", "[a5]"]);
 });
 
-it("keeps what has not changed", () => {
+it("keeps the objects of unchanged items", () => {
   const before = timelineItems(day, context);
   const changed = { ...day[1], edited: true };
   const after = keepItems(timelineItems(day.with(1, changed), context), before);

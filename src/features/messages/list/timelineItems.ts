@@ -1,4 +1,4 @@
-/** What stands in the list: the messages, the days between them, and a line above what was unread when the chat opened. */
+/** Builds the items of the list: messages, day labels, and a line above the messages that were unread when the chat was opened. */
 import { isGroupedWithPrevious } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { isSameDay } from "#shared/lib/text/format";
@@ -15,13 +15,13 @@ export type ListItem =
   | { kind: "day"; key: string; timestamp: number }
   | { kind: "unread"; key: string; count: number }
   | { kind: "system"; key: string; message: DisplayMessage }
-  /** Stands for all that was said before the account came in and is not for it, in the place of the last such message. */
+  /** Stands for all unreadable messages from before joining, in place of the last one. */
   | { kind: "before"; key: string; message: DisplayMessage }
   | ({ kind: "message"; key: string } & MessageItem);
 
 interface Context {
   isGroup: boolean;
-  /** Messages that follow each other closely look like one. */
+  /** Whether messages that closely follow each other form a group. */
   hasRuns: boolean;
   ownAddress: string;
   joinedAt?: number;
@@ -30,7 +30,7 @@ interface Context {
 
 export const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 
-/** One that says nothing takes no place. */
+/** Empty messages have no row. */
 const isShown = (message: DisplayMessage) =>
   message.deleted ||
   message.content ||
@@ -47,7 +47,7 @@ export function timelineItems(all: readonly DisplayMessage[], context: Context):
   const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBeforeJoining(one, joinedAt)));
   const isLine = (one: DisplayMessage) => one === lastFromBefore || isSystemLine(one);
   const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
-  // unless it is loaded, the first one here is another
+  // only if the first unread message is loaded
   const lineAt =
     unread && all[0]?.timestamp <= unread.timestamp
       ? messages.findIndex((one) => one.timestamp >= unread.timestamp && one.senderId !== ownAddress && !isLine(one))
@@ -78,7 +78,7 @@ export function timelineItems(all: readonly DisplayMessage[], context: Context):
 const isSame = (a: ListItem, b: ListItem) =>
   Object.entries(a).every(([name, value]) => (b as unknown as Record<string, unknown>)[name] === value);
 
-/** Items that say the same stay the same, so that their rows are not drawn again. */
+/** Keeps the objects of unchanged items, so that their rows are not rendered again. */
 export function keepItems(items: ListItem[], previous: ListItem[] = []): ListItem[] {
   const known = new Map(previous.map((item) => [item.key, item]));
   const kept = items.map((item) => {

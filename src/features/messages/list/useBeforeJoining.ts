@@ -1,13 +1,13 @@
-/** What was encrypted for others before the account came in. One line stands for all of it, so loading more shows nothing. */
+/** Messages from before joining can't be decrypted. One line stands for all of them, so loading more of them shows nothing new. */
 import { refAutoReset, useEventListener } from "@vueuse/core";
 import { computed } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { isFromBeforeJoining } from "../bubble/index";
 
-/** Behind so many that can't be read, only who goes on scrolling finds more. Half of what is shown at once. */
-const LONGEST_PASSED = 150;
-/** So long after each move it is looked for. */
-const PASSING_MS = 1000;
+/** After so many unreadable messages, more are loaded only while the user scrolls on. Half of what the list can hold. */
+const MAX_UNREADABLE = 150;
+/** For so long after each scroll. */
+const SCROLLING_MS = 1000;
 const KEYS: Record<string, number> = { ArrowUp: -1, PageUp: -1, Home: -1, ArrowDown: 1, PageDown: 1, End: 1 };
 
 export function useBeforeJoining(roomId: string, scroller: () => HTMLElement | null) {
@@ -15,32 +15,34 @@ export function useBeforeJoining(roomId: string, scroller: () => HTMLElement | n
   const { timeline } = chat;
   const joinedAt = computed(() => chat.storedRoomMap.get(roomId)?.joinedAt);
   const isReadable = (messages: typeof timeline.messages) =>
-    messages.length < LONGEST_PASSED || !messages.every((message) => isFromBeforeJoining(message, joinedAt.value));
+    messages.length < MAX_UNREADABLE || !messages.every((message) => isFromBeforeJoining(message, joinedAt.value));
 
-  /** Where somebody scrolls to: -1 is up. */
-  const way = refAutoReset(0, PASSING_MS);
-  const goOn = (by: number) => {
-    if (by) way.value = Math.sign(by);
+  /** The direction in which the user scrolls: -1 is up. */
+  const direction = refAutoReset(0, SCROLLING_MS);
+  const noteScroll = (by: number) => {
+    if (by) direction.value = Math.sign(by);
   };
-  // the one line may leave nothing that could be scrolled
+  // a list with only that line can't be scrolled, so the input itself counts
   let touchedAt = 0;
-  useEventListener(scroller, "wheel", ({ deltaY }) => goOn(deltaY), { passive: true });
-  useEventListener(scroller, "keydown", ({ key }) => goOn(KEYS[key] ?? 0));
+  useEventListener(scroller, "wheel", ({ deltaY }) => noteScroll(deltaY), { passive: true });
+  useEventListener(scroller, "keydown", ({ key }) => noteScroll(KEYS[key] ?? 0));
   useEventListener(scroller, "touchstart", ({ touches }) => void (touchedAt = touches[0].clientY), { passive: true });
-  useEventListener(scroller, "touchmove", ({ touches }) => goOn(touchedAt - touches[0].clientY), { passive: true });
+  useEventListener(scroller, "touchmove", ({ touches }) => noteScroll(touchedAt - touches[0].clientY), {
+    passive: true,
+  });
 
-  const isOlderReadable = computed(() => isReadable(timeline.messages.slice(0, LONGEST_PASSED)));
-  const isNewerReadable = computed(() => isReadable(timeline.messages.slice(-LONGEST_PASSED)));
+  const isOlderReadable = computed(() => isReadable(timeline.messages.slice(0, MAX_UNREADABLE)));
+  const isNewerReadable = computed(() => isReadable(timeline.messages.slice(-MAX_UNREADABLE)));
   /**
    * Whether to load more at this end. The list has a limited length: messages that were dropped at the other end must
    * not be loaded there again.
    */
   const leadsOn = (isReadableHere: boolean, isReadableThere: boolean, towards: number) =>
-    isReadableHere ? isReadableThere || way.value !== -towards : way.value === towards;
+    isReadableHere ? isReadableThere || direction.value !== -towards : direction.value === towards;
   return {
     joinedAt,
-    /** Somebody has scrolled by so much. */
-    goOn,
+    /** To be called with the distance of each scroll. */
+    noteScroll,
     hasOlder: computed(() => timeline.hasOlder && leadsOn(isOlderReadable.value, isNewerReadable.value, -1)),
     hasNewer: computed(() => timeline.hasNewer && leadsOn(isNewerReadable.value, isOlderReadable.value, 1)),
   };

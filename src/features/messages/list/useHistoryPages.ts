@@ -1,4 +1,4 @@
-/** Loads what lies beyond both ends of the list before the reader gets there. */
+/** Loads more messages at both ends of the list before the user gets there. */
 import { onScopeDispose, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/async/timeout";
@@ -14,7 +14,7 @@ interface Ends {
   hasNewer: Ref<boolean>;
 }
 
-/** `drawn` resolves when the list shows what was loaded. The result is for every move and growth. */
+/** `drawn` resolves when the loaded messages are rendered. Call the result whenever the list was scrolled or has changed. */
 export function useHistoryPages(
   scroller: () => HTMLElement,
   anchor: () => ScrollAnchor,
@@ -38,7 +38,7 @@ export function useHistoryPages(
         await drawn();
         if (isEnded) return;
         anchor().settle();
-        if (shown === timeline.messages && !isEnded && isWanted()) await sleep(RETRY_MS); // the server can't be asked now
+        if (shown === timeline.messages && !isEnded && isWanted()) await sleep(RETRY_MS); // the server can't be reached now
       }
       isLoading = false;
     };

@@ -6,7 +6,7 @@ import { useToast } from "#shared/lib/page/toast";
 const SPINNER_MS = 300;
 const COLOUR_MS = 2000;
 
-/** Of what lies behind the row, which exists only as long as it is needed. */
+/** The animated pseudo-element exists only while `data-found` is set. */
 function colour(row: HTMLElement): void {
   row.dataset.found = "";
   const keyframes = [{ background: "var(--ink-soft)" }, { background: "var(--ink-soft)", offset: 0.6 }, {}];
@@ -14,16 +14,16 @@ function colour(row: HTMLElement): void {
   animation.onfinish = () => delete row.dataset.found;
 }
 
-/** Brings a message into view, wherever it is. `show` centres its row and gives it; nothing when it is not in the list. */
+/** Jumps to a message, loading it if necessary. `show` centres its row and returns it, or undefined if it is not in the list. */
 export function useJump(show: (id: string) => HTMLElement | undefined, drawn: () => Promise<unknown>) {
   const { timeline } = useChatStore();
   const { toast } = useToast();
   const { t } = useTranslator();
   const isSlow = ref(false);
   let latest = 0;
-  onScopeDispose(() => latest++); // whoever has left the chat is told nothing of it
+  onScopeDispose(() => latest++); // no message about a failed jump after the chat was left
 
-  /** Resolves to whether it is there. */
+  /** Resolves to whether the message was found. */
   async function jumpTo(id: string): Promise<boolean> {
     const jump = ++latest;
     let row = show(id);
@@ -31,7 +31,7 @@ export function useJump(show: (id: string) => HTMLElement | undefined, drawn: ()
       const spinner = setTimeout(() => (isSlow.value = jump === latest), SPINNER_MS);
       const result = await timeline.showAround(id);
       clearTimeout(spinner);
-      if (jump !== latest) return false; // the reader wants another one by now
+      if (jump !== latest) return false; // another jump has begun
       isSlow.value = false;
       await drawn();
       row = result === "shown" ? show(id) : undefined;
