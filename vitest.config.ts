@@ -19,7 +19,7 @@ export default defineConfig({
         test: {
           ...patient,
           name: "logic",
-          setupFiles: ["tests/node.ts", "tests/texts.ts", "tests/patience.ts"],
+          setupFiles: ["tests/node.ts", "tests/texts.ts", "tests/pollTimeout.ts"],
           include: ["{src,devnet,legacy}/**/*.test.ts"],
           exclude: ["**/*.browser.test.ts"],
         },
@@ -31,7 +31,7 @@ export default defineConfig({
           ...inBrowser,
           name: "browser",
           include: ["{src,legacy}/**/*.browser.test.ts"],
-          setupFiles: ["tests/texts.ts", "tests/browser.ts", "tests/patience.ts"],
+          setupFiles: ["tests/texts.ts", "tests/browser.ts", "tests/pollTimeout.ts"],
           browser: {
             enabled: true,
             headless: true,

@@ -1,4 +1,4 @@
-/** Who is paid for a post when a proxy names somebody else as its author. */
+/** Boosting a post pays its author, even if a proxy returns a false one. */
 import type { Route } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
@@ -7,7 +7,7 @@ import { button } from "./steps";
 
 useChromium();
 
-test("only a post's author is paid for it", async () => {
+test("a post with a false author can't be boosted", async () => {
   const [reader, author, stranger] = await Promise.all(["Odile", "River news", "Mallory_B"].map(newAccount));
   const page = await signIn(reader);
   await control("publish", reader.address, "subscribe", { address: author.address });

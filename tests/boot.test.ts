@@ -1,7 +1,7 @@
 import { gzipSync } from "node:zlib";
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
-import { notice, openPage, useChromium } from "./chromium";
+import { waitForToast, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
 import { button, enterKey } from "./steps";
 
@@ -10,7 +10,7 @@ useChromium();
 const address = `P${"a".repeat(33)}`;
 const afterHash = (page: { url(): string }) => page.url().split("#")[1];
 
-test("starts through its steps, in the browser's language, without a word of complaint", async () => {
+test("starts in the browser's language and colour scheme, without warnings", async () => {
   const log: string[] = [];
   const page = await openPage("", {
     locale: "ru-RU",
@@ -43,7 +43,7 @@ test.each([
   expect(Object.fromEntries(Object.entries(stored).filter(([key]) => key.startsWith("merelin-")))).toEqual(kept);
 });
 
-test("a failed start says why; clearing the cache spares the accounts, and what was typed or waits to be sent", async () => {
+test("a failed start shows the reason, and clearing the cache keeps accounts, drafts and unsent messages", async () => {
   const script = "**/legacy/btc17.js";
   const page = await openPage("#/login", { prepare: (fresh) => fresh.route(script, (route) => route.abort()) });
   await page.getByText("Failed to start Kavro Chat").waitFor();
@@ -77,10 +77,10 @@ test("a failed start says why; clearing the cache spares the accounts, and what 
 
 test.each([
   ["is missing", null, "settings.js is missing"],
-  ["has a mistake in it", "globalThis.settings = {", "settings.js is missing or has a mistake"],
-  ["names nothing", "globalThis.settings = {}", "no longer names a chat server"],
-  ["has a wrong word", "globalThis.settings = { matrixHots: 'chat.example' }", "“matrixHots”"],
-])("nobody is signed in at another network's server when the settings file %s", async (_, body, reason) => {
+  ["has a syntax error", "globalThis.settings = {", "settings.js is missing or has a mistake"],
+  ["has no settings", "globalThis.settings = {}", "no longer names a chat server"],
+  ["has an unknown setting", "globalThis.settings = { matrixHots: 'chat.example' }", "“matrixHots”"],
+])("sends nothing to another network's server when the settings file %s", async (_, body, reason) => {
   const page = await signIn(await newAccount(`Karla_${reason.length}`));
   const own = [new URL(page.url()).origin, (await readSettings()).matrixHost];
   const strangers: string[] = [];
@@ -98,7 +98,7 @@ test.each([
   await page.getByText("No conversations yet").waitFor();
 });
 
-test("a page whose script is gone says so, and starts once it is there", async () => {
+test("a page whose script can't be loaded says so, and starts after a retry", async () => {
   const script = "**/assets/index-*.js";
   const page = await openPage("", {
     prepare: (fresh) => fresh.route(script, (route) => route.fulfill({ status: 404 })),
@@ -109,33 +109,33 @@ test("a page whose script is gone says so, and starts once it is there", async (
   await page.getByRole("link", { name: "Get Started" }).waitFor();
 });
 
-test("a page that is open during an update gets its missing parts by a new start, once there is a connection", async () => {
+test("reloads after an update to get missing scripts, once the device is online", async () => {
   const page = await openPage();
   const login = page.getByRole("link", { name: "Get Started" });
   await login.waitFor();
   await page.context().setOffline(true);
   await login.click();
-  await notice(page, "Unable to reach the network");
+  await waitForToast(page, "Unable to reach the network");
   await page.context().setOffline(false);
-  await login.click(); // browsers remember what could not be loaded
+  await login.click(); // browsers don't load a failed module again without a reload
   await page.getByRole("textbox").waitFor();
 });
 
-test("what a screen opens later comes, too, though the connection was away as the screen was drawn", async () => {
+test("loads a component after all that failed to load in advance", async () => {
   const [code, home] = ["**/EmojiPicker*", /:\d+\/$/];
   const page = await signIn(await newAccount("Gundula"));
   for (const gone of [code, home]) await page.route(gone, (route) => route.abort());
   await button(page, "Settings").click();
   await button(page, "Appearance").click();
-  await notice(page, "Unable to reach the network");
+  await waitForToast(page, "Unable to reach the network");
   for (const gone of [code, home]) await page.unroute(gone);
   await button(page, "Edit").click();
   await button(page, "❤️").click();
   await page.getByPlaceholder("Search emoji").waitFor();
 });
 
-test("what is opened while the connection is away can be left, and shows once it is back", async () => {
-  const code = "**/GroupCreationPanel*"; // it would come while the page rests
+test("a panel opened while offline can be closed, and appears once the device is online", async () => {
+  const code = "**/GroupCreationPanel*"; // else it would be loaded in advance while the page is idle
   const page = await signIn(await newAccount("Mona"), {
     prepare: (fresh) => fresh.route(code, (route) => route.abort()),
   });
@@ -148,7 +148,7 @@ test("what is opened while the connection is away can be left, and shows once it
   await button(page, "Next").waitFor();
 });
 
-test("the account of an earlier version stays signed in; its key moves into protected storage", async () => {
+test("the account of an earlier version stays signed in, and its key moves to the vault", async () => {
   const privateKey = "07".repeat(32);
   const page = await openPage("invite");
   await page.evaluate(
@@ -173,7 +173,7 @@ test("the account of an earlier version stays signed in; its key moves into prot
     .not.toContain("messages");
 });
 
-test("what an earlier version could not send goes out once its room is known, and waits until then", async () => {
+test("sends messages left by an earlier version once their room is known", async () => {
   const lea = await newAccount("Lea");
   await signIn(lea);
   const [roomId] = await newGroup(await readSettings(), "Boats", lea);
@@ -189,9 +189,9 @@ test("what an earlier version could not send goes out once its room is known, an
   expect(JSON.parse(left!)).toEqual([gone]);
 });
 
-/** Of the page's scripts that have been loaded when a text shows, zipped; the older client's are not counted. */
+/** The compressed size of the scripts that the page has loaded when a text appears, without those of the older client. */
 async function loadedSize(page: Page, text: string): Promise<number> {
-  // asked in the page itself: once it rests, it loads the others
+  // checked in the page itself, since it loads more scripts as soon as it is idle
   const atThatMoment = await page.waitForFunction(
     (wanted) =>
       document.body.innerText.includes(wanted) && performance.getEntriesByType("resource").map(({ name }) => name),
@@ -206,7 +206,7 @@ async function loadedSize(page: Page, text: string): Promise<number> {
   return sizes.reduce((total, size) => total + size, 0);
 }
 
-test("little is loaded: 100 kB of scripts for a guest's first screen, 500 kB for somebody whose chats are connected", async () => {
+test("loads less than 100 kB of scripts for a guest's first screen, and 500 kB until the chat is connected", async () => {
   const { phrase } = await newAccount("Lina");
   const page = await openPage();
   expect(await loadedSize(page, "Get Started")).toBeLessThan(100_000);

@@ -1,4 +1,4 @@
-/** Channels as a reader uses them on the built page. */
+/** Reading channels on the built page. */
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
@@ -16,7 +16,7 @@ const isInSight = (page: Page, number: number) =>
     return top > 0 && bottom < innerHeight;
   });
 
-test("a channel is read by keyboard from its newest post back to its first, over a page that failed", async () => {
+test("scrolls through a channel by keyboard, retries a failed page, and restores the position", async () => {
   const [reader, author] = [await newAccount("Ida"), await newAccount("Harbour news")];
   const page = await signIn(reader);
   await control("publish", reader.address, "subscribe", { address: author.address });
@@ -32,7 +32,7 @@ test("a channel is read by keyboard from its newest post back to its first, over
 
   await control("fail", "getprofilefeed", { error: -32000 }, 3); // both servers, one of them twice
   const retry = button(page, "Retry");
-  // older posts may have been on their way already
+  // a request for older posts may have succeeded already
   await expect
     .poll(async () => {
       await page.keyboard.press("Home");
@@ -63,10 +63,10 @@ test("a channel is read by keyboard from its newest post back to its first, over
   await feed.waitFor();
   await page.keyboard.press("Escape");
   await feed.waitFor({ state: "detached" });
-  // only the tab is still open; a step back that is on its way would undo the reload
+  // waits until the history is back at the tab: a pending step back would undo the reload
   await page.waitForFunction(() => history.state.steps.count === 1);
 
-  // the list is there at the next start, whether or not a node answers
+  // the stored list appears at the next start, even if no node responds
   await control("fail", "getsubscribeschannels", {}, 100);
   await page.reload();
   await channel(page).waitFor();

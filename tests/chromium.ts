@@ -4,7 +4,7 @@ import { browserPath, fakeDevices } from "../tools/browser.js";
 
 let browser: Browser;
 
-/** Gives the tests of a file one browser; `args` are those of its command line. */
+/** Starts a browser for all tests of a file. `args` are its command line arguments. */
 export function useChromium({ args = fakeDevices } = {}): void {
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: browserPath, args });
@@ -13,25 +13,25 @@ export function useChromium({ args = fakeDevices } = {}): void {
   afterAll(() => browser.close());
 }
 
-/** What still passes through a test's hands when it ends is nobody's failure. */
+/** Requests that are still intercepted when a test ends must not make it fail. */
 async function closeProfile(context: BrowserContext): Promise<void> {
   const routed = [context, ...context.pages()];
   await Promise.allSettled(routed.map((each) => each.unrouteAll({ behavior: "ignoreErrors" }))); // a page may have crashed
   await context.close();
 }
 
-/** A browser profile of its own: nothing is shared with others. */
+/** A new browser profile with empty storage. */
 export async function newProfile(options: BrowserContextOptions = {}): Promise<BrowserContext> {
   const context = await browser.newContext(options);
   context.setDefaultTimeout(120_000);
   return context;
 }
 
-/** A notice that goes away by itself: only the page is quick enough to see it for sure. */
-export const notice = (page: Page, text: string) =>
+/** Waits for a text that disappears soon. The check runs in the page, which can't miss it. */
+export const waitForToast = (page: Page, text: string) =>
   page.waitForFunction((wanted) => document.body.innerText.includes(wanted), text);
 
-/** A person's own window on the built page: nothing is shared with other windows. `prepare` runs before the page loads. */
+/** Opens the built page in a new browser profile. `prepare` runs before the page loads. */
 export async function openPage(
   path = "",
   { prepare, ...options }: BrowserContextOptions & { prepare?: (page: Page) => Promise<unknown> } = {},

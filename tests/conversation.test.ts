@@ -1,11 +1,11 @@
-/** A day of two people who write to each other on the built page. */
+/** Conversations between users of the built page. */
 import { devices, type Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "./chromium";
 import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver";
-import { meet, newAccount, newGroup, readSettings, signIn } from "./people";
-import { button, composer, findPerson, openChat, setVisible } from "./steps";
+import { startChat, newAccount, newGroup, readSettings, signIn } from "./people";
+import { button, composer, openChatWith, openChat, setVisible } from "./steps";
 
 useChromium();
 
@@ -16,17 +16,17 @@ if (realHomeserver)
     matrix: { matrixHost: realHomeserver, matrixMirrors: [], matrixServerName: "localhost" },
   });
 
-/** The real server remembers the people of earlier runs. */
+/** A name that is new on a real server, too, which keeps the accounts of earlier runs. */
 const newName = (name: string) => name + Date.now().toString(36);
 
 const conversation = (page: Page) => page.getByRole("main");
 const messages = (page: Page) => conversation(page).getByRole("listitem");
 const message = (page: Page, text: string | RegExp) => messages(page).filter({ hasText: text });
 
-/** The messages as they can be read, without their times and the lines between them. */
+/** The texts of all messages, without their times and without the dividers between them. */
 async function shownTo(page: Page): Promise<string[]> {
-  const isLine = (text: string) => /^(Today|Yesterday|\d+ unread messages?)$/.test(text.trim());
-  const texts = (await messages(page).allInnerTexts()).filter((text) => !isLine(text));
+  const isDivider = (text: string) => /^(Today|Yesterday|\d+ unread messages?)$/.test(text.trim());
+  const texts = (await messages(page).allInnerTexts()).filter((text) => !isDivider(text));
   return texts.map((text) =>
     text
       .replace(/\d\d:\d\d [AP]M/, "")
@@ -56,133 +56,136 @@ async function choose(page: Page, text: string, action: string): Promise<void> {
   await page.getByRole("menuitem", { name: action, exact: true }).click();
 }
 
-test.each(servers)("two people find each other and talk over $server", async ({ matrix }) => {
-  const settings = { ...(await readSettings()), ...matrix };
-  const [her, his] = [newName("Lotte"), newName("Emil")];
-  const accounts = [await newAccount(her), await newAccount(his)];
-  const body = `globalThis.settings = ${JSON.stringify(settings)}`;
-  const prepare = (page: Page) => page.route("**/settings.js", (route) => route.fulfill({ body }));
-  const [lotte, emil] = await Promise.all([
-    signIn(accounts[0], { prepare }),
-    signIn(accounts[1], { ...devices["Pixel 7"], prepare }),
-  ]);
+test.each(servers)(
+  "two users chat over $server: replies, reactions, edits, files, drafts and forwarded messages",
+  async ({ matrix }) => {
+    const settings = { ...(await readSettings()), ...matrix };
+    const [her, his] = [newName("Lotte"), newName("Emil")];
+    const accounts = [await newAccount(her), await newAccount(his)];
+    const body = `globalThis.settings = ${JSON.stringify(settings)}`;
+    const prepare = (page: Page) => page.route("**/settings.js", (route) => route.fulfill({ body }));
+    const [lotte, emil] = await Promise.all([
+      signIn(accounts[0], { prepare }),
+      signIn(accounts[1], { ...devices["Pixel 7"], prepare }),
+    ]);
 
-  await findPerson(lotte, his);
-  await write(lotte, "Are you there?");
-  await message(lotte, "Are you there?").getByRole("img", { name: "Sent" }).waitFor();
+    await openChatWith(lotte, his);
+    await write(lotte, "Are you there?");
+    await message(lotte, "Are you there?").getByRole("img", { name: "Sent" }).waitFor();
 
-  await openChat(emil, her);
-  await button(emil, "Accept").click();
-  await message(emil, "Are you there?").waitFor();
-  await message(lotte, "Are you there?").getByRole("img", { name: "Read" }).waitFor();
-  const isTyping = async () => {
-    await composer(emil).press("e");
-    return conversation(lotte).getByText("typing").first().isVisible();
-  };
-  await expect.poll(isTyping).toBe(true);
+    await openChat(emil, her);
+    await button(emil, "Accept").click();
+    await message(emil, "Are you there?").waitFor();
+    await message(lotte, "Are you there?").getByRole("img", { name: "Read" }).waitFor();
+    const isTyping = async () => {
+      await composer(emil).press("e");
+      return conversation(lotte).getByText("typing").first().isVisible();
+    };
+    await expect.poll(isTyping).toBe(true);
 
-  await choose(emil, "Are you there?", "Reply");
-  await button(emil, "Emoji").click();
-  await write(emil, "Yes, I am"); // one press sends while the emoji are open
-  await emil.keyboard.press("Escape");
-  await message(lotte, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
+    await choose(emil, "Are you there?", "Reply");
+    await button(emil, "Emoji").click();
+    await write(emil, "Yes, I am"); // one click sends even while the emoji picker is open
+    await emil.keyboard.press("Escape");
+    await message(lotte, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
 
-  await message(lotte, "Yes, I am").click({ button: "right" });
-  await lotte.getByRole("menuitemcheckbox", { name: "👍" }).click();
-  await message(emil, "Yes, I am").getByRole("button", { name: "👍 1" }).waitFor();
+    await message(lotte, "Yes, I am").click({ button: "right" });
+    await lotte.getByRole("menuitemcheckbox", { name: "👍" }).click();
+    await message(emil, "Yes, I am").getByRole("button", { name: "👍 1" }).waitFor();
 
-  await choose(emil, "Yes, I am", "Edit");
-  await write(emil, "Yes, I am here");
-  await message(lotte, "Yes, I am here").getByText("edited").waitFor();
+    await choose(emil, "Yes, I am", "Edit");
+    await write(emil, "Yes, I am here");
+    await message(lotte, "Yes, I am here").getByText("edited").waitFor();
 
-  await write(lotte, "Wrong chat");
-  await message(emil, "Wrong chat").waitFor();
-  await choose(lotte, "Wrong chat", "Delete");
-  await button(lotte, "Delete for everyone").click();
-  await expect.poll(() => message(emil, "Wrong chat").count()).toBe(0);
+    await write(lotte, "Wrong chat");
+    await message(emil, "Wrong chat").waitFor();
+    await choose(lotte, "Wrong chat", "Delete");
+    await button(lotte, "Delete for everyone").click();
+    await expect.poll(() => message(emil, "Wrong chat").count()).toBe(0);
 
-  await choose(lotte, "Yes, I am here", "Pin");
-  await button(emil, /^Pinned Message/).waitFor();
+    await choose(lotte, "Yes, I am here", "Pin");
+    await button(emil, /^Pinned Message/).waitFor();
 
-  await emil.context().setOffline(true);
-  await conversation(emil).getByText("Waiting for network...").waitFor();
-  await choose(emil, "Yes, I am here", "Edit");
-  await write(emil, "Yes, here I am");
-  await button(emil, /^Pinned Message.*Yes, here I am/).waitFor();
-  await choose(emil, "Yes, here I am", "Edit");
-  await write(emil, "Yes, I am here");
-  await write(lotte, "Where did you go?");
-  await message(lotte, "Where did you go?").getByRole("img", { name: "Sent" }).waitFor();
-  for (const text of ["Into a tunnel", "And out again"]) await write(emil, text);
-  await message(emil, "And out again").getByRole("img", { name: "Sending" }).waitFor();
-  await emil.context().setOffline(false);
-  await message(emil, "Where did you go?").waitFor();
-  await message(lotte, "And out again").waitFor();
+    await emil.context().setOffline(true);
+    await conversation(emil).getByText("Waiting for network...").waitFor();
+    await choose(emil, "Yes, I am here", "Edit");
+    await write(emil, "Yes, here I am");
+    await button(emil, /^Pinned Message.*Yes, here I am/).waitFor();
+    await choose(emil, "Yes, here I am", "Edit");
+    await write(emil, "Yes, I am here");
+    await write(lotte, "Where did you go?");
+    await message(lotte, "Where did you go?").getByRole("img", { name: "Sent" }).waitFor();
+    for (const text of ["Into a tunnel", "And out again"]) await write(emil, text);
+    await message(emil, "And out again").getByRole("img", { name: "Sending" }).waitFor();
+    await emil.context().setOffline(false);
+    await message(emil, "Where did you go?").waitFor();
+    await message(lotte, "And out again").waitFor();
 
-  const isUpload = /_matrix\/media\/v3\/upload/;
-  await lotte.route(isUpload, (route) => route.abort());
-  const upload = lotte.waitForRequest(isUpload); // by then the message is stored
-  await attach(lotte, "pier.png", "The pier");
-  await upload;
-  await lotte.reload(); // the conversation stays open
-  await message(lotte, "The pier").getByRole("img", { name: "Sending" }).waitFor();
-  await message(lotte, "The pier").getByRole("button", { name: "Photo" }).waitFor();
-  await lotte.unroute(isUpload);
-  await message(emil, "The pier").getByRole("button", { name: "Photo" }).waitFor();
+    const isUpload = /_matrix\/media\/v3\/upload/;
+    await lotte.route(isUpload, (route) => route.abort());
+    const upload = lotte.waitForRequest(isUpload); // by then the message is stored
+    await attach(lotte, "pier.png", "The pier");
+    await upload;
+    await lotte.reload(); // the conversation stays open
+    await message(lotte, "The pier").getByRole("img", { name: "Sending" }).waitFor();
+    await message(lotte, "The pier").getByRole("button", { name: "Photo" }).waitFor();
+    await lotte.unroute(isUpload);
+    await message(emil, "The pier").getByRole("button", { name: "Photo" }).waitFor();
 
-  const talk = [
-    "Are you there?",
-    `${her} Are you there? Yes, I am here 👍 1 edited`,
-    "This message was deleted",
-    `${her} pinned a message`,
-    "Where did you go?",
-    "Into a tunnel",
-    "And out again",
-    "The pier",
-  ];
-  await expect.poll(() => shownTo(emil)).toEqual(talk);
-  const ownTalk = talk.map((text) => text.replace(`${her} pinned`, "You pinned"));
-  await expect.poll(() => shownTo(lotte)).toEqual(ownTalk);
-  const unread = conversation(emil).getByRole("img", { name: /^(Sending|Sent)$/ });
-  await expect.poll(() => unread.count()).toBe(0);
+    const talk = [
+      "Are you there?",
+      `${her} Are you there? Yes, I am here 👍 1 edited`,
+      "This message was deleted",
+      `${her} pinned a message`,
+      "Where did you go?",
+      "Into a tunnel",
+      "And out again",
+      "The pier",
+    ];
+    await expect.poll(() => shownTo(emil)).toEqual(talk);
+    const ownTalk = talk.map((text) => text.replace(`${her} pinned`, "You pinned"));
+    await expect.poll(() => shownTo(lotte)).toEqual(ownTalk);
+    const unread = conversation(emil).getByRole("img", { name: /^(Sending|Sent)$/ });
+    await expect.poll(() => unread.count()).toBe(0);
 
-  await composer(lotte).fill("Half a thou");
-  await lotte.keyboard.press("Escape");
-  await lotte.getByText("Select a chat").waitFor();
-  await openChat(lotte, his);
-  expect(await composer(lotte).inputValue()).toBe("Half a thou");
-  await openChat(lotte, his); // it is open already
-  await lotte.keyboard.type("g");
-  await button(lotte, "Contacts").click();
-  await lotte.getByRole("heading", { name: "Contacts" }).waitFor();
-  await openChat(lotte, his);
-  await lotte.keyboard.type("ht");
-  expect(await composer(lotte).inputValue()).toBe("Half a thought");
+    await composer(lotte).fill("Half a thou");
+    await lotte.keyboard.press("Escape");
+    await lotte.getByText("Select a chat").waitFor();
+    await openChat(lotte, his);
+    expect(await composer(lotte).inputValue()).toBe("Half a thou");
+    await openChat(lotte, his); // it is open already
+    await lotte.keyboard.type("g");
+    await button(lotte, "Contacts").click();
+    await lotte.getByRole("heading", { name: "Contacts" }).waitFor();
+    await openChat(lotte, his);
+    await lotte.keyboard.type("ht");
+    expect(await composer(lotte).inputValue()).toBe("Half a thought");
 
-  await newGroup(settings, "Lake house", accounts[0], accounts[1]);
-  await emil.getByRole("status").getByText("Lake house, Invitation to chat").waitFor();
-  await emil.goBack();
-  await openChat(emil, "Lake house");
-  await button(emil, "Accept").click();
-  await choose(lotte, "Yes, I am here", "Forward");
-  await lotte.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
-  await composer(lotte).pressSequentially("For @Em");
-  await lotte.getByRole("option", { name: his }).click();
-  await composer(lotte).press("Enter");
-  await message(emil, `For @${his}`).waitFor();
-  await message(emil, "Yes, I am here").getByText(`Forwarded from ${his}`).waitFor();
+    await newGroup(settings, "Lake house", accounts[0], accounts[1]);
+    await emil.getByRole("status").getByText("Lake house, Invitation to chat").waitFor();
+    await emil.goBack();
+    await openChat(emil, "Lake house");
+    await button(emil, "Accept").click();
+    await choose(lotte, "Yes, I am here", "Forward");
+    await lotte.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
+    await composer(lotte).pressSequentially("For @Em");
+    await lotte.getByRole("option", { name: his }).click();
+    await composer(lotte).press("Enter");
+    await message(emil, `For @${his}`).waitFor();
+    await message(emil, "Yes, I am here").getByText(`Forwarded from ${his}`).waitFor();
 
-  await emil.reload();
-  await message(emil, "Forwarded from").waitFor();
-  await emil.goBack();
-  await openChat(emil, her);
-  await expect.poll(() => shownTo(emil)).toEqual(talk);
-});
+    await emil.reload();
+    await message(emil, "Forwarded from").waitFor();
+    await emil.goBack();
+    await openChat(emil, her);
+    await expect.poll(() => shownTo(emil)).toEqual(talk);
+  },
+);
 
-test("who was cut off finds where the missed messages begin, and only what was on the screen counts as read", async () => {
+test("after an offline time, shows where the unread messages begin, and marks only visible ones as read", async () => {
   const accounts = [await newAccount("Ylva"), await newAccount("Knut")];
   const [ylva, knut] = await Promise.all(accounts.map((account) => signIn(account)));
-  await findPerson(ylva, "Knut");
+  await openChatWith(ylva, "Knut");
   await write(ylva, "Good night");
   await openChat(knut, "Ylva");
   await button(knut, "Accept").click();
@@ -204,11 +207,11 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await write(ylva, "Did you dream?");
   await message(knut, "Did you dream?").waitFor();
   await write(knut, "No");
-  await setVisible(knut, "hidden"); // the phone is locked
+  await setVisible(knut, "hidden"); // as when the phone is locked
   await message(ylva, "Did you dream?").getByRole("img", { name: "Read" }).waitFor();
 });
 
-test("who comes back to a busy group finds where the missed messages begin, however many there are", async () => {
+test("shows where the unread messages of a busy group begin, after a hidden time and after a reload", async () => {
   const accounts = [await newAccount("Solveig"), await newAccount("Anders")];
   const [solveig] = [await signIn(accounts[0]), await signIn(accounts[1])]; // the server knows who has signed in
   const { matrixServerName } = await readSettings();
@@ -237,14 +240,14 @@ test("who comes back to a busy group finds where the missed messages begin, howe
     await write(harbour, people.slice(1), 40);
     await later.goto(inject("page"));
     if (isKnown) await later.waitForFunction(() => document.title.startsWith("(40)"));
-    await openChat(later, "Harbour"); // also before the server has told of them
+    await openChat(later, "Harbour"); // in the second round, before the first sync
     await unreadLine(later).waitFor();
     expect(await later.title()).toMatch(/^\(/);
     page = later;
   }
 });
 
-/** What else is written to the account's chats has to wait. */
+/** Blocks all other writes to the account's database for five seconds. */
 const keepDatabaseBusy = (page: Page) =>
   page.evaluate(async () => {
     const [{ name }] = (await indexedDB.databases()).filter((one) => one.name!.startsWith("merelin-chat-P"));
@@ -257,7 +260,7 @@ const keepDatabaseBusy = (page: Page) =>
     work.oncomplete = () => opening.result.close();
   });
 
-test("what two tabs send at the same moment goes out once, and so does what is sent as the page goes", async () => {
+test("sends a message once when two tabs send at the same time, and when the page closes meanwhile", async () => {
   const account = await newAccount("Signe");
   const first = await signIn(account);
   await newGroup(await readSettings(), "Diary", account);
@@ -268,7 +271,7 @@ test("what two tabs send at the same moment goes out once, and so does what is s
 
   const texts = [1, 2, 3, 4, 5].flatMap((n) => [`Morning ${n}`, `Evening ${n}`]);
   for (let i = 0; i < texts.length; i += 2) {
-    // what one tab is about to send shows in the other as its draft
+    // a draft is shared between tabs until it is sent
     for (const tab of tabs) await expect.poll(() => composer(tab).inputValue()).toBe("");
     const type = async (tab: Page, text: string) => {
       await composer(tab).pressSequentially(text);
@@ -299,9 +302,9 @@ test("what two tabs send at the same moment goes out once, and so does what is s
   for (const text of ["Dawn", "Good night", "The lake"]) await message(second, text).waitFor();
 });
 
-test("what waits in a chat that the other person has left goes along to their newer one", async () => {
+test("unsent messages of a chat that the peer has left become the draft in their new chat", async () => {
   const [annika, bobby] = [await signIn(await newAccount("Annika")), await signIn(await newAccount("Bobby"))];
-  await meet([annika, "Annika"], [bobby, "Bobby"]);
+  await startChat([annika, "Annika"], [bobby, "Bobby"]);
   await annika.context().setOffline(true);
   await write(annika, "See you at six");
   await write(annika, "By the lake");
@@ -311,7 +314,7 @@ test("what waits in a chat that the other person has left goes along to their ne
   await button(bobby, "Delete chat").click();
   await button(bobby, /^Delete$/).click();
   await bobby.getByText("No conversations yet").waitFor();
-  await findPerson(bobby, "Annika");
+  await openChatWith(bobby, "Annika");
   await write(bobby, "Me again");
 
   await annika.context().setOffline(false);

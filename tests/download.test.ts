@@ -1,4 +1,4 @@
-/** The way to the application for phones. */
+/** The download page, and the offer to install the application for phones. */
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
@@ -6,7 +6,7 @@ import { button, enterKey } from "./steps";
 
 useChromium();
 
-test("the download page names the newest release; without a trustworthy one it leads to all releases", async () => {
+test("the download page links the latest release, or the list of releases if the package is on an unknown site", async () => {
   const { latestRelease, releasePage } = await readSettings();
   const page = await signIn(await newAccount("Edith"));
   const packages = () =>
@@ -30,7 +30,7 @@ test("the download page names the newest release; without a trustworthy one it l
   expect(await packages()).toEqual([releasePage, releasePage]);
 });
 
-test("a phone's browser offers the application to guests and in the list of chats, until that is closed", async () => {
+test("a phone's browser shows an offer to install the application until it is dismissed", async () => {
   const page = await openPage("#/login", { userAgent: "Mozilla/5.0 (Linux; Android 14) Chrome/156.0 Mobile" });
   const offer = page.getByText("Get the app for a better experience");
   await offer.waitFor();

@@ -1,10 +1,10 @@
-/** A group from its first day to its last, on the built page. */
+/** Groups on the built page, from their creation to their deletion. */
 import { devices, type Page } from "playwright";
 import { expect, test } from "vitest";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "./chromium";
 import { control, newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
-import { button, openChat, said, say } from "./steps";
+import { button, openChat, messageWith, sendMessage } from "./steps";
 
 useChromium();
 
@@ -13,7 +13,7 @@ async function manage(page: Page, person: string, action: string): Promise<void>
   await page.getByRole("menuitem", { name: action }).click();
 }
 
-test("a group is made, managed by two, and ended for everybody", async () => {
+test("a group is created, managed by two admins, and deleted for all members", async () => {
   const accounts = await Promise.all(["Sofia Marin", "Anna Petrova", "Mark Weber"].map(newAccount));
   const [sofia, anna, mark] = await Promise.all([
     signIn(accounts[0], { viewport: { width: 1200, height: 900 } }),
@@ -23,24 +23,24 @@ test("a group is made, managed by two, and ended for everybody", async () => {
 
   await button(sofia, "New group").click();
   const search = sofia.getByRole("searchbox", { name: "Search users..." });
-  const place = async () => (await search.boundingBox())!.y;
-  const before = await place();
+  const searchTop = async () => (await search.boundingBox())!.y;
+  const before = await searchTop();
   for (const name of ["Anna Petrova", "Mark Weber"]) {
     await search.fill(name);
     await sofia.getByRole("checkbox", { name }).click();
   }
-  expect(await place()).toBe(before); // nobody moves under the finger that picks them
+  expect(await searchTop()).toBe(before); // the list doesn't move while the user selects members
   await button(sofia, "Next").click();
-  await sofia.keyboard.press("Escape"); // back to the people, who stay chosen
+  await sofia.keyboard.press("Escape"); // back to the members, who stay selected
   await button(sofia, "Next").click();
   await sofia.getByRole("textbox", { name: "Group name" }).fill("Paddling club");
   await sofia.keyboard.press("Enter");
-  await say(sofia, "Who takes the boats?");
+  await sendMessage(sofia, "Who takes the boats?");
   for (const page of [anna, mark]) {
     await openChat(page, "Paddling club");
     await page.getByText("Sofia Marin invited you").waitFor();
     await button(page, "Accept").click();
-    await said(page, "Who takes the boats?").waitFor();
+    await messageWith(page, "Who takes the boats?").waitFor();
   }
 
   await button(sofia, "Information").click();
@@ -56,20 +56,20 @@ test("a group is made, managed by two, and ended for everybody", async () => {
     .getByText("Remove", { exact: true })
     .click();
   await mark.getByText("No conversations yet").waitFor();
-  expect(await button(anna, "Delete group").count()).toBe(0); // she does not outrank Sofia
+  expect(await button(anna, "Delete group").count()).toBe(0); // she has less power than Sofia
 
   await button(sofia, "Delete group").click();
   await button(sofia, /^Delete$/).click();
   for (const page of [sofia, anna]) await page.getByText("No conversations yet").waitFor();
 });
 
-test("says why a text waits: nobody is there to read it, or everybody would be", async () => {
+test("explains why a message waits: no other member, missing keys, or a room that became public", async () => {
   const accounts = await Promise.all(["Lena Vogel", "Oleg Sorin"].map(newAccount));
   const [lena, oleg] = await Promise.all(accounts.map((account) => signIn(account)));
   const settings = await readSettings();
   const [roomId] = await newGroups(settings, ["Night shift"], accounts[0]);
   await openChat(lena, "Night shift");
-  await say(lena, "Anybody here?");
+  await sendMessage(lena, "Anybody here?");
   await lena.getByText("Nobody else is in this group.").waitFor();
 
   const call = await signInElsewhere(settings, accounts[0]);
@@ -78,7 +78,7 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await call("POST", inRoom("invite"), { user_id: userId });
   await openChat(oleg, "Night shift");
   await button(oleg, "Accept").click();
-  await said(oleg, "Anybody here?").waitFor();
+  await messageWith(oleg, "Anybody here?").waitFor();
 
   const radomir = await newAccount("Radomir Brod");
   await control("publish", radomir.address, "userInfo", {
@@ -94,16 +94,16 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await control("mine");
   await call("POST", inRoom("invite"), { user_id: `@${hexEncodeName(radomir.address)}:${settings.matrixServerName}` });
   await lena.getByText("Radomir Brod won't be able to read what you write now").waitFor();
-  await say(lena, "Without Radomir");
-  await said(oleg, "Without Radomir").waitFor();
+  await sendMessage(lena, "Without Radomir");
+  await messageWith(oleg, "Without Radomir").waitFor();
 
   await call("PUT", inRoom("state/m.room.join_rules"), { join_rule: "public" });
   await button(oleg, "Information").click();
   await oleg.getByText("Messages in this room are not encrypted").waitFor();
   await oleg.keyboard.press("Escape");
-  await say(oleg, "Only for you");
+  await sendMessage(oleg, "Only for you");
   const row = oleg.getByRole("listitem", { name: "Night shift" });
   await row.getByText("Waiting for your answer").waitFor();
   await button(oleg, "Yes").click();
-  await said(lena, "Only for you").waitFor();
+  await messageWith(lena, "Only for you").waitFor();
 });

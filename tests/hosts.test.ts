@@ -1,4 +1,4 @@
-/** What the settings offer only in a phone or desktop shell. */
+/** Settings that exist only in the phone and desktop applications. */
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
@@ -16,7 +16,7 @@ async function openSettings(name: string, prepare: (page: Page) => Promise<unkno
   return page;
 }
 
-test("the desktop page shows what the shell says, and takes back what the shell refuses", async () => {
+test("the desktop settings show the shell's state, and revert a change that the shell rejects", async () => {
   const page = await openSettings(
     "Hanna",
     desktopShell({
@@ -51,7 +51,7 @@ test("the desktop page shows what the shell says, and takes back what the shell 
   await expect.poll(() => page.evaluate(() => shell.listening("desktop", "onUpdateStatus"))).toBe(0);
 });
 
-test("the shield leads to Tor's settings; it is turned off only after a question", async () => {
+test("the shield button opens the Tor settings, and turning Tor off needs a confirmation", async () => {
   const Tor = {
     startDaemon: { proxyPort: 1 },
     configure: null,
@@ -83,7 +83,7 @@ test("the shield leads to Tor's settings; it is turned off only after a question
   expect(await page.evaluate(() => localStorage.getItem("kavro-chat:tor_mode"))).toBe('"neveruse"');
 });
 
-test("a phone's page about the application names the phone", async () => {
+test("the page about the application shows the phone's model and versions", async () => {
   const getInfo = {
     platform: "android",
     manufacturer: "Maker",

@@ -1,4 +1,4 @@
-/** The phone's plugins for calls. The one that captures and connects is played by the browser's own WebRTC. */
+/** Fakes the phone's plugins for calls. The WebRTC plugin uses the browser's own WebRTC. */
 import type { Page } from "playwright";
 import { phoneShell } from "./shells";
 

@@ -1,4 +1,4 @@
-/** A page of the older client: it loads the built scripts, and makes the platform object with a host of its own. */
+/** Tests the built scripts on a page of the older client, which creates the platform object with its own host. */
 import { createRequire } from "node:module";
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
@@ -27,18 +27,18 @@ interface OlderClient {
 }
 declare global {
   var older: OlderClient & {
-    /** Changes the account, and starts again. */
+    /** Changes the account, and restarts the platform. */
     signIn(privateKey: string | null): Promise<void>;
-    /** What the chat component was told. */
-    told: [name: string, ...values: unknown[]][];
+    /** All notifications of the chat component. */
+    notified: [name: string, ...values: unknown[]][];
   };
 }
 
-/** Plays the chat component: it links itself, and writes down what it is told. */
+/** A fake chat component, which records its notifications. */
 function chatComponent(): void {
   const { app } = globalThis as unknown as OlderClient;
   const record = (name: string) => {
-    return async (...values: unknown[]) => void older.told.push([name, ...values]);
+    return async (...values: unknown[]) => void older.notified.push([name, ...values]);
   };
   const names = ["update", "hideOptimization", "hideInParent", "externalLink", "destroyExternalLink", "connect"];
   customElements.define(
@@ -83,7 +83,7 @@ async function openOlderClient(path = ""): Promise<Page> {
     const localization = { key: "en", e: (key: string) => `text of ${key}` };
     const host = { options: messenger.options, user: user(), nav, localization } as unknown as Host;
     older.app = host;
-    older.told = [];
+    older.notified = [];
     host.api = new Api(host);
     host.Actions = new Actions(host, host.api);
     host.hsdk = new hSDK({ api: host.api, app: host });
@@ -99,19 +99,19 @@ async function openOlderClient(path = ""): Promise<Page> {
   return page;
 }
 
-test("the object is complete without the libraries that such a page may have, and says once that the chat is missing", async () => {
+test("the platform works without optional libraries, and warns once that the chat is missing", async () => {
   const page = await openOlderClient();
   const warnings: string[] = [];
   page.on("console", (message) => void (message.type() === "warning" && warnings.push(message.text())));
   const { privateKey } = accountFromKey("a1".repeat(32));
   for (const key of [privateKey, null, privateKey]) await page.evaluate((next) => older.signIn(next), key);
   expect(await page.evaluate(() => Object.keys(older.app.platform.sdk))).toContain("addresses");
-  // the browser itself mentions sockets that end before they have opened, and this network counts no tags
+  // browsers warn of sockets that close before they open, and the local network has no tags
   const isExpected = (text: string) => /^WebSocket|tags not loaded/.test(text);
   expect(warnings.filter((text) => !isExpected(text))).toEqual([expect.stringContaining("chat")]);
 });
 
-test("after a change of account nothing of the former one is left, and each event counts once", async () => {
+test("after a change of the account, no data of the previous one is left, and events are handled once", async () => {
   const page = await openOlderClient("?connect=somebody");
   await page.route("**/chat/matrix-element.min.js*", (route) =>
     route.fulfill({ contentType: "text/javascript", body: `(${chatComponent})()` }),
@@ -126,7 +126,7 @@ test("after a change of account nothing of the former one is left, and each even
 
   await page.evaluate((key) => older.signIn(key), alice.privateKey);
   await expect.poll(() => shown.getAttribute("privatekey")).toBe(alice.privateKey);
-  await expect.poll(() => page.evaluate(() => older.told.filter(([name]) => name === "connect"))).toHaveLength(1);
+  await expect.poll(() => page.evaluate(() => older.notified.filter(([name]) => name === "connect"))).toHaveLength(1);
   const wallet = await page.evaluate(() => older.app.platform.sdk.addresses.storage.addresses);
   expect(wallet).toHaveLength(10);
 
@@ -149,18 +149,18 @@ test("after a change of account nothing of the former one is left, and each even
 
   await page.evaluate((key) => older.signIn(key), boris.privateKey);
   await expect.poll(() => shown.getAttribute("address")).toBe(boris.address);
-  const told = await page.evaluate(() => {
-    older.told.length = 0;
+  const notified = await page.evaluate(() => {
+    older.notified.length = 0;
     const ws = older.app.platform.ws!;
-    ws.getMissed = async () => void older.told.push(["getMissed"]);
+    ws.getMissed = async () => void older.notified.push(["getMissed"]);
     for (const event of ["blur", "focus"]) dispatchEvent(new Event(event));
     for (const listener of Object.values(ws.messages["new block"].clbks)) listener?.({}, null);
-    return older.told.map(([name]) => name);
+    return older.notified.map(([name]) => name);
   });
-  expect(told).toEqual(["getMissed", "update"]);
+  expect(notified).toEqual(["getMissed", "update"]);
 });
 
-test("a payment that arrives is heard and shown at once, and stands in the list after the next start", async () => {
+test("an incoming payment plays a sound, is shown at once, and is in the list after a restart", async () => {
   const [alice, boris] = ["a1", "b2"].map((byte) => accountFromKey(byte.repeat(32)));
   await control("createAccount", { secret: boris.privateKey, name: "Oleg", coins: 50 });
   const [page, other] = [await openOlderClient(), await openOlderClient()];
@@ -168,7 +168,7 @@ test("a payment that arrives is heard and shown at once, and stands in the list 
   await expect.poll(() => page.evaluate(() => Object.keys(older.app.platform.ws!.connected))).toEqual([alice.address]);
   await page.evaluate(() => {
     dispatchEvent(new Event("blur"));
-    Object.assign(globalThis, { ion: { sound: { play: (name: string) => older.told.push(["sound", name]) } } });
+    Object.assign(globalThis, { ion: { sound: { play: (name: string) => older.notified.push(["sound", name]) } } });
   });
 
   await other.evaluate((key) => older.signIn(key), boris.privateKey);
@@ -183,14 +183,14 @@ test("a payment that arrives is heard and shown at once, and stands in the list 
   );
   await control("mine");
   await page.locator(".fastMessage .adr", { hasText: "Oleg" }).waitFor();
-  expect(await page.evaluate(() => older.told)).toContainEqual(["sound", "water_droplet"]);
+  expect(await page.evaluate(() => older.notified)).toContainEqual(["sound", "water_droplet"]);
   await page.evaluate((key) => older.signIn(key), alice.privateKey);
   expect(await page.locator(".fastMessage").count()).toBe(0);
   const listed = await page.evaluate((id) => older.app.platform.sdk.notifications.find(id!)?.user.name, txid);
   expect(listed).toBe("Oleg");
 });
 
-test("each code has its text, which the page shows, and the preview of a hostile page runs and loads nothing", async () => {
+test("every error code has a text, and the preview of a malicious page runs no scripts and loads nothing", async () => {
   const page = await openOlderClient();
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));
@@ -217,7 +217,7 @@ test("each code has its text, which the page shows, and the preview of a hostile
   await page.locator(".sitemessage", { hasText: "text of e13230" }).waitFor();
 });
 
-test("a link to the platform's site becomes a post in its place, and a frame where the application is missing", async () => {
+test("a link to the platform's site is replaced by the post, or by a frame without the application", async () => {
   const page = await openOlderClient();
   await page.addScriptTag({ url: "./legacy/widgets.js" });
   const [post, frame] = await page.evaluate(() => {
@@ -235,7 +235,7 @@ test("a link to the platform's site becomes a post in its place, and a frame whe
   expect(frame).toEqual([expect.stringContaining("id=abc")]);
 });
 
-test("a page of its own, with its library, needs nothing that the messenger's content policy forbids", async () => {
+test("the scripts work on a separate page under the messenger's content security policy", async () => {
   const start = await (await fetch(inject("page"))).text();
   const policy = /<meta\s+http-equiv="Content-Security-Policy"[^>]*>/.exec(start)![0];
   const scripts = ["./settings.js", "./library.js", ...LEGACY_SCRIPTS, ...LAST_LEGACY_SCRIPTS];

@@ -4,14 +4,14 @@ import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import type { Settings } from "#shared/config/settings";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { openPage } from "./chromium";
-import { button, enterKey, findPerson, said, say } from "./steps";
+import { button, enterKey, openChatWith, messageWith, sendMessage } from "./steps";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts";
 
-/** Steers the platform of the page's local network, which all test files share. */
+/** Calls a control of the platform in the page's local network, which all test files share. */
 export const control = (name: string, ...values: unknown[]) =>
   fetch(new URL(`devnet/platform/${name}`, inject("page")), { method: "POST", body: JSON.stringify(values) });
 
-/** A new account with a name on the chain of the page's local network. */
+/** Creates an account with a profile in the page's local network. */
 export async function newAccount(name: string): Promise<DevnetAccount & { phrase: string }> {
   const phrase = newPhrase();
   const response = await control("createAccount", { secret: phrase, name });
@@ -19,13 +19,13 @@ export async function newAccount(name: string): Promise<DevnetAccount & { phrase
   return { phrase, ...((await response.json()) as DevnetAccount) };
 }
 
-/** The settings of the built page on its local network. */
+/** Reads the settings of the built page. */
 export async function readSettings(): Promise<Settings> {
   const script = await (await fetch(new URL("settings.js", inject("page")))).text();
   return JSON.parse(script.slice(script.indexOf("{")));
 }
 
-/** What an account that has signed in before asks of the home server elsewhere. */
+/** Signs an account in as another device, without a page. It must have signed in before. Returns a function for requests. */
 export async function signInElsewhere({ matrixHost }: Settings, account: DevnetAccount) {
   let authorization = "";
   const call = async (method: "POST" | "PUT", path: string, body: object) => {
@@ -39,7 +39,7 @@ export async function signInElsewhere({ matrixHost }: Settings, account: DevnetA
   return call;
 }
 
-/** Groups that their owner has made elsewhere, with the others invited. Gives their ids. */
+/** Creates groups without a page, and invites the other accounts. Returns the room ids. */
 export async function newGroups(
   settings: Settings,
   names: string[],
@@ -48,7 +48,7 @@ export async function newGroups(
 ): Promise<string[]> {
   const call = await signInElsewhere(settings, owner);
   const invite = others.map(({ address }) => `@${hexEncodeName(address)}:${settings.matrixServerName}`);
-  // every member publishes keys
+  // every member must be able to publish keys
   const power_level_content_override = { events: { "m.room.encryption": 0 } };
   const ids: string[] = [];
   for (const name of names)
@@ -59,7 +59,7 @@ export async function newGroups(
 export const newGroup = (settings: Settings, name: string, ...people: [DevnetAccount, ...DevnetAccount[]]) =>
   newGroups(settings, [name], ...people);
 
-/** A new account's window on the page, with its empty list of chats. */
+/** Opens the page and signs in with an account that has no chats yet. */
 export async function signIn({ phrase }: { phrase: string }, options?: Parameters<typeof openPage>[1]): Promise<Page> {
   const page = await openPage("#/login", options);
   await enterKey(page, phrase);
@@ -67,11 +67,11 @@ export async function signIn({ phrase }: { phrase: string }, options?: Parameter
   return page;
 }
 
-/** Two who are signed in begin a chat. Each has seen that the other is there: before, nobody can be called. */
-export async function meet([one, name]: [Page, string], [other, otherName]: [Page, string]): Promise<void> {
-  await findPerson(one, otherName);
+/** Starts a chat between two signed-in users, and waits until the first has seen a message of the other: calls need that. */
+export async function startChat([one, name]: [Page, string], [other, otherName]: [Page, string]): Promise<void> {
+  await openChatWith(one, otherName);
   await other.getByText(name, { exact: true }).first().click();
   await button(other, "Accept").click();
-  await say(other, "Here I am");
-  await said(one, "Here I am").waitFor();
+  await sendMessage(other, "Here I am");
+  await messageWith(one, "Here I am").waitFor();
 }

@@ -2,7 +2,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
-import { meet, newAccount, signIn } from "./people";
+import { startChat, newAccount, signIn } from "./people";
 import { button } from "./steps";
 
 useChromium();
@@ -17,10 +17,10 @@ const raiseKeyboard = (page: Page) =>
     visualViewport!.dispatchEvent(new Event("resize"));
   }, VISIBLE);
 
-test("above the keyboard one sees what was found, and the emoji leave the text free", async () => {
+test("search results and the emoji picker stay visible above the keyboard", async () => {
   const [ilse, jakob] = [await newAccount("Ilse"), await newAccount("Jakob")];
   const page = await signIn(ilse, PHONE);
-  await meet([page, "Ilse"], [await signIn(jakob), "Jakob"]);
+  await startChat([page, "Ilse"], [await signIn(jakob), "Jakob"]);
   const edges = async (role: "navigation" | "textbox" | "dialog") => {
     const { y, height } = (await page.getByRole(role).last().boundingBox())!;
     return [Math.round(y), Math.round(y + height)];

@@ -2,7 +2,7 @@ import { execSync } from "node:child_process";
 import { preview } from "vite";
 import type { TestProject } from "vitest/node";
 
-/** Builds the page and serves it, with a local network of its own, on a free port. */
+/** Builds the page and serves it on a free port, together with a local network. */
 export default async function start(project: TestProject) {
   execSync("npx vite build --logLevel warn", { env: { ...process.env, NODE_ENV: "production" }, stdio: "inherit" });
   const server = await preview({ preview: { port: 0 } });

@@ -1,11 +1,11 @@
-/** Notices on a phone: what comes for an account, and what stays behind when it is left. */
+/** Push notifications on a phone. */
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { phoneShell } from "./shells";
-import { button, composer, enterKey, said } from "./steps";
+import { button, composer, enterKey, messageWith } from "./steps";
 import type { DevnetAccount } from "../devnet/accounts";
 
 useChromium();
@@ -32,8 +32,8 @@ const plugins = {
 const rooms = (page: Page) => page.getByRole("list", { name: "Chats" }).getByRole("listitem");
 const room = (page: Page, name: string) => rooms(page).filter({ hasText: name });
 
-/** The calls of a plugin's method, by what they were given. */
-const told = (page: Page, plugin: string, name: string) =>
+/** The options of all calls of a plugin's method. */
+const callsOf = (page: Page, plugin: string, name: string) =>
   page.evaluate(
     ([plugin, name]) =>
       shell.calls.filter((call) => call.plugin === plugin && call.name === name).map(({ options }) => options),
@@ -48,26 +48,26 @@ const takePushes = async (key: string): Promise<Record<string, string>[]> => {
   return (await fetch(url, { method: "POST", body: JSON.stringify([key]) })).json();
 };
 
-/** The home server has been told of a key. */
-const registered = (page: Page, key: string) =>
+/** Resolves once the home server has the push key. */
+const keyRegistration = (page: Page, key: string) =>
   page.waitForResponse(
     (response) => response.url().endsWith("/pushers/set") && response.request().postDataJSON().pushkey === key,
   );
 
-async function takeKey(page: Page, key: string): Promise<void> {
-  await expect.poll(() => told(page, "PushNotifications", "register")).toHaveLength(1);
-  await Promise.all([registered(page, key), emit(page, "PushNotifications", "registration", { value: key })]);
+async function registerKey(page: Page, key: string): Promise<void> {
+  await expect.poll(() => callsOf(page, "PushNotifications", "register")).toHaveLength(1);
+  await Promise.all([keyRegistration(page, key), emit(page, "PushNotifications", "registration", { value: key })]);
 }
 
-/** Signs in on a phone whose maker gives it that key. */
-async function onPhone(person: Person, key: string): Promise<Page> {
-  // by a service worker, requests would go past the test
+/** Signs in on a phone with this push key. */
+async function signInOnPhone(person: Person, key: string): Promise<Page> {
+  // a service worker's requests can't be intercepted
   const page = await signIn(person, { prepare: phoneShell(plugins), serviceWorkers: "block" });
-  await takeKey(page, key);
+  await registerKey(page, key);
   return page;
 }
 
-/** A group of somebody who is not here, with the phones' owner in it. */
+/** Creates a group in which the writer has no page, and opens it on the reader's phone. */
 async function newChat(name: string, writer: Person, reader: Person, phone: Page) {
   const settings = await readSettings();
   const [roomId] = await newGroups(settings, [name], writer, reader);
@@ -76,9 +76,9 @@ async function newChat(name: string, writer: Person, reader: Person, phone: Page
   await composer(phone).waitFor();
   const call = await signInElsewhere(settings, writer);
   let count = 0;
-  const say = (body: string, msgtype = "m.text") =>
+  const sendText = (body: string, msgtype = "m.text") =>
     call("PUT", `rooms/${roomId}/send/m.room.message/${++count}`, { msgtype, body });
-  return { roomId, say };
+  return { roomId, sendText };
 }
 
 const nextPush = async (key: string) => {
@@ -87,11 +87,11 @@ const nextPush = async (key: string) => {
   return pushes[0];
 };
 
-test("a message shows once, before or after its push, and a tap opens its chat, without network too", async () => {
+test("a message is shown once, before or after its push, and a tap opens its chat, also while offline", async () => {
   const [ann, ben] = await Promise.all([newAccount("Ann"), newAccount("Ben")]);
   await signIn(ann);
-  const phone = await onPhone(ben, "bens");
-  const { roomId, say } = await newChat("Lake house", ann, ben, phone);
+  const phone = await signInOnPhone(ben, "bens");
+  const { roomId, sendText } = await newChat("Lake house", ann, ben, phone);
   await newChat("Garden", ann, ben, phone);
   const row = room(phone, "Lake house");
   const unread = (count: number) => phone.getByRole("listitem", { name: `Lake house, ${count} unread` });
@@ -102,17 +102,17 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
     await syncs;
     if (response) await route.fulfill({ response });
   });
-  await say("Dinner at eight");
+  await sendText("Dinner at eight");
   await unread(1).getByText("Dinner at eight").waitFor();
   await emit(phone, "PushData", "pushReceived", await nextPush("bens"));
 
   let release = () => {};
   syncs = new Promise((resolve) => (release = resolve));
-  await say(JSON.stringify({ name: "menu.pdf", url: "mxc://x/y", secrets: { keys: "secret" } }), "m.file");
+  await sendText(JSON.stringify({ name: "menu.pdf", url: "mxc://x/y", secrets: { keys: "secret" } }), "m.file");
   await emit(phone, "PushData", "pushReceived", await nextPush("bens"));
   await unread(2).getByText("📎 File New message").waitFor();
   await expect
-    .poll(() => told(phone, "PushData", "replaceNotificationContent"))
+    .poll(() => callsOf(phone, "PushData", "replaceNotificationContent"))
     .toMatchObject([
       { roomId, title: "Ann", body: "Dinner at eight" },
       { roomId, title: "Ann", body: "📎 menu.pdf" },
@@ -123,21 +123,21 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   await phone.route(`${(await readSettings()).matrixHost}/**`, (route) => route.abort());
   await phone.addInitScript((roomId) => void (shell.answers.PushData.getPendingIntent = { roomId }), roomId);
   await phone.reload();
-  await said(phone, "Dinner at eight").waitFor();
+  await messageWith(phone, "Dinner at eight").waitFor();
   const isOpen = () => row.getAttribute("aria-current");
   await room(phone, "Garden").click();
   await expect.poll(isOpen).not.toBe("true");
   await emit(phone, "PushData", "pushOpenRoom", { roomId });
   await expect.poll(isOpen).toBe("true");
-  await said(phone, "Dinner at eight").waitFor();
+  await messageWith(phone, "Dinner at eight").waitFor();
 });
 
-test("a call rings once, with a stranger's name and in a chat that has just begun too, and not on for who is not signed in", async () => {
+test("a pushed call rings once, with the caller's name, also in a new chat, and not for another account", async () => {
   const [gina, hugo, ivy] = await Promise.all(["Gina", "Hugo", "Ivy"].map((name) => newAccount(name)));
   await signIn(gina);
-  const phone = await onPhone(hugo, "hugos");
-  const { roomId, say } = await newChat("Lake house", gina, hugo, phone);
-  await say("May I ring?");
+  const phone = await signInOnPhone(hugo, "hugos");
+  const { roomId, sendText } = await newChat("Lake house", gina, hugo, phone);
+  await sendText("May I ring?");
   const { sender } = await nextPush("hugos");
   const push = {
     msg_type: "m.call.invite",
@@ -155,56 +155,56 @@ test("a call rings once, with a stranger's name and in a chat that has just begu
   const rooms = { one: roomId, new: newRoom, other: "!other:account" };
   for (const [call_id, room_id] of [["one", roomId], ...Object.entries(rooms)])
     await emit(phone, "PushData", "pushReceived", { ...push, call_id, room_id });
-  await expect.poll(() => told(phone, "NativeCall", "reportCallEnded")).toEqual([{ callId: "other" }]);
-  expect(await told(phone, "NativeCall", "reportIncomingCall")).toEqual(
+  await expect.poll(() => callsOf(phone, "NativeCall", "reportCallEnded")).toEqual([{ callId: "other" }]);
+  expect(await callsOf(phone, "NativeCall", "reportIncomingCall")).toEqual(
     Object.entries(rooms).map(([callId, roomId]) => ({ callId, callerName: "Gina", roomId, hasVideo: false })),
   );
 
-  // a busy machine may need more than the second that the phone waits for a name
+  // the phone waits a second for a name, which is too short on a busy machine
   await phone.evaluate(() => {
     const start = window.setTimeout;
     window.setTimeout = ((work: () => void, ms = 0) => start(work, ms === 1000 ? 60_000 : ms)) as typeof start;
   });
   const stranger = `@${hexEncodeName(ivy.address)}:${settings.matrixServerName}`;
   await emit(phone, "PushData", "pushReceived", { ...push, call_id: "two", sender: stranger });
-  const last = async () => (await told(phone, "NativeCall", "reportIncomingCall")).at(-1);
+  const last = async () => (await callsOf(phone, "NativeCall", "reportIncomingCall")).at(-1);
   await expect.poll(last).toMatchObject({ callId: "two", callerName: "Ivy" });
 });
 
-test("every phone of a person is told until it signs out, and then keeps nothing", async () => {
+test("every phone of a user gets pushes until it signs out, and then has no data left", async () => {
   const [cleo, dan, eve] = await Promise.all(["Cleo", "Dan", "Eve"].map((name) => newAccount(name)));
   await signIn(cleo);
-  const phone = await onPhone(dan, "first");
-  const { roomId, say } = await newChat("Lake house", cleo, dan, phone);
+  const phone = await signInOnPhone(dan, "first");
+  const { roomId, sendText } = await newChat("Lake house", cleo, dan, phone);
   const iPhone = { ...plugins, IOSVoIPPush: { getToken: { token: "for calls" } } };
   const other = await openPage("#/login", { prepare: phoneShell(iPhone, "ios") });
-  const forCalls = registered(other, "for calls");
+  const forCalls = keyRegistration(other, "for calls");
   await enterKey(other, dan.phrase);
-  await takeKey(other, "second");
+  await registerKey(other, "second");
   await forCalls;
-  await say("Hello");
+  await sendText("Hello");
   await Promise.all(["first", "second", "for calls"].map(nextPush));
 
   await button(phone, /^Settings/).click();
   await button(phone, "Logout").click();
   await phone.getByRole("dialog").getByRole("button", { name: "Logout" }).click();
-  await expect.poll(() => told(phone, "PushNotifications", "unregister")).toHaveLength(1);
-  expect(await told(phone, "PushNotifications", "removeAllDeliveredNotifications")).toHaveLength(1);
-  expect((await told(phone, "PushData", "cacheRoomNames")).at(-1)).toEqual({ rooms: {} });
-  expect((await told(phone, "PushData", "cacheSenderNames")).at(-1)).toEqual({ senders: {} });
+  await expect.poll(() => callsOf(phone, "PushNotifications", "unregister")).toHaveLength(1);
+  expect(await callsOf(phone, "PushNotifications", "removeAllDeliveredNotifications")).toHaveLength(1);
+  expect((await callsOf(phone, "PushData", "cacheRoomNames")).at(-1)).toEqual({ rooms: {} });
+  expect((await callsOf(phone, "PushData", "cacheSenderNames")).at(-1)).toEqual({ senders: {} });
 
-  // the next person on this phone has no part in what still lies there
+  // a notification that is left from the previous account must not open its chat
   await phone.getByRole("link", { name: "Get started" }).click();
   await enterKey(phone, eve.phrase);
   await phone.getByText("No conversations yet").waitFor();
   await emit(phone, "PushData", "pushOpenRoom", { roomId });
-  await say("Still there?");
+  await sendText("Still there?");
   await nextPush("second");
   expect(await takePushes("first")).toEqual([]);
   expect(await composer(phone).count()).toBe(0);
 });
 
-test("an older shell without notices runs as well", async () => {
+test("works in an older shell without push notifications", async () => {
   const errors: string[] = [];
   const page = await signIn(await newAccount("Finn"), {
     prepare: async (page) => {

@@ -12,7 +12,7 @@ import { expect, inject, test, vi } from "vitest";
 import { randomFrom } from "#shared/lib/testRandom";
 import { useChromium } from "./chromium";
 import { mostRead, newReader, type Chat, type Reader } from "./readers";
-import { button, composer, say, setVisible } from "./steps";
+import { button, composer, sendMessage, setVisible } from "./steps";
 
 useChromium();
 
@@ -99,7 +99,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
       .evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.messageId!));
     const [first] = reader.inSight();
     const passed = first ? listed.slice(listed.indexOf(first)) : [];
-    await say(page, "An answer");
+    await sendMessage(page, "An answer");
     reader.noteSeen(passed);
     await sleep(300); // the list may have more than it has drawn
     const from = first ? open.texts.findIndex((id) => passed.includes(id)) : 0;

@@ -1,10 +1,10 @@
-/** A newcomer on the built page. The network is this file's own: its blocks come quickly, or not at all. */
+/** Registration on the built page. This file has a local network of its own, to control when blocks are mined. */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { BrowserContext, Page, Route } from "playwright";
 import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { newPhrase } from "../devnet/accounts";
-import { newProfile, notice, useChromium } from "./chromium";
+import { newProfile, waitForToast, useChromium } from "./chromium";
 import { button, composer, enterKey } from "./steps";
 
 useChromium();
@@ -80,7 +80,7 @@ async function complete(page: Page): Promise<void> {
   await press(page, "Complete Registration");
 }
 
-/** Up to the chain, which is told before what to make of it. */
+/** Fills in all steps of the registration. The controls must be set before. */
 async function register(name: string): Promise<Page> {
   const page = await open(await newProfile());
   await fillIn(page, name);
@@ -90,9 +90,9 @@ async function register(name: string): Promise<Page> {
   return page;
 }
 
-test("whoever closes the page at any step finds everything again and gets to the chat with who has invited", async () => {
+test("a registration continues after the page was closed at any step, and opens the chat of the invitation", async () => {
   const { address } = await control<{ address: string }>("createAccount", { name: "Iver" });
-  await control("delay", "getuseraddress", 6000, 2); // a poor line holds nobody up
+  await control("delay", "getuseraddress", 6000, 2); // a slow name check must not block the form
   let page = await open(await newProfile(), `invite/?ref=${address}`);
   await page.getByRole("link", { name: "Create Account" }).click();
   await fillIn(page, "Nora");
@@ -122,20 +122,20 @@ test("whoever closes the page at any step finds everything again and gets to the
   expect(await words(page)).toEqual(phrase);
   await control("fail", "txunspent", {}, 1000); // the coins don't arrive
   await complete(page);
-  await page.locator(":focus", { hasText: "Preparing account" }).waitFor(); // a screen reader tells it
+  await page.locator(":focus", { hasText: "Preparing account" }).waitFor(); // so that a screen reader reads it
 
   page = await closeAndReturn(page);
   await page.getByText("Preparing account").waitFor();
   isMining = false;
   await control("calm");
   await page.getByText("Registering on the blockchain").waitFor();
-  // a page closed in the middle of sending would make the next one wait for two minutes, to be sure
+  // if the page closed while sending, the next one would wait for two minutes
   await page.waitForFunction(() => localStorage["kavro-chat:registration_phase"] === '"confirming"');
   await expect.poll(countSent, { message: "once for each proxy" }).toBe(2);
 
   page = await closeAndReturn(page);
   await page.getByText("Registering on the blockchain").waitFor();
-  const success = notice(page, "Account successfully created!");
+  const success = waitForToast(page, "Account successfully created!");
   isMining = true;
   await success;
   await button(page, "Nora Connected").waitFor();
@@ -144,7 +144,7 @@ test("whoever closes the page at any step finds everything again and gets to the
   expect(await countSent(), "nothing more after the reload").toBe(2);
 });
 
-test("a name that only the chain refuses is asked for once more, after a reload too", async () => {
+test("asks for another name when the chain rejects it, also after a reload", async () => {
   await control("fail", "sendrawtransactionwithmessage", { error: 18 }, 2);
   const page = await register("Olga");
   await page.getByText("The chosen display name was rejected").waitFor();
@@ -161,17 +161,17 @@ test("a name that only the chain refuses is asked for once more, after a reload 
   await button(page, "Olga_2 Connected").waitFor();
 });
 
-test("each refusal of the free coins has its words and a way on; an answer that got lost costs nothing", async () => {
+test("explains each reason why coins were refused, allows a retry, and copes with a lost response", async () => {
   await control("fail", "free/balance", { error: "iplimit" });
   const page = await register("Piet");
   await page.getByText("Too many accounts were created from your network").waitFor();
   await control("fail", "free/balance", { error: "captcha" });
-  await solveCaptcha(page); // another server may be kinder
+  await solveCaptcha(page); // of another proxy
   await complete(page);
   await page.getByText("The captcha has expired").waitFor();
   await solveCaptcha(page);
 
-  isMining = false; // so the coins can't be seen yet
+  isMining = false; // so that the account has no coins yet
   await page.route("**/free/balance", async (route) => {
     await route.fetch();
     await route.abort();
@@ -185,11 +185,11 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   await button(page, "Piet Connected").waitFor();
 });
 
-test("coins that one server promises and doesn't send are asked of another one, after a reload too", async () => {
+test("requests coins from another proxy when the first one doesn't send them, also after a reload", async () => {
   const page = await open(await newProfile());
-  const asked: string[] = [];
+  const proxies: string[] = [];
   await page.route("**/free/balance", async (route) => {
-    if (asked.push(new URL(route.request().url()).host) > 1) return route.continue();
+    if (proxies.push(new URL(route.request().url()).host) > 1) return route.continue();
     const headers = { "access-control-allow-origin": "*" };
     await route.fulfill({ headers, json: { data: { txid: "a".repeat(64) } } });
   });
@@ -207,10 +207,10 @@ test("coins that one server promises and doesn't send are asked of another one, 
   await page.getByText("The first coins haven't come").waitFor();
   await solveCaptcha(page);
   await button(page, "Tess Connected").waitFor();
-  expect(new Set(asked).size).toBe(2);
+  expect(new Set(proxies).size).toBe(2);
 });
 
-test("who gives up leaves nothing behind, and may begin again at once", async () => {
+test("cancelling a registration removes all its data, and the user can start again at once", async () => {
   await control("fail", "sendrawtransactionwithmessage", { error: 18 }, 2);
   const page = await register("Rosa");
   await press(page, "Cancel registration");
@@ -227,7 +227,7 @@ test("who gives up leaves nothing behind, and may begin again at once", async ()
   await button(page, "Rosa Connected").waitFor();
 });
 
-test("two tabs register side by side, each with its own words after a reload; a picture that fails holds nobody up", async () => {
+test("two tabs register different accounts, also after a reload, and a failed picture upload can be skipped", async () => {
   const profile = await newProfile();
   const uploads: Route[] = [];
   await profile.route("**/up", (route) => void uploads.push(route));
@@ -253,7 +253,7 @@ test("two tabs register side by side, each with its own words after a reload; a 
   }
 });
 
-test("an account in another tab goes on while the chain takes its time with a new one, after a reload too", async () => {
+test("another tab can use its account while a new one waits for the chain, also after a reload", async () => {
   const page = await open(await newProfile());
   await fillIn(page, "Dora");
   await press(page, "Continue");
@@ -269,7 +269,7 @@ test("an account in another tab goes on while the chain takes its time with a ne
   await control("fail", "txunspent", {}, 1000);
   await complete(page);
   await page.getByText("Preparing account").waitFor();
-  await sleep(1000); // the coins stand in a block
+  await sleep(1000); // until a block has the coins
   isMining = false;
   await control("calm");
   await page.getByText("Registering on the blockchain").waitFor();
@@ -278,7 +278,7 @@ test("an account in another tab goes on while the chain takes its time with a ne
   await other.evaluate((one) => void (location.hash = `#/invite?ref=${one}`), address);
   await button(other, "Open chat").click();
   await composer(other).waitFor();
-  await sleep(4000); // it looks how far the registration is
+  await sleep(4000); // meanwhile, the poll checks the registration
   expect(await page.getByText("Registering on the blockchain").count()).toBe(1);
   expect(await clara.count()).toBe(1);
   isMining = true;

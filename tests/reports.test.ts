@@ -1,11 +1,11 @@
-/** Reporting a problem on the built page: what reaches the tracker, and what stays with the reporter. */
+/** Reporting a problem on the built page. */
 import { expect, test } from "vitest";
-import { notice, useChromium } from "./chromium";
+import { waitForToast, useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
 
 useChromium();
 
-test("a report arrives as it was shown, names nobody, and can be closed, also by who comes back after a sign-out", async () => {
+test("a report is sent as previewed, without the user's address, and can be closed, even after a new sign-in", async () => {
   const nell = await newAccount("Nell");
   const page = await signIn(nell);
   const dialog = page.getByRole("dialog");
@@ -33,7 +33,7 @@ test("a report arrives as it was shown, names nobody, and can be closed, also by
   await dialog.getByText("Failed to send report").waitFor();
   await page.route("**/contents/**", (route) => route.abort());
   await Promise.all([
-    notice(page, "Screenshots saved as text in the report (Failed to fetch)"),
+    waitForToast(page, "Screenshots saved as text in the report (Failed to fetch)"),
     button("Send").click(),
   ]);
 

@@ -1,4 +1,4 @@
-/** The older client's scripts as they are built, one after the other in a real browser, against the local network. */
+/** The built scripts for pages of the older client, in a browser and with the local network. */
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import type { bitcoin } from "#entities/platform/chain/index";
@@ -36,13 +36,13 @@ declare global {
 
 useChromium();
 
-/** Comes to the messenger late, for pages of the older client. */
+/** Loads the script that only pages of the older client need. */
 async function lastScript(page: Page): Promise<void> {
   await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis);
   await page.addScriptTag({ url: "./legacy/functions.js" });
 }
 
-test("a profile goes through all of them to the chain, and comes back", async () => {
+test("a profile can be published and loaded with the scripts", async () => {
   const page = await openPage();
   await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis);
   const address = await page.evaluate(async () => {
@@ -80,7 +80,7 @@ test("a profile goes through all of them to the chain, and comes back", async ()
   expect(found).toBe("Alice&lt;script&gt;");
 });
 
-test("the script that nobody waits for comes as well, and finds in the page what it shares with the others", async () => {
+test("the last script works with the modules that the others have published", async () => {
   const page = await openPage();
   await lastScript(page);
   const [text, html] = await page.evaluate(() => {
@@ -92,7 +92,7 @@ test("the script that nobody waits for comes as well, and finds in the page what
   expect(html).toBe('<div class="article_body"><p>ab</p></div>');
 });
 
-test("records and their display forms find the functions of the other scripts", async () => {
+test("records and their display classes find the functions of the other scripts", async () => {
   const page = await openPage();
   await lastScript(page);
   const shown = await page.evaluate(() => {

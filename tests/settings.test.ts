@@ -1,15 +1,15 @@
-/** The settings on the built page: what is chosen there holds in the conversation. */
+/** The settings and the profile on the built page. */
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#entities/platform/hexName";
-import { notice, useChromium } from "./chromium";
+import { waitForToast, useChromium } from "./chromium";
 import { control, newAccount, readSettings, signIn } from "./people";
 import { button, openChat } from "./steps";
 
 useChromium();
 
-/** What a reader sees of the choices. */
-const looks = (page: Page) =>
+/** The parts of the conversation's appearance that the settings change. */
+const appearanceOf = (page: Page) =>
   page.getByRole("log").evaluate((log) => {
     const bubble = log.querySelector(".bubble")!;
     const { borderTopLeftRadius, fontSize } = getComputedStyle(bubble);
@@ -24,7 +24,7 @@ const looks = (page: Page) =>
     };
   });
 
-test("every look that is chosen shows in the conversation, over a reload too, and can be taken back", async () => {
+test("appearance settings apply to the conversation, survive a reload, and can be reset", async () => {
   const [nora, olaf] = [await newAccount("Runa"), await newAccount("Olaf")];
   const [page] = [await signIn(nora), await signIn(olaf)]; // the server knows who has signed in
   const settings = await readSettings();
@@ -43,7 +43,7 @@ test("every look that is chosen shows in the conversation, over a reload too, an
     await button(page, "Appearance").click();
   };
   await openRoom();
-  const before = await looks(page);
+  const before = await appearanceOf(page);
 
   await openAppearance();
   await button(page, "Green").click();
@@ -60,21 +60,21 @@ test("every look that is chosen shows in the conversation, over a reload too, an
     accent: "16, 185, 129",
   };
   await openRoom();
-  expect(await looks(page)).toEqual(chosen);
+  expect(await appearanceOf(page)).toEqual(chosen);
   await page.reload();
   await openRoom();
-  expect(await looks(page)).toEqual(chosen);
+  expect(await appearanceOf(page)).toEqual(chosen);
 
   await openAppearance();
   await button(page, "Reset to Defaults").click();
   await page.getByRole("dialog").getByRole("button", { name: "Reset" }).click();
   await openRoom();
-  expect(await looks(page)).toEqual(before);
+  expect(await appearanceOf(page)).toEqual(before);
 });
 
-/** Others read a profile from the chain, once a block has it. */
+/** Saves the profile, and mines a block so that other users can load it. */
 async function save(page: Page): Promise<void> {
-  await Promise.all([notice(page, "Saved"), button(page, "Save Changes").click()]);
+  await Promise.all([waitForToast(page, "Saved"), button(page, "Save Changes").click()]);
   await control("mine");
 }
 
@@ -83,7 +83,7 @@ async function openProfile(page: Page): Promise<void> {
   await button(page, "My Profile").click();
 }
 
-test("a changed profile reaches others, and the private key shows only after a question", async () => {
+test("a changed profile is visible to other users, and the private key is shown only after a confirmation", async () => {
   const [pia, quirin] = [await newAccount("Pia"), await newAccount("Quirin")];
   const page = await signIn(pia);
   await openProfile(page);
@@ -106,7 +106,7 @@ test("a changed profile reaches others, and the private key shows only after a q
   await button(other, /^Pia\.Sommer/).waitFor();
 });
 
-test("what is typed while the profile is being saved doesn't read as saved, and waits until it is", async () => {
+test("text typed while the profile is being saved stays unsaved, and survives a reload", async () => {
   const page = await signIn(await newAccount("Sanna"));
   const bio = page.getByRole("textbox", { name: "Bio" });
   await openProfile(page);
@@ -124,14 +124,14 @@ test("what is typed while the profile is being saved doesn't read as saved, and 
   expect(await bio.inputValue()).toBe("I paint boats");
   await save(page);
   await button(page, "Save Changes").and(page.locator(":disabled")).waitFor();
-  await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe("Edit Profile"); // it had the focus
+  await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe("Edit Profile"); // the focus moves from the disabled button to the heading
   await bio.fill("");
   await button(page, /^Chats/).click();
   await openProfile(page);
   expect(await bio.inputValue()).toBe("");
 });
 
-test("who changes a name before the rest of the profile has come loses none of it", async () => {
+test("saving a name before the profile has loaded keeps the other fields", async () => {
   const rosa = await newAccount("Rosalba");
   const site = (page: Page) => page.getByRole("textbox", { name: "Website" });
   const name = (page: Page) => page.getByRole("textbox", { name: "Name" });
@@ -151,7 +151,7 @@ test("who changes a name before the rest of the profile has come loses none of i
   const second = await signIn(rosa, { prepare: slow });
   await openProfile(second);
   await name(second).fill("Rosalba_2");
-  const saved = notice(second, "Saved");
+  const saved = waitForToast(second, "Saved");
   await button(second, "Save Changes").click();
   answer();
   await saved;

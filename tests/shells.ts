@@ -1,23 +1,23 @@
 /**
- * The phone and desktop shells, laid under the built page before its scripts run; `@capacitor/core` and our own code take
- * them for real ones: `openPage("", { prepare: phoneShell({ Tor: { startDaemon: { proxyPort: 1234 } } }) })`.
+ * Fakes the phone and desktop shells around the built page, including their native plugins. The fake is installed before the
+ * page's scripts run: `openPage("", { prepare: phoneShell({ Tor: { startDaemon: { proxyPort: 1234 } } }) })`.
  */
 import type { Page } from "playwright";
 
 /**
- * What each method of a plugin answers; null is nothing. `{ error: "text" }` makes it fail, `{ pending: true }` waits until
- * another answer is set. What isn't named is not there, as in an older shell.
+ * The results of plugin methods, by plugin and method. `{ error: "text" }` makes a method fail, and `{ pending: true }` lets it
+ * wait until the result is changed. Methods that aren't listed don't exist, as in an older shell.
  */
 type Answers = Record<string, Record<string, unknown>>;
 
 declare global {
-  /** In the page; starts anew with each load of it. */
+  /** The fake shell, in the page. Each load of the page resets it. */
   var shell: {
     /** All calls so far. */
     calls: { plugin: string; name: string; options?: unknown }[];
-    /** May be changed: the next calls get the new answers. */
+    /** Can be changed for the next calls. */
     answers: Answers;
-    /** Number of listeners to an event. */
+    /** The number of listeners for an event. */
     listening(plugin: string, event: string): number;
     emit(plugin: string, event: string, data?: unknown): void;
   };
@@ -28,27 +28,27 @@ const phoneAnswers: Answers = {
   StatusBar: { setStyle: {}, setBackgroundColor: {}, setOverlaysWebView: {} },
 };
 
-/** With `App: undefined` the shell has no such plugin. */
+/** `App: undefined` removes the plugin `App`. */
 export const phoneShell =
   (answers: Partial<Answers> = {}, platform: "android" | "ios" = "android") =>
   (page: Page) =>
-    page.addInitScript(layShell, { platform, answers: { ...phoneAnswers, ...(answers as Answers) } });
+    page.addInitScript(installShell, { platform, answers: { ...phoneAnswers, ...(answers as Answers) } });
 
 /**
- * The members of the bridge that answer; those that subscribe are all there: `shell.emit("desktop", "onTorStatus", { ... })`.
- * With a Tor proxy's port the shell fetches through it what the page hands it.
+ * `answers` are the results of the desktop bridge's functions. Its events always exist: `shell.emit("desktop", "onTorStatus",
+ * { ... })`. With `torPort`, the shell sends the page's requests through the Tor proxy on that port.
  */
 export const desktopShell =
   (answers: Record<string, unknown> = {}, torPort?: number) =>
   async (page: Page): Promise<void> => {
-    await page.addInitScript(layShell, { platform: "desktop", answers: { desktop: answers } });
+    await page.addInitScript(installShell, { platform: "desktop", answers: { desktop: answers } });
     if (!torPort) return;
-    await page.exposeFunction("fetchOutside", (request: Handed) => fetchOutside(torPort, request));
-    await page.addInitScript(layFetchBridge);
+    await page.exposeFunction("fetchOutside", (request: ShellRequest) => fetchOutside(torPort, request));
+    await page.addInitScript(installFetchBridge);
   };
 
-/** A request as the page hands it over; bytes are Base64 on the way between page and test. */
-interface Handed {
+/** A request that the page passes to the shell. The body is in Base64. */
+interface ShellRequest {
   url: string;
   method: string;
   headers: Record<string, string>;
@@ -56,7 +56,7 @@ interface Handed {
 }
 type Fetched = Awaited<ReturnType<typeof fetchOutside>>;
 
-async function fetchOutside(torPort: number, { url, method, headers, body }: Handed) {
+async function fetchOutside(torPort: number, { url, method, headers, body }: ShellRequest) {
   const bytes = body === undefined ? undefined : Buffer.from(body, "base64");
   const address = `http://127.0.0.1:${torPort}/${encodeURIComponent(url)}`;
   const response = await fetch(address, { method, headers, body: bytes });
@@ -67,31 +67,31 @@ async function fetchOutside(torPort: number, { url, method, headers, body }: Han
   };
 }
 
-/** The shell's way of fetching, in the page: the head first, then the body in pieces, then the end. */
-function layFetchBridge(): void {
+/** The part of the shell's fetch bridge that runs in the page. It sends the headers first, then the body in pieces. */
+function installFetchBridge(): void {
   const listeners = new Map<string, (data?: unknown) => void>();
-  const outside = globalThis as unknown as { fetchOutside(request: Handed): Promise<Fetched> };
+  const outside = globalThis as unknown as { fetchOutside(request: ShellRequest): Promise<Fetched> };
 
   async function answer(
     id: string,
-    { body, ...request }: Omit<Handed, "body"> & { body?: ArrayBuffer },
+    { body, ...request }: Omit<ShellRequest, "body"> & { body?: ArrayBuffer },
   ): Promise<void> {
-    const tell = (name: string, data?: unknown) => listeners.get(`FetchBridge:${id}:${name}`)?.(data);
+    const emit = (name: string, data?: unknown) => listeners.get(`FetchBridge:${id}:${name}`)?.(data);
     const text = body && [...new Uint8Array(body)].map((byte) => String.fromCharCode(byte)).join("");
     try {
       const fetched = await outside.fetchOutside({ ...request, ...(text && { body: btoa(text) }) });
-      tell("InitialData", { status: fetched.status, headers: fetched.headers });
+      emit("InitialData", { status: fetched.status, headers: fetched.headers });
       const bytes = Uint8Array.from(atob(fetched.body), (character) => character.charCodeAt(0));
-      for (let at = 0; at < bytes.length; at += 1000) tell("Data", bytes.slice(at, at + 1000));
-      tell("End");
+      for (let at = 0; at < bytes.length; at += 1000) emit("Data", bytes.slice(at, at + 1000));
+      emit("End");
     } catch (error) {
-      tell("Error", error);
+      emit("Error", error);
     }
   }
 
   Object.assign(globalThis, {
     fetchBridge: {
-      send: (channel: string, id: string, request: Omit<Handed, "body">) => {
+      send: (channel: string, id: string, request: Omit<ShellRequest, "body">) => {
         if (channel === "FetchBridge:Request") void answer(id, request);
       },
       on: (channel: string, listener: (data?: unknown) => void) => {
@@ -103,7 +103,7 @@ function layFetchBridge(): void {
   });
 }
 
-function layShell({ platform, answers }: { platform: string; answers: Answers }): void {
+function installShell({ platform, answers }: { platform: string; answers: Answers }): void {
   const listeners = new Map<string, { plugin: string; event: string; callback: (data: unknown) => void }>();
   let lastId = 0;
   function listen(plugin: string, event: string, callback: (data: unknown) => void): string {

@@ -4,18 +4,18 @@ import { newPhrase } from "../devnet/accounts";
 import { ECPair } from "#entities/platform/chain/index";
 import { newProfile, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
-import { button, composer, openChat, said, say } from "./steps";
+import { button, composer, openChat, messageWith, sendMessage } from "./steps";
 
 useChromium();
 
-/** By keyboard alone: the field has the focus. */
+/** Enters a key by keyboard only, which requires that the field has the focus. */
 async function typeKey(page: Page, secret: string): Promise<void> {
   await page.locator("textarea:focus").waitFor();
   await page.keyboard.insertText(secret);
   await page.keyboard.press("Enter");
 }
 
-test("says what is wrong with a key, in the visitor's language", async () => {
+test("explains what is wrong with a key, in the browser's language", async () => {
   const page = await openPage("#/login", { locale: "ru-RU" });
   await typeKey(page, "  ");
   await page.getByText("Введите приватный ключ или фразу восстановления").last().waitFor();
@@ -30,10 +30,10 @@ test("says what is wrong with a key, in the visitor's language", async () => {
   }
 });
 
-test("signs in by keyboard with any form of the key, goes where the visitor was going, and back out of the page", async () => {
+test("signs in with any form of the key, opens the requested page, and keeps the browser's history usable", async () => {
   const { phrase, privateKey: hex } = await newAccount("Anna");
   const wif = ECPair.fromPrivateKey(Buffer.from(hex, "hex")).toWIF();
-  // as a phone's keyboard writes it, and as it is copied from the registration or a list
+  // as typed on a phone, and as copied from a numbered list
   const typedOnPhone = ` ${phrase[0].toUpperCase()}${phrase.slice(1).replace(" ", "  ")}\n`;
   const numbered = phrase.split(" ").map((word, i) => `${i + 1}. ${word},`);
   const fromChat = `\u202a${numbered.join("\n")}\u202c`;
@@ -50,7 +50,7 @@ test("signs in by keyboard with any form of the key, goes where the visitor was 
   }
 });
 
-test("keeps a second account beside the first, over a reload too, until each is signed out", async () => {
+test("keeps two accounts after a reload, and removes their data when they sign out", async () => {
   const [clara, boris] = [await newAccount("Clara"), await newAccount("Boris")];
   const page = await openPage("#/login");
   await typeKey(page, clara.phrase);
@@ -66,7 +66,7 @@ test("keeps a second account beside the first, over a reload too, until each is 
 
   for (const name of ["Clara", "Boris"]) {
     await button(page, `${name} Connected`).press("Enter");
-    // this page closes before they are gone
+    // simulates that the page closes before the databases are deleted
     if (name === "Boris") await page.evaluate(() => void (indexedDB.deleteDatabase = () => ({}) as IDBOpenDBRequest));
     await button(page, "Logout").press("Enter");
     await page.getByRole("dialog").getByRole("button", { name: "Logout" }).press("Enter");
@@ -78,7 +78,7 @@ test("keeps a second account beside the first, over a reload too, until each is 
   await expect.poll(left).toEqual(["hsdk_production", "kavro-chat-vault"]);
 });
 
-test("what was written offline isn't forgotten with its account", async () => {
+test("warns of unsent messages at a logout, and shows them at an inactive account", async () => {
   const [rita, sven] = [await newAccount("Rita"), await newAccount("Sven")];
   const page = await signIn(sven);
   await button(page, "Sven Connected").click();
@@ -89,8 +89,8 @@ test("what was written offline isn't forgotten with its account", async () => {
   await button(page, "Chats").click();
   await openChat(page, "Of Rita");
   await page.route("**/_matrix/client/v3/rooms/*/send/**", (route) => route.abort());
-  await say(page, "Don't lose me");
-  await said(page, "Don't lose me").waitFor();
+  await sendMessage(page, "Don't lose me");
+  await messageWith(page, "Don't lose me").waitFor();
 
   await button(page, "Settings").click();
   const logOut = () => button(page, "Logout").click();
@@ -106,7 +106,7 @@ test("what was written offline isn't forgotten with its account", async () => {
   await page.getByRole("listitem", { name: "Of Rita" }).getByRole("img", { name: "Sent" }).waitFor();
 });
 
-test("two tabs each keep an account of their own, over a reload too, and show the other's chats after a change", async () => {
+test("two tabs can use different accounts, also after a reload, and can switch between them", async () => {
   const [eva, fred] = [await newAccount("Eva_E"), await newAccount("Fred_F")];
   const first = await signIn(eva);
   await newGroup(await readSettings(), "Of Eva", eva);
@@ -133,12 +133,12 @@ test("two tabs each keep an account of their own, over a reload too, and show th
 });
 
 test.each([
-  ["that can't be reached", "Dora", (route: Route) => route.abort()],
-  ["that never answers", "Dana", () => {}],
-])("of a chat server %s one line tells, and a new attempt connects", async (_what, name, answer) => {
+  ["can't be reached", "Dora", (route: Route) => route.abort()],
+  ["never responds", "Dana", () => {}],
+])("when the home server %s, a notice offers a retry, which connects", async (_what, name, answer) => {
   const { phrase } = await newAccount(name);
   const page = await openPage("#/login");
-  // Until somebody has pressed, or the chat might connect by itself before.
+  // requests fail until the click on "Retry", since the chat also retries by itself
   let isPressed = false;
   await page.exposeFunction("notePress", () => (isPressed = true));
   await page.route("**/_matrix/**", (route) => (isPressed ? route.continue() : answer(route)));
@@ -151,7 +151,7 @@ test.each([
   expect(await retry.count()).toBe(0);
 });
 
-test("a browser that keeps nothing is told so, and the chats work until the page closes", async () => {
+test("without any storage, shows a warning, and the chat works until the page closes", async () => {
   const [gerda, hektor] = [await newAccount("Gerda"), await newAccount("Hektor")];
   const refuseStorage = () => {
     const refuse = () => {
@@ -169,7 +169,7 @@ test("a browser that keeps nothing is told so, and the chats work until the page
   await button(page, "Gerda Connected").waitFor();
   await page.goto(new URL(`#/invite?ref=${hektor.address}`, page.url()).href);
   await button(page, "Open chat").click();
-  await say(page, "From a private window");
+  await sendMessage(page, "From a private window");
 
   const other = await openPage("#/login");
   await typeKey(other, hektor.phrase);
@@ -178,7 +178,7 @@ test("a browser that keeps nothing is told so, and the chats work until the page
   await other.getByText("From a private window").last().waitFor();
 });
 
-test("two tabs that can't share a session don't end each other's", async () => {
+test("two tabs that can't share a session have one each, and both stay signed in", async () => {
   const siegrun = await newAccount("Siegrun");
   const profile = await newProfile();
   await profile.addInitScript(() => {
@@ -203,7 +203,7 @@ test("two tabs that can't share a session don't end each other's", async () => {
   expect(signIns).toBe(2);
 });
 
-test("once the disk is full, a reload lets the chats go on, without what can't be saved", async () => {
+test("with a full disk, the chat works after a reload, but new messages are not stored", async () => {
   const wendelin = await newAccount("Wendelin");
   const fillDisk = () => {
     const add = IDBObjectStore.prototype.add;
@@ -219,7 +219,7 @@ test("once the disk is full, a reload lets the chats go on, without what can't b
   await newGroup(await readSettings(), "Of Wendelin", wendelin);
   await openChat(page, "Of Wendelin");
   await page.evaluate(() => localStorage.setItem("isDiskFull", "1"));
-  await say(page, "Still here");
+  await sendMessage(page, "Still here");
   await page.getByText("new messages can't be saved").waitFor();
   await button(page, "Reload").click();
   await page.getByText("aren't saved until").waitFor();
@@ -228,7 +228,7 @@ test("once the disk is full, a reload lets the chats go on, without what can't b
   await page.getByRole("listitem", { name: "Of Wendelin" }).getByText("Still here").waitFor();
 });
 
-test("where others have filled the site's storage, people still sign in, and stay so", async () => {
+test("with a full local storage, users can sign in, and stay signed in after a reload", async () => {
   const gisela = await newAccount("Gisela");
   const page = await openPage("#/login");
   await page.evaluate(() => {
@@ -246,7 +246,7 @@ test("where others have filled the site's storage, people still sign in, and sta
   await button(page, "Gisela Connected").waitFor();
 });
 
-test("tells an account without encryption keys why nobody can write to it, nor it to anybody", async () => {
+test("explains that an account without published encryption keys can't chat", async () => {
   const { address } = await newAccount("Frida");
   const page = await openPage(`invite?ref=${address}`);
   await page.getByRole("link", { name: "Get Started" }).click();
@@ -257,7 +257,7 @@ test("tells an account without encryption keys why nobody can write to it, nor i
   await page.getByText("this account has no NUVOT yet").waitFor();
 });
 
-test("the help about keys speaks the visitor's language, and each language keeps its tab", async () => {
+test("the help about private keys can switch languages, and remembers the selected tab of each", async () => {
   const page = await openPage("help/how-to-get-private-key.html", { locale: "de-DE" });
   const press = (name: RegExp) => page.getByRole("button", { name }).click();
   await press(/on the web/);

@@ -1,4 +1,4 @@
-/** One records, the other hears: on the built page, with the browser's own camera and microphone. */
+/** Voice and video messages on the built page, with a fake camera and microphone. */
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
@@ -6,7 +6,7 @@ import { button, openChat } from "./steps";
 
 useChromium();
 
-test("a voice note and a round video reach the other side", async () => {
+test("voice and video messages can be recorded, sent and played", async () => {
   const [alice, boris] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);
   const [here, there] = await Promise.all([signIn(alice), signIn(boris)]);
   await newGroup(await readSettings(), "Lake house", alice, boris);
@@ -19,10 +19,10 @@ test("a voice note and a round video reach the other side", async () => {
   await twoSeconds.waitFor();
   await button(here, /^Send$/).click();
   const note = there.getByRole("group", { name: "Voice message" });
-  const unheard = note.getByRole("img", { name: "Not played yet" });
-  await unheard.waitFor();
+  const unplayedMark = note.getByRole("img", { name: "Not played yet" });
+  await unplayedMark.waitFor();
   await button(there, /^Play$/).click();
-  await unheard.waitFor({ state: "detached" });
+  await unplayedMark.waitFor({ state: "detached" });
 
   await microphone.click();
   await button(here, "Record a video message").press("Enter");
@@ -30,9 +30,9 @@ test("a voice note and a round video reach the other side", async () => {
   await button(here, "Stop and preview").click();
   await button(here, "Discard").waitFor();
   await button(here, /^Send$/).click();
-  const circle = there.getByRole("group", { name: "Video message" });
-  await circle.getByRole("button", { name: "Turn on the sound" }).click();
-  await circle.getByRole("button", { name: "Pause" }).waitFor();
+  const video = there.getByRole("group", { name: "Video message" });
+  await video.getByRole("button", { name: "Turn on the sound" }).click();
+  await video.getByRole("button", { name: "Pause" }).waitFor();
   expect(await note.getByRole("button", { name: "Play" }).count()).toBe(1);
 
   await here.evaluate(() => Reflect.deleteProperty(window, "AudioContext")); // as in some hardened browsers

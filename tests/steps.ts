@@ -1,45 +1,45 @@
-/** What people find and do on the page. */
+/** Elements and user actions that many tests of the built page need. */
 import type { Locator, Page } from "playwright";
 
 export const button = (at: Page | Locator, name: string | RegExp) => at.getByRole("button", { name });
 export const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
-export const said = (page: Page, text: string) => page.getByRole("log").getByText(text);
+export const messageWith = (page: Page, text: string) => page.getByRole("log").getByText(text);
 
-/** A private key or recovery phrase, on the page that asks for it. */
+/** Enters a private key or recovery phrase on the sign-in page. */
 export async function enterKey(page: Page, secret: string): Promise<void> {
   await page.getByRole("textbox").fill(secret);
   await page.keyboard.press("Enter");
 }
 
-/** One of those in the list. */
+/** Opens a chat in the chat list. */
 export const openChat = (page: Page, name: string) => page.getByRole("listitem", { name }).first().click();
 
-/** Opens the conversation with somebody who is found by name. */
-export async function findPerson(page: Page, name: string): Promise<void> {
+/** Searches for a user by name, and opens the chat with them. */
+export async function openChatWith(page: Page, name: string): Promise<void> {
   await page.getByRole("searchbox").fill(name);
   await button(page, new RegExp(`^${name}`)).click();
 }
 
-export async function say(page: Page, text: string): Promise<void> {
+export async function sendMessage(page: Page, text: string): Promise<void> {
   await composer(page).fill(text);
   await composer(page).press("Enter");
 }
 
-/** From the menu in the details of the open chat. */
-export async function chooseForChat(page: Page, action: string): Promise<void> {
+/** Chooses an action from the menu in the details of the open chat. */
+export async function chooseChatAction(page: Page, action: string): Promise<void> {
   await button(page, "Information").click();
   await button(page, "More").click();
   await page.getByRole("menuitem", { name: action }).click();
 }
 
-/** How many pictures of the call move. */
-export const movingPictures = (page: Page) =>
+/** The number of videos in the call that are playing. */
+export const countPlayingVideos = (page: Page) =>
   page.getByRole("dialog").evaluate((call) => {
     const videos = [...call.querySelectorAll("video")];
     return videos.filter((video) => video.videoWidth > 1 && video.currentTime > 0).length;
   });
 
-/** As if they went to another window, or came back. */
+/** Simulates that the user leaves the window or returns to it. */
 export const setVisible = (page: Page, state: "visible" | "hidden") =>
   page.evaluate((value) => {
     Object.defineProperty(document, "visibilityState", { value, configurable: true });

@@ -1,4 +1,4 @@
 import { loadTexts } from "#shared/i18n/dictionaries";
 
-// The page has the texts before anything is shown.
+// The page loads its texts before it shows anything, so the tests do, too.
 await Promise.all([loadTexts("en"), loadTexts("ru")]);

@@ -1,16 +1,16 @@
-/** Where the person has chosen that everything goes through Tor, nothing leaves past it. */
+/** With Tor set to "Always", no request may leave the page without it. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright";
 import { beforeAll, expect, inject, onTestFinished, test } from "vitest";
 import { TOR_MARK } from "../devnet/directRequests";
 import { fakeDevices } from "../tools/browser.js";
-import { notice, openPage, useChromium } from "./chromium";
+import { waitForToast, openPage, useChromium } from "./chromium";
 import { newAccount, readSettings } from "./people";
 import { desktopShell, phoneShell } from "./shells";
-import { button, chooseForChat, composer, enterKey, findPerson } from "./steps";
+import { button, chooseChatAction, composer, enterKey, openChatWith } from "./steps";
 
-/** By this name the local network knows the requests of this browser. */
+/** A part of the user agent, by which the local network recognises the requests of this browser. */
 const BROWSER = "TorTest";
 useChromium({ args: [...fakeDevices, `--user-agent=Mozilla/5.0 Chrome/156.0.0.0 ${BROWSER}`] });
 
@@ -25,7 +25,7 @@ beforeAll(async () => {
   proxyPort = await control("port");
 });
 
-/** What this browser has sent past Tor since the last look. */
+/** The requests that this browser has sent without Tor since the last call. */
 let seen = 0;
 async function sentDirectly(): Promise<string[]> {
   const requests = await control<string[]>("direct", [BROWSER]);
@@ -46,7 +46,7 @@ const daemon = (answers = {}) => ({
   },
 });
 
-/** Opens the page in a shell in which the person has chosen the mode before. */
+/** Opens the page in a shell where the user has chosen this Tor mode before. */
 const openShell = (mode: string, shell: (page: Page) => Promise<unknown>, path = "") =>
   openPage(path, {
     async prepare(page) {
@@ -55,7 +55,7 @@ const openShell = (mode: string, shell: (page: Page) => Promise<unknown>, path =
     },
   });
 
-/** The mark beside the list's title. */
+/** The status beside the title of the chat list. */
 const connecting = (page: Page) => button(page, /^Connecting\.{3}$/);
 
 const connected = (page: Page) => button(page, /^Settings.*Connected/).waitFor();
@@ -67,7 +67,7 @@ const letDaemonStart = (page: Page) =>
     shell.emit("Tor", "stateChanged", { state: "RUNNING" });
   }, proxyPort);
 
-test("a day on the phone: the chat waits for Tor, and everything goes through it, after a forced reload too", async () => {
+test("the phone's chat waits until Tor runs, and sends everything through it, also after a forced reload", async () => {
   await sentDirectly();
   const [tora, ulla] = [await newAccount("Tora"), await newAccount("Ulla")];
   const page = await openShell("always", phoneShell(daemon({ startDaemon: { pending: true } })), "#/login");
@@ -85,7 +85,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await connected(page);
 
   await button(page, /^Chats/).click();
-  await findPerson(page, "Ulla");
+  await openChatWith(page, "Ulla");
   await composer(page).fill("Nobody knows where I am");
   await button(page, /^Send$/).click();
   const sent = () => page.getByRole("main").getByRole("img", { name: "Sent" }).count();
@@ -102,10 +102,10 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await hers.getByText("Tora", { exact: true }).first().click();
   await button(hers, "Accept").click();
   await composer(hers).waitFor();
-  await chooseForChat(page, "Video call");
+  await chooseChatAction(page, "Video call");
   await page.getByRole("dialog", { name: "Call without Tor?" }).getByText("the relay sees your IP address").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
-  // only the tab is still open; a step back that is on its way would undo the reload
+  // waits until the history is back at the tab: a pending step back would undo the reload
   await page.waitForFunction(() => history.state.steps.count === 1);
 
   const devtools = await page.context().newCDPSession(page);
@@ -116,7 +116,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   expect(await sentDirectly()).toEqual([]);
 });
 
-test("a start that can't be secured ends; who wants to goes on without Tor", async () => {
+test("stops the start if requests can't be sent through Tor, until the user turns Tor off", async () => {
   await sentDirectly();
   const page = await openShell("always", async (fresh) => {
     await phoneShell(daemon())(fresh);
@@ -129,7 +129,7 @@ test("a start that can't be secured ends; who wants to goes on without Tor", asy
   await page.getByRole("link", { name: "Get Started" }).waitFor();
 });
 
-test("the desktop shell fetches for the page, at its second start too", async () => {
+test("the desktop shell sends the page's requests through Tor, also after a reload", async () => {
   await sentDirectly();
   const status = { status: "started", info: "" };
   const desktop = desktopShell({ torConfigure: null, torGetStatus: status }, proxyPort);
@@ -142,7 +142,7 @@ test("the desktop shell fetches for the page, at its second start too", async ()
   expect(await sentDirectly()).toEqual([]);
 });
 
-/** A server of the test's own; `direct` notes what has not come through Tor. */
+/** Opens a server. `direct` lists the requests that have not come through Tor. */
 async function openServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const direct: string[] = [];
   const server = createServer((request, response) => {
@@ -158,7 +158,7 @@ async function openServer(answer: (request: IncomingMessage, response: ServerRes
   return { direct, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-/** What a page gets to read from an address, or that it gets nothing. */
+/** The response that the page gets from an address, or "nothing". */
 const read = (page: Page, url: string) =>
   page.evaluate(
     (address) =>
@@ -169,7 +169,7 @@ const read = (page: Page, url: string) =>
     url,
   );
 
-test("neither an address, nor a redirect, a socket or a frame leads around Tor", async () => {
+test("addresses, redirects, sockets and frames can't bypass Tor", async () => {
   const settings = { ...(await readSettings()), directHosts: ["localhost"] };
   const page = await openShell("always", async (fresh) => {
     const body = `globalThis.settings = ${JSON.stringify(settings)}`;
@@ -208,7 +208,7 @@ test("neither an address, nor a redirect, a socket or a frame leads around Tor",
   expect(direct).toEqual(["/direct", "/away-from-direct"]);
 });
 
-test("on Auto the shell decides, and is asked once for each host", async () => {
+test("in the mode Auto, the shell decides once for each host", async () => {
   const getSettings = { mode: "auto", bridgeType: "NONE", isReady: false };
   const page = await openShell("auto", phoneShell(daemon({ getSettings })));
   await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
@@ -219,7 +219,7 @@ test("on Auto the shell decides, and is asked once for each host", async () => {
   expect(asked).toMatchObject([{ options: { url: `${url}/first` } }]);
 });
 
-test("with Tor off, answers arrive while they come, and uploads tell their progress", async () => {
+test("with Tor off, responses are streamed, and uploads report their progress", async () => {
   const page = await openShell("neveruse", phoneShell(daemon()));
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   let film: ServerResponse | undefined;
@@ -245,20 +245,20 @@ test("with Tor off, answers arrive while they come, and uploads tell their progr
   expect(progress).toBe(1_000_000);
 });
 
-/** The last one: what its page sends past Tor at the end may still be on its way when another test begins. */
-test("without Tor nothing leaves on Always, until the person turns it off", async () => {
+/** Must be the last test, since its direct requests at the end may still be running when another one begins. */
+test("in the mode Always, sends nothing while Tor is missing, until the user turns it off", async () => {
   await sentDirectly();
   const olderShell = phoneShell({ App: undefined, StatusBar: undefined });
   const tilda = await newAccount("Tilda");
   const page = await openShell("always", olderShell, "#/login");
   const failures: Error[] = [];
   page.on("pageerror", (error) => failures.push(error));
-  await Promise.all([notice(page, "Nothing is sent until it runs"), enterKey(page, tilda.phrase)]);
+  await Promise.all([waitForToast(page, "Nothing is sent until it runs"), enterKey(page, tilda.phrase)]);
   await button(page, "Tor network state — disabled").click();
   await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
   await button(page, /Connecting/)
     .first()
-    .waitFor(); // on the account's tab, and beside the chats while they still show
+    .waitFor(); // there may be two: on the account's tab, and beside the chat list
   expect(await sentDirectly()).toEqual([]);
 
   await page.getByRole("radio", { name: "Never" }).click();

@@ -1,9 +1,9 @@
-/** Coins that go from one person to another on the built page. */
+/** Payments between users of the built page. */
 import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
-import { button, findPerson, say } from "./steps";
+import { button, openChatWith, sendMessage } from "./steps";
 import type { DevnetAccount } from "../devnet/accounts";
 
 useChromium();
@@ -11,7 +11,7 @@ useChromium();
 const cards = (page: Page) => page.getByRole("main").getByRole("listitem").filter({ hasText: "View transaction" });
 const SENDING = "**/rpc/sendrawtransaction";
 
-/** What the chain says, in units. */
+/** The balance on the chain, in units. */
 async function balanceOf({ address }: DevnetAccount): Promise<number> {
   const [{ host, port, secure }] = (await readSettings()).proxies;
   const url = `http${secure === false ? "" : "s"}://${host}:${port}/rpc/txunspent`;
@@ -21,7 +21,7 @@ async function balanceOf({ address }: DevnetAccount): Promise<number> {
   return data.reduce((sum, { amountSat }) => sum + amountSat, 0);
 }
 
-/** Up to the moment before the payment. Gives what the dialog says that it will cost, in units. */
+/** Fills in a payment without sending it. Returns the total cost that the dialog shows, in units. */
 async function prepare(page: Page, amount: string, note: string): Promise<number> {
   await button(page, "Send NUVOT").click();
   const dialog = page.getByRole("dialog");
@@ -32,11 +32,11 @@ async function prepare(page: Page, amount: string, note: string): Promise<number
   return Math.round(Number.parseFloat(total) * 1e8);
 }
 
-test('who presses "Send" in two tabs at the same moment pays once, and then again on purpose', async () => {
+test('pressing "Send" in two tabs at the same time pays once, and a later payment is sent as usual', async () => {
   const accounts = [await newAccount("Rosalie"), await newAccount("Stefan")];
   const her = await signIn(accounts[0]);
-  await findPerson(her, "Stefan");
-  await say(her, "Hello");
+  await openChatWith(her, "Stefan");
+  await sendMessage(her, "Hello");
   const second = await her.context().newPage();
   await second.goto(her.url());
   await second.getByText("Stefan", { exact: true }).first().click();
@@ -50,15 +50,15 @@ test('who presses "Send" in two tabs at the same moment pays once, and then agai
   let bothPressed = () => {};
   const pressing = new Promise<void>((resolve) => (bothPressed = resolve));
   await her.context().route(SENDING, async (route) => {
-    await pressing; // however slow the machine is, the second press comes before the first has ended
+    await pressing; // both are pressed before the first payment ends
     await route.continue();
   });
   await Promise.all(tabs.map((tab) => send(tab).evaluate((element: HTMLElement) => element.click())));
   bothPressed();
   await expect.poll(received).toBe(0.05e8);
-  await cards(her).waitFor(); // until she knows that it went out, no other payment can be prepared
+  await cards(her).waitFor(); // the next payment can't be filled in until this one is sent
 
-  const third = await her.context().newPage(); // a reload would meet the step back of the dialog that closes
+  const third = await her.context().newPage(); // a reload could be undone by the step back with which the dialog closes
   await third.goto(her.url());
   await third.getByText("Stefan", { exact: true }).first().click();
   await prepare(third, "0.01", "");
@@ -66,12 +66,12 @@ test('who presses "Send" in two tabs at the same moment pays once, and then agai
   await expect.poll(received).toBe(0.06e8);
 });
 
-test("each payment arrives once, costs what was shown, and both find it in their chat", async () => {
+test("each payment arrives once, costs the amount shown, and appears in the chat of both users", async () => {
   const accounts = [await newAccount("Ottilie"), await newAccount("Pavel")];
   const [her, him] = await Promise.all(accounts.map((account) => signIn(account)));
   const [hers, his] = await Promise.all(accounts.map(balanceOf));
-  await findPerson(her, "Pavel");
-  await say(her, "Here is my half");
+  await openChatWith(her, "Pavel");
+  await sendMessage(her, "Here is my half");
   await him.getByText("Ottilie", { exact: true }).first().click();
   await button(him, "Accept").click();
 
@@ -80,14 +80,14 @@ test("each payment arrives once, costs what was shown, and both find it in their
   await cards(him).filter({ hasText: "For the boats" }).waitFor();
   await expect.poll(() => Promise.all(accounts.map(balanceOf))).toEqual([hers - first, his + 0.15e8]);
 
-  // the node gets the next one, but the page closes before it knows
+  // a node accepts the next payment, but the page is reloaded before the response
   let hasArrived = () => {};
   const arrival = new Promise<void>((resolve) => (hasArrived = resolve));
   const keepAnswer = async (route: Route) => {
     await route.fetch();
     hasArrived();
   };
-  await her.route(SENDING, keepAnswer, { times: 2 }); // by each proxy
+  await her.route(SENDING, keepAnswer, { times: 2 }); // once for each proxy
   const second = await prepare(her, "0.05", "For the paddles");
   await button(her, "Send 0.05 NUVOT").click();
   await arrival;

@@ -1,5 +1,5 @@
 import { vi } from "vitest";
 
-/** As with `expect.poll`: a busy machine needs more than the second that is usual. */
+/** The same timeout as for `expect.poll`: the default of one second is too short on a busy machine. */
 const { waitFor } = vi;
 vi.waitFor = (check, options = { timeout: 60_000 }) => waitFor(check, options);
