@@ -21,8 +21,9 @@ interface Page {
 const nextTokenOf = ({ start, end }: Page) => (end === start ? undefined : end);
 
 /**
- * A page of a room's history: the newest event first and from its end, or forwards. A long history costs no memory, as
- * it would in the client's timeline. `end` leads to the next page; there is none after the last event.
+ * A page of a room's history: the newest event first and from its end, or forwards. `end` leads to the next page; there
+ * is none after the last event. The events are not added to the client's timeline, where a long history would take up
+ * memory.
  */
 export async function fetchHistory(
   service: MatrixClientService,

@@ -11,8 +11,9 @@ export class EventTooLargeError extends Error {
  * Sends an event and resolves to its id. The library's `sendEvent` is not used: it has one queue for all rooms, retries
  * by itself, rejects a transaction id that it has seen, and emits the event as a local echo only.
  *
- * A repeated call with the same transaction id sends nothing, and returns the id of the first event. This also covers
- * browsers, which silently repeat a request when a reused connection ends without a response.
+ * The server recognizes a transaction id: a repeated call with the same one returns the id of the first event. That also
+ * keeps a message from being sent twice when a reused connection ends without a response, since browsers silently repeat
+ * the request then.
  */
 export async function sendRoomEvent(
   client: MatrixClient,

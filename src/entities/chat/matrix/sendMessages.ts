@@ -1,6 +1,6 @@
 /**
  * Messages, reactions and polls. Content is sent as it is: the caller encrypts it. A repeated call with the same
- * transaction id returns the event id of the first one and sends nothing.
+ * transaction id returns the event id of the first one, and the room gets no second event.
  */
 import { type MatrixClient, Method } from "matrix-js-sdk";
 import type { MatrixClientService } from "./clientService";

@@ -193,8 +193,8 @@ async function logInOrRegister(
   const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
   const authenticate = async () => {
     let refusal: Error | undefined;
-    // A new user registers without trying to log in: servers limit log-ins by IP address, and count failed ones, too. A few new
-    // users would lock out everybody on the same network.
+    // A new user registers without trying to log in: servers limit log-ins by IP address, and count failed ones, too.
+    // A few new users would lock out everybody on the same network.
     try {
       if (await retryRateLimited(() => client.isUsernameAvailable(username), options))
         return await retryRateLimited(register, options);
