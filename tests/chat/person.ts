@@ -36,7 +36,7 @@ export async function signIn(net: Devnet, secret: string): Promise<{ profile: Br
     Object.defineProperty(navigator, "userActivation", { value: { hasBeenActive: false } });
   }, net.settings);
   const page = await openChat(profile);
-  await page.evaluate((given) => engine.auth.login(given), secret);
+  expect(await page.evaluate(async (given) => (await engine.auth.login(given)).error, secret)).toBeNull();
   await whenConnected(page);
   return { profile, page };
 }
