@@ -36,15 +36,15 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
   let wasBroken = false;
   let hasStarted = false;
   /**
-   * Whether an event is stored at once. Those of the first sync usually are not: the refresh that follows stores missed messages,
-   * beginning with the last one of each room.
+   * Whether an event is stored at once. The first sync may bring very many: the refresh that follows stores the last message of
+   * each room, and the others are loaded when the room is shown.
    */
   const isStoredAtOnce = (roomId: string) => {
-    const isInBackground = globalThis.document?.hasFocus() === false; // the user is notified of each message
+    const isInBackground = globalThis.document?.hasFocus() === false; // then the user is notified of each message
     // a new device has no stored rooms, and must not notify of old messages
     if (!state.roomsInitialized.value) return isInBackground && state.rooms.storedRoomMap.value.has(roomId);
     const room = state.service.getRoom(roomId);
-    const isChecked = !!room && state.conversation.checkedRooms.has(room); // a skipped event would be an unknown gap
+    const isChecked = !!room && state.conversation.checkedRooms.has(room); // nothing would look for a skipped event again
     return hasStarted || !state.service.isStarting() || isInBackground || isChecked;
   };
   const roomsWithNewRules = new Set<string>();
@@ -56,9 +56,9 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
 
   state.service.setHandlers({
     onSync(syncState) {
-      hasStarted ||= state.service.isUpToDate(); // stays true: what a later client brings first is new
+      hasStarted ||= state.service.isUpToDate(); // stays true when the client is replaced: its first events are new ones
       if (syncState === "PREPARED" || syncState === "SYNCING") {
-        // After a break, all rooms are refreshed. If that came last, the state would be "PREPARED" until the next response.
+        // After a break, "PREPARED" has all rooms refreshed. "SYNCING" follows, since the last state is the one that is shown.
         if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
         refreshRooms(state, syncState);
       } else if (syncState !== "CATCHUP") setSyncState(state, syncState);

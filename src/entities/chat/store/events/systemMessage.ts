@@ -110,13 +110,13 @@ export function buildSystemMessage(state: ChatState, event: RawEvent, roomId: st
   if (!change) return undefined;
   const senderAddr = addressFromMatrixId(event.sender ?? "");
   // the content is shown where the template can't be translated: "Anna changed name"
-  const words = change.template.slice("system.".length).replace(/[A-Z]/g, " $&").toLowerCase();
+  const action = change.template.slice("system.".length).replace(/[A-Z]/g, " $&").toLowerCase();
   const names = [senderAddr, change.targetAddr].map((address) => address && getDisplayName(state, address));
   return {
     id: event.event_id ?? "",
     roomId,
     senderId: senderAddr,
-    content: humanizeHexIds([names[0], words, names[1]].filter(Boolean).join(" ")),
+    content: humanizeHexIds([names[0], action, names[1]].filter(Boolean).join(" ")),
     timestamp: event.origin_server_ts ?? 0,
     status: "sent",
     type: "system",

@@ -34,7 +34,7 @@ const MEDIA: Partial<Record<MessageType, { icon: string; key: TextKey }>> = {
 /** A message, or content that may be sent as one. */
 export type Previewed = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
-function transferWords(preview: string, t: Translate): string {
+function transferLabel(preview: string, t: Translate): string {
   if (preview === OPEN_TRANSFER) return t("message.transferOpen");
   return preview === MISSING_TRANSFER
     ? t("message.transferMissing")
@@ -42,8 +42,9 @@ function transferWords(preview: string, t: Translate): string {
 }
 
 function contentPreview(message: Previewed, t: Translate): string {
-  const words = textOf(message);
-  const content = words === "[message]" || words === PREVIEW_PLACEHOLDERS[message.type] ? "" : words;
+  const text = textOf(message);
+  // for messages without text, the stored preview is an English placeholder (see `previewText`)
+  const content = text === "[message]" || text === PREVIEW_PLACEHOLDERS[message.type] ? "" : text;
   const media = MEDIA[message.type];
   if (media) return `${media.icon} ${content || t(media.key)}`;
   const { pollInfo, transferInfo, callLinkInfo } = message;
@@ -51,7 +52,7 @@ function contentPreview(message: Previewed, t: Translate): string {
     case "poll":
       return `📊 ${pollInfo?.question || content || t("message.poll")}`;
     case "transfer":
-      return `💸 ${transferWords(transferInfo ? transferPreview(transferInfo) : content, t)}`;
+      return `💸 ${transferLabel(transferInfo ? transferPreview(transferInfo) : content, t)}`;
     case "callLink":
       return callLinkInfo ? `📞 ${callLinkInfo.label}` : content || "📞";
     default:
