@@ -36,7 +36,7 @@ function lastStoredTimeOf(state: ChatState, roomId: string): number {
 
 async function newestMissedMessage(chat: ChatState, room: Room): Promise<IncomingMessage | undefined> {
   const { roomId } = room;
-  const state = { ...chat, hcrypto: shallowRef(null) }; // it is decrypted later
+  const state = { ...chat, hcrypto: shallowRef(null) }; // without keys, so that nothing is decrypted yet
   const since = lastStoredTimeOf(state, roomId);
   const events = liveTimelineEvents(room).map(rawEventOf);
   for (const event of events.toReversed()) {
@@ -72,6 +72,12 @@ export async function fetchHiddenLastMessage(state: ChatState, room: Room): Prom
   });
 }
 
+/** The redaction of the message. If the client holds the message, its event contains the redaction. */
+function redactionOf(messageId: string, event: RawEvent): RawEvent | undefined {
+  if (event.event_id === messageId) return isRedacted(event) ? event.unsigned?.redacted_because : undefined;
+  return event.type === "m.room.redaction" && redactedIdOf(event) === messageId ? event : undefined;
+}
+
 /** Applies edits, reactions and the deletion of the last message that the client has received in the meantime. */
 async function applyMissedChanges(
   state: ChatState,
@@ -84,10 +90,8 @@ async function applyMissedChanges(
   const lastId = missed?.eventId ?? row?.lastMessageEventId;
   if (!lastId || (missed ? missed.deleted : row?.lastMessagePreview === DELETED_PREVIEW)) return;
   for (const event of liveTimelineEvents(room).map(rawEventOf)) {
-    const redaction: RawEvent | undefined =
-      event.event_id === lastId && isRedacted(event) ? event.unsigned?.redacted_because : event;
-    if (redaction?.type === "m.room.redaction" && (redaction !== event || redactedIdOf(event) === lastId))
-      return await applyRedaction(state, roomId, lastId, redaction);
+    const redaction = redactionOf(lastId, event);
+    if (redaction) return await applyRedaction(state, roomId, lastId, redaction);
     const isChange = event.content?.["m.relates_to"]?.event_id === lastId;
     if (isChange && (isDecrypted || !editTargetOf(event))) await applyChange(state, event, roomId);
   }
