@@ -130,7 +130,8 @@ export async function loadRoomMessages(
     console.warn("[chat-store] history not loaded:", roomId, error);
     if (!state.service.isUpToDate()) historyRefusedSince.delete(roomId);
     else if (!historyRefusedSince.has(roomId)) historyRefusedSince.set(roomId, startedAt);
-    if (startedAt - (historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS) lostHistoryRoomId.value = roomId;
+    const isLost = startedAt - (historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
+    lostHistoryRoomId.value = isLost ? roomId : "";
   }
   retrySoon(state, roomId);
 }

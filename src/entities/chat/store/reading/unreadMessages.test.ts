@@ -193,4 +193,6 @@ it("the history is complete up to a gap, unless the server goes on refusing to f
   const { historyRefusedSince } = again.state.conversation;
   historyRefusedSince.set(roomId, historyRefusedSince.get(roomId)! - 60_000);
   await expect.poll(() => again.timeline.completeUntil).toBe(Infinity);
+  vi.spyOn(again.client, "isUpToDate").mockReturnValue(false); // a broken connection is no refusal
+  await expect.poll(() => again.timeline.completeUntil).toBe(lastReadInboundTs);
 });
