@@ -92,7 +92,7 @@ interface MergeOptions {
   /** The newest version that the person has signed. */
   signed?: RawProfile;
   isOwn: boolean;
-  /** More than one proxy is configured. */
+  /** More than one proxy has responded to a ping on this page, even if it does not respond now. */
   hasOthers: boolean;
 }
 

@@ -27,7 +27,7 @@ export const useWalletStore = defineStore("wallet", () => {
   const error = ref<string | null>(null);
   /** It may or may not be mined. There must be no other transfer until that is known. */
   const openTransfer = shallowRef<transfers.OpenTransfer | null>(null);
-  /** It failed after the sender had left the dialog. Reset once the sender has been informed. */
+  /** It failed after it was shown as sent or pending. Reset once the sender has been informed. */
   const failedTransfer = shallowRef<transfers.FailedTransfer | null>(null);
   /** Sent, while the receivers have not been informed yet. */
   const unannouncedTransfers = shallowRef<transfers.SentTransfer[]>([]);
