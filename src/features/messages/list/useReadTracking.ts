@@ -1,10 +1,10 @@
 /**
- * Which messages of the open chat are read, and how far the list scrolls by itself.
+ * Decides which messages of the open chat are read, and how far the list scrolls by itself.
  *
- * Everything up to the newest message that was in the viewport is read. That is one time for each chat, the read marker, and it only
- * moves forward. While the list follows the newest messages, it stops at the first unread one: only the user goes past that, by
- * scrolling, with the button to the newest message, or by sending one. So nothing has to be remembered about messages that the list
- * has skipped.
+ * All messages up to the newest one that was in the viewport are read. That is one time for each chat, the read marker, and it only
+ * moves forward. While the list follows the newest messages, it stops at the first unread one. Only the user goes past that: by
+ * scrolling, with the button to the newest message, or by sending. The marker does not pass a gap in the history; when messages
+ * appear above the viewport because a gap was filled, the list goes back to them.
  */
 import { until, useDocumentVisibility, useTimeoutFn } from "@vueuse/core";
 import { nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
@@ -48,7 +48,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   /** Nothing up to this time holds the list back: the user has gone past it, or the store has found no unread message there. */
   let skippedUntil = 0;
   /** When the chat was opened, if it was never read: messages from before count as read. */
-  let readBefore = 0;
+  let readBefore = chat.wasEverRead(roomId) ? 0 : serverNow();
   /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
   let hasJumped = false;
   let isEnded = false;
