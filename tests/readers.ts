@@ -1,4 +1,4 @@
-/** Somebody with a browser, somebody else who writes to them, and a network of their own. */
+/** A user with a browser, another one who writes to them, and a local network for both. */
 import { setTimeout as sleep } from "node:timers/promises";
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
@@ -12,13 +12,13 @@ import { enterKey } from "./steps";
 export interface Chat {
   id: string;
   name: string;
-  /** What the other has written, oldest first. */
+  /** Event ids of the received messages, oldest first. */
   texts: string[];
-  /** Nobody has read there on any device: it opens at its end, and what is above may count as read. */
+  /** Never read on any device: the chat opens at its end, and earlier messages may count as read. */
   isNew: boolean;
-  /** They were on the screen, if only in part or for a moment, or passed over. */
+  /** Messages that were on the screen, if only in part or for a moment, or that the user scrolled past. */
   shown: Set<string>;
-  /** So many must count as read: each was seen while nothing older was unread. */
+  /** So many must count as read: each was seen when all older messages were read. */
   seen: number;
 }
 
@@ -61,14 +61,14 @@ export async function newReader() {
       for (const id of chat.isNew ? chat.texts.slice(0, newest + 1) : ids) chat.shown.add(id);
     }
   }
-  /** Somebody has scrolled over all that was there between them, too. */
+  /** Includes the messages between them. */
   function notePassed(ids: string[]): void {
     for (const { texts } of chats) {
       const [first, last] = [texts.findIndex((id) => ids.includes(id)), texts.findLastIndex((id) => ids.includes(id))];
       if (first >= 0) noteShown(texts.slice(first, last + 1).filter((id) => received.has(id)));
     }
   }
-  /** As long as something is on its way, the page can't know what comes right before what is seen. */
+  /** While messages are still to be received, the page does not know which one comes before a visible one. */
   const isWhole = ({ texts }: Chat) =>
     texts.slice(0, texts.findLastIndex((id) => received.has(id)) + 1).every((id) => received.has(id));
   function noteSeen(ids: string[]): void {
@@ -115,7 +115,7 @@ export async function newReader() {
         await sleep(2); // no two at the same time
       }
     },
-    /** How many texts the writer sees as read. */
+    /** How many messages are read according to the receipt. */
     async countRead(chat: Chat): Promise<number> {
       const filter = JSON.stringify({ room: { rooms: [chat.id], timeline: { limit: 10_000 } } });
       const { timeline, ephemeral } = (await call("GET", `sync?filter=${encodeURIComponent(filter)}`)).rooms.join[

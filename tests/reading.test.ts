@@ -1,10 +1,10 @@
 /**
- * Somebody taps, scrolls and leaves at moments that a seed decides, while the line, the sync and the history come and go. Then all
- * is well again: what was on the screen, or passed over by their own scrolling, counts as read, and nothing else does, unless they
- * have asked for the newest message: then all that was said before is. Reading is one mark in time for each chat, so what was seen
- * waits for what is older and was not.
+ * Random runs: a user taps, scrolls and leaves while the connection and the server fail. Then everything works again, and exactly the
+ * messages count as read that were on the screen or that the user went past: by scrolling, with the button to the newest message, or
+ * by sending. The read marker is one time for each chat, so a seen message counts only after all older ones.
  *
- * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these; those that failed twice tell their story.
+ * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these seeds. A seed that fails `MAX_ATTEMPTS` times is reported
+ * with a log of its run.
  */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright";
@@ -21,11 +21,11 @@ const seeds = SEEDS.split(",").flatMap((part) => {
   const [first, last = first] = part.split("-").map(Number);
   return Array.from({ length: last - first + 1 }, (_, i) => first + i);
 });
-/** What is read may be told late, or after a failure. */
-const PATIENCE_MS = 20_000;
+/** Receipts may be sent late, or after a failure. */
+const RECEIPT_TIMEOUT_MS = 20_000;
 const quick = { timeout: 3000 };
 
-/** Only a part of the list is drawn: with something new the chat stands at its top. */
+/** Only a part of the chat list is rendered. A chat with a new message is at its top. */
 async function rowOf(page: Page, { id }: Chat): Promise<Locator> {
   await page.mouse.move(100, 300);
   await page.mouse.wheel(0, -5000);
@@ -65,7 +65,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
       tell(`    ${chat.name}: in sight ${inSight}; shown ${shown}; all ${chat.texts.length}`);
     }
   };
-  /** What cannot be done just now is left out. */
+  /** An action that is not possible at the moment is skipped. */
   async function act(name: string, work: () => Promise<unknown>): Promise<void> {
     tell(name);
     await work().catch((error: Error) => tell(`  in vain: ${error.message.split("\n")[0]}`));
@@ -81,17 +81,17 @@ async function run(reader: Reader, seed: number): Promise<void> {
       await (await rowOf(page, chat)).click(quick);
       open = chat;
     });
-  /** From above the unread messages, it only leads to them; else also past what is still to be loaded. */
+  /** From above the unread messages, the button leads to them; otherwise to the end, past messages that are still to be loaded. */
   async function goToNewest(): Promise<void> {
     const countReceived = () => 1 + open.texts.findLastIndex(reader.isReceived);
     const received = countReceived();
     await button(page, /Return to latest/).click({ timeout: 1000 });
-    await sleep(700); // what arrives on the way is passed, too
+    await sleep(700); // includes messages that arrive during the scroll
     if (!reader.inSight().includes(open.texts[received - 1])) return;
     reader.noteShown(open.texts.slice(0, countReceived()));
     open.seen = Math.max(open.seen, received);
   }
-  /** An answer leads to the end, past all between. */
+  /** Sending leads to the end, past all messages between. */
   async function answer(): Promise<void> {
     await composer(page).waitFor({ timeout: 1000 });
     const listed = await page
@@ -101,11 +101,11 @@ async function run(reader: Reader, seed: number): Promise<void> {
     const passed = first ? listed.slice(listed.indexOf(first)) : [];
     await sendMessage(page, "An answer");
     reader.noteSeen(passed);
-    await sleep(300); // the list may have more than it has drawn
+    await sleep(300); // the list may not have rendered all messages yet
     const from = first ? open.texts.findIndex((id) => passed.includes(id)) : 0;
     if (from >= 0) reader.noteShown(open.texts.slice(from).filter(reader.isReceived));
   }
-  /** It goes out after what others write meanwhile. */
+  /** The answer is sent after messages that others write meanwhile. */
   async function answerWithoutLine(): Promise<void> {
     await profile.setOffline(true);
     await answer().finally(async () => {
@@ -146,7 +146,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     () => tap(harbour),
   ];
 
-  /** Each gives the way back. */
+  /** Each returns a function that ends the absence. */
   const absences = {
     "closes the page": async () => {
       await page.close();
@@ -178,12 +178,12 @@ async function run(reader: Reader, seed: number): Promise<void> {
     else homeserver.fail(request, 502, "M_UNKNOWN", times);
   }
 
-  /** What the writer and the list of chats are told, where it doesn't fit what was on the screen. */
+  /** Compares the receipts and the unread counts with what was on the screen. */
   async function findWrong(): Promise<string> {
     const wrong: string[] = [];
     for (const chat of chats) {
       const toldWriter = await reader.countRead(chat);
-      // as long as nothing was read, the list counts the invitation, too
+      // until something is read, the count includes the invitation
       const toldList = Math.max(0, chat.texts.length - (await countUnread(page, chat)));
       const [least, most] = [chat.seen, mostRead(chat)];
       if (Math.min(toldWriter, toldList) < least || Math.max(toldWriter, toldList) > most)
@@ -228,9 +228,9 @@ async function run(reader: Reader, seed: number): Promise<void> {
 
     tell("all is well again");
     homeserver.calm();
-    await page.mouse.move(500 + random(100), 300); // only a page that is used tells what was read
+    await page.mouse.move(500 + random(100), 300); // receipts are sent only after some input
     await sleep(3000);
-    const end = Date.now() + PATIENCE_MS;
+    const end = Date.now() + RECEIPT_TIMEOUT_MS;
     for (let wrong = await findWrong(); wrong; wrong = await findWrong()) {
       if (Date.now() > end) throw new Error(wrong);
       await sleep(300);
@@ -255,7 +255,7 @@ test(
         try {
           while (waiting.length) await run(reader, (seed = waiting.shift()!));
         } catch (error) {
-          // on a busy machine a screen may be drawn too late to tell what was on it
+          // on a busy machine, messages may be rendered too late to tell what was on the screen
           tries.set(seed, 1 + (tries.get(seed) ?? 0));
           if (tries.get(seed)! >= Number(MAX_ATTEMPTS)) failures.push((error as Error).message);
           else waiting.push(seed);

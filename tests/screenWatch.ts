@@ -1,14 +1,14 @@
-/** What somebody has seen of their conversations, told by the page's screen alone. */
+/** Reports which messages were visible on the page, and for how long. */
 import type { BrowserContext } from "playwright";
 
 interface Watcher {
-  /** These have come to the page. */
+  /** The page has received these messages. */
   onReceived(ids: string[]): void;
-  /** All that are in sight now, if only in part and for a moment. */
+  /** All messages that are visible now, if only in part. */
   onMove(ids: string[]): void;
-  /** One after the other in the list: they were in full sight for a while, or somebody has scrolled down past them. */
+  /** Consecutive messages that were fully visible for a while, or that the user scrolled down past. */
   onSeen(ids: string[]): void;
-  /** Somebody has scrolled past them, down or up. */
+  /** The user has scrolled past these messages, down or up. */
   onPassed(ids: string[]): void;
 }
 
@@ -21,10 +21,10 @@ declare global {
   function tellWatcher(what: keyof Watcher, ids: string[]): void;
 }
 
-/** Runs in the page, before anything else there. */
+/** Runs in the page before its own scripts. */
 function watch(): void {
-  const WHILE_MS = 400;
-  /** A busy machine scrolls late. */
+  const SEEN_AFTER_MS = 400;
+  /** On a busy machine, scrolling begins late. */
   const GESTURE_FRAMES = 50;
 
   const { fetch } = globalThis;
@@ -45,10 +45,10 @@ function watch(): void {
   addEventListener("wheel", (event) => note(event, event.deltaY > 0), { capture: true, passive: true });
   addEventListener("keydown", (event) => note(event, ["PageDown", "End"].includes(event.key)), { capture: true });
 
-  /** At the last look: all in the list, and those in sight. */
+  /** In the last frame: all messages in the list, and the visible ones. */
   let listed: string[] = [];
   let inSight: string[] = [];
-  /** Since when each has been in full sight. */
+  /** Since when each message has been fully visible. */
   let since = new Map<string, number>();
   let seen = "";
 
@@ -68,7 +68,7 @@ function watch(): void {
     if (`${shown}` !== `${inSight}`) tellWatcher("onMove", shown);
 
     since = new Map(ids.filter((_, i) => parts[i] > 0.6).map((id) => [id, since.get(id) ?? now]));
-    const looked = [...since].filter(([, start]) => now - start > WHILE_MS).map(([id]) => id);
+    const looked = [...since].filter(([, start]) => now - start > SEEN_AFTER_MS).map(([id]) => id);
     if (`${looked}` !== seen) tellWatcher("onSeen", looked);
     seen = `${looked}`;
 
@@ -83,7 +83,7 @@ function watch(): void {
     inSight = shown;
   }
 
-  // right after a frame was painted: earlier, the list may still be about to correct its place
+  // after the frame was painted: before, the list may still correct its position
   const onFrame = () => {
     setTimeout(look);
     requestAnimationFrame(onFrame);
