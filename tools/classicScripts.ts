@@ -3,8 +3,8 @@ import { resolve } from "node:path";
 import { build, normalizePath, type Plugin, type Rolldown } from "vite";
 
 /**
- * What must exist once per page: which script publishes the exports of which module on the window, under their own names.
- * The other scripts find them there when they import the module itself; from a file behind it each gets a copy.
+ * Modules that must exist once per page, and the script that publishes the exports of each on the window. Other scripts that
+ * import such a module use the published exports. If they import a file behind it instead, they get a copy.
  */
 const PUBLISHED = {
   "src/entities/platform/chain/index.ts": "legacy/btc17.ts",
@@ -15,10 +15,10 @@ const PUBLISHED = {
   "legacy/toolkit/index.ts": "legacy/functions.ts",
 };
 
-/** As the compiler names it: with slashes, on Windows too. */
+/** The compiler's id of a module, with slashes on Windows, too. */
 const moduleId = (file: string) => normalizePath(resolve(file));
 
-/** All that is imported for what it does, not for what it exports. */
+/** The only module that is imported for its side effects. */
 const POLYFILLS = moduleId("src/shared/lib/loading/polyfills.ts");
 
 /** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */

@@ -5,28 +5,28 @@ import { resolve } from "node:path";
 import { normalizePath, runnerImport, type Plugin, type PreviewServer, type ViteDevServer } from "vite";
 import type { Devnet } from "../devnet/main.ts";
 
-/** Vite starts anew when its configuration or the network's code changes; the network before must end first. */
+/** Vite restarts when its configuration or the network's code changes. The previous network must be closed first. */
 const earlier = globalThis as { runningDevnet?: Devnet };
 
 const ENTRY = resolve("devnet/main.ts");
-/** The network's code is loaded when it starts: an import above would make it part of the configuration of every build. */
+/** Loads the network's code only when needed. A normal import would make it part of the configuration of every build. */
 const loadDevnet = () => runnerImport<typeof import("../devnet/main.ts")>(ENTRY);
 
-/** The port that the first start has found free: whoever is signed in is so at that address alone. */
+/** Stores the port of the first start, since browsers keep accounts by address and port. */
 const PORT = ".devnet/port";
 
-/** Runs the local network beside the page, which reads the addresses from /settings.js. */
+/** Runs the local network together with the page, which reads its addresses from /settings.js. */
 export function devnet(): Plugin {
   function join(server: ViteDevServer | PreviewServer, net: Devnet) {
     server.httpServer!.once("close", () => void net.close());
     (server.httpServer as Server).keepAliveTimeout = 0; // as in devnet/localServer.ts
-    // stands in for public/settings.js: a classic script before the entry, so the settings are there from the first line
+    // replaces public/settings.js, a classic script that runs before the page's modules
     server.middlewares.use("/settings.js", (req, res) => {
       const settings = { ...net.settings, appSite: `http://${req.headers.host}` };
       forgetOtherNetwork(net.settings.matrixServerName!, req, res);
       res.setHeader("content-type", "text/javascript").end(`globalThis.settings = ${JSON.stringify(settings)}`);
     });
-    // tests know the page's address only, and find the controls here
+    // tests only know the page's address, and reach the controls through it
     server.middlewares.use("/devnet", (req, res) => {
       res.writeHead(307, { location: net.controlsUrl + req.url }).end();
     });
@@ -66,7 +66,7 @@ export function devnet(): Plugin {
   };
 }
 
-/** After a reset the page's accounts are unknown here: a browser that last met another network drops them. */
+/** Clears the browser's storage if it is from another network, which doesn't exist any more after a reset. */
 function forgetOtherNetwork(name: string, { headers }: IncomingMessage, response: ServerResponse): void {
   const cookie = `network-${headers.host!.split(":").at(-1)}=`; // all ports of a host share their cookies
   const last = headers.cookie?.split("; ").find((one) => one.startsWith(cookie));

@@ -1,6 +1,6 @@
 import type { Connect, Plugin } from "vite";
 
-/** Leads from a folder's name to the page inside, as static hosts do. */
+/** Serves the `index.html` of these folders at the folder's name, as static hosts do. */
 export function folderPages(folders: string[]): Plugin {
   const lead: Connect.NextHandleFunction = (req, _res, next) => {
     const [, folder, query = ""] = /^\/(\w+)\/?(\?.*)?$/.exec(req.url!) ?? [];

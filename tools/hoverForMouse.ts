@@ -2,7 +2,7 @@ import type { CSSOptions } from "vite";
 
 type PostcssPlugin = NonNullable<Exclude<CSSOptions["postcss"], string | undefined>["plugins"]>[number];
 
-/** What a finger has pressed counts as hovered until it presses something else: those styles are for the mouse only. */
+/** Limits `:hover` styles to devices with a mouse. On a touch screen, a tapped element would keep them until the next tap. */
 export const hoverForMouse: PostcssPlugin = {
   postcssPlugin: "hover-for-mouse",
   Rule(rule, { AtRule }) {

@@ -1,4 +1,4 @@
-// Stands in for parts of the Matrix library that its client names and the messenger never uses: see vite.config.ts.
+// Replaces parts of the Matrix library that its client imports, but the messenger never uses: see vite.config.ts.
 export class MatrixRTCSessionManager {
   start() {}
   stop() {}

@@ -1,4 +1,4 @@
-// Installs what is missing; does nothing when all is there. With "browser" it also sees to a browser for the tests.
+// Installs missing packages and, with the argument "browser", a browser for the tests.
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { browserPath } from "./browser.js";
@@ -8,7 +8,7 @@ function end(message, status = 1) {
   process.exit(status);
 }
 
-/** Shows what a command has said only if it fails. Whoever else installs something at the same moment is waited for. */
+/** Runs a command, and shows its output only if it fails. Waits while another process holds the package manager's lock. */
 function install(what, command) {
   console.log(`Installing ${what}…`);
   for (;;) {
@@ -20,11 +20,11 @@ function install(what, command) {
 }
 
 const [major, minor] = process.versions.node.split(".").map(Number);
-// for those between, npm leaves out a part of the compiler without a word
+// with versions in between, npm silently skips a part of the compiler
 if (major <= 22 && !(minor >= { 20: 19, 22: 12 }[major]))
   end(`This is Node ${process.versions.node}. Kavro Chat needs 22.12 or newer, or 20.19.`);
 
-/** By what is in them, not by their age: a fresh copy of the sources may share packages that are there and in use. */
+/** Compares the packages' hashes, not file times: a new checkout may share the packages of another one. */
 function hasPackages() {
   if (!existsSync("node_modules/.package-lock.json")) return false;
   const [wanted, present] = ["package-lock.json", "node_modules/.package-lock.json"].map(

@@ -1,2 +1,2 @@
-// Stands in for the package of that name: see vite.config.ts.
+// Replaces the package of that name: see vite.config.ts.
 export default (text) => text;

@@ -1,4 +1,4 @@
-/** What becomes of accounts: their profile on the chain, and their traces on the device. */
+/** Accounts: switching, logout and their data on the device, and their profile on the chain. */
 import { beforeEach, expect, test } from "vitest";
 import { accountFromPhrase, newPhrase } from "../../devnet/accounts";
 import { startDevnet, type Devnet } from "../../devnet/main";
@@ -15,7 +15,7 @@ beforeEach(async () => {
   return net.close;
 });
 
-/** These proxies answer such calls only once the result is called. */
+/** Delays the responses to these calls until the returned function is called. */
 function hold(...calls: [proxy: number, call: string][]): () => void {
   let goOn = () => {};
   const held = new Promise<void>((resolve) => (goOn = resolve));
@@ -23,7 +23,7 @@ function hold(...calls: [proxy: number, call: string][]): () => void {
   return goOn;
 }
 
-test("after a logout nothing of the account is left here, its token is worth nothing, and the next account goes on", async () => {
+test("a logout removes all data of the account, invalidates its access token, and leaves the next account running", async () => {
   const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];
   const roomId = await directRoom(anna, boris);
   await act(boris, "sendText", await directRoom(boris, anna), "A secret text");
@@ -39,7 +39,7 @@ test("after a logout nothing of the account is left here, its token is worth not
     const left = (await storage(page)).toLowerCase();
     return traces.filter((trace) => left.includes(trace.toLowerCase()));
   };
-  /** What another tab holds open goes a moment later. */
+  /** Retries, since data that another tab is using is removed a moment later. */
   const expectLeft = (traces: string[], left: string[] = []) =>
     soon(async () => expect(await tracesLeft(traces)).toEqual(left));
   expect(await tracesLeft([...people, ...secrets])).toEqual([...people, "A secret text", roomId]);
@@ -83,7 +83,7 @@ test("after a logout nothing of the account is left here, its token is worth not
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
-  // the same for an account that is not the active one, although much that it has begun ends later
+  // the same for an inactive account, whose requests end only after its removal
   const answer = hold([0, "getuserprofile"], [0, "searchusers"], [1, "searchusers"]);
   await page.evaluate((phrase) => engine.auth.addAccount(phrase), secret);
   await whenConnected(page);
@@ -107,7 +107,7 @@ test("after a logout nothing of the account is left here, its token is worth not
   await page.evaluate(() => engine.auth.logout());
   await expectLeft([...people, ...secrets]);
 
-  // while the log-in is still under way
+  // a logout during the sign-in
   await page.evaluate(async (phrase) => {
     await engine.auth.login(phrase);
     await engine.auth.logout();
@@ -115,7 +115,7 @@ test("after a logout nothing of the account is left here, its token is worth not
   await expectLeft([...people, ...secrets]);
 });
 
-test("a conversation that is being started when the account changes stays out of the next account's chat", async () => {
+test("a chat that is being created during a switch doesn't appear in the next account", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const { page } = anna;
   const clara = newPhrase();
@@ -140,7 +140,7 @@ test("a conversation that is being started when the account changes stays out of
   expect(claras).toEqual({ open: null, listed: [], stored: [] });
 });
 
-test("texts that are just being sent arrive, although their sender changes the account or signs out", async () => {
+test("messages that are being sent arrive, even if their sender switches accounts or signs out", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const { page, profile } = anna;
   await profile.clock.install();
@@ -152,7 +152,7 @@ test("texts that are just being sent arrive, although their sender changes the a
   await messageOf(ben, roomId, "Hello");
 
   const sendAndLeave = async (texts: string[], leave: () => Promise<unknown>) => {
-    await profile.clock.pauseAt(Date.now() + 60_000); // no time limit ends, however slow this machine is
+    await profile.clock.pauseAt(Date.now() + 60_000); // stops all timeouts
     for (const text of texts) await act(anna, "sendText", roomId, text);
     const leaving = leave();
     for (const text of texts) await messageOf(ben, roomId, text);
@@ -163,11 +163,11 @@ test("texts that are just being sent arrive, although their sender changes the a
   await page.evaluate((own) => engine.auth.switchAccount(own), anna.address);
   await whenConnected(page);
   await act(anna, "sendText", roomId, "Here again");
-  await messageOf(ben, roomId, "Here again"); // this tab sends
+  await messageOf(ben, roomId, "Here again"); // shows that this tab sends the messages
   await sendAndLeave(["three", "four"], () => page.evaluate(() => engine.auth.logout()));
 });
 
-test("no conversation begins with an address that nobody has", async () => {
+test("no chat can be started with a mistyped or unregistered address", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const start = (address: string) => anna.page.evaluate((one) => engine.contacts.getOrCreateRoom(one), address);
   const mistyped = ben.address.slice(0, -1) + (ben.address.endsWith("1") ? "2" : "1");
@@ -177,7 +177,7 @@ test("no conversation begins with an address that nobody has", async () => {
   expect(await start(ben.address)).toBeTruthy();
 });
 
-test("five accounts live side by side: the one chosen last is active, and the others' messages are counted", async () => {
+test("allows five accounts, activates the one chosen last, and counts the unread messages of the others", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const roomId = await directRoom(anna, ben);
   await directRoom(ben, anna);
@@ -219,7 +219,7 @@ test("five accounts live side by side: the one chosen last is active, and the ot
   expect(await unread(anna.address)).toBe(0);
 });
 
-test("a chat that could not start shows what it has, and starts by itself once the server answers", async () => {
+test("a failed start shows the stored chats, and is retried until the server responds", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const roomId = await directRoom(anna, ben);
   const { homeserver } = net.controls;
@@ -233,7 +233,7 @@ test("a chat that could not start shows what it has, and starts by itself once t
   await whenConnected(anna.page);
 });
 
-/** As the chain has it. */
+/** The profile on the chain. */
 async function profileOf(address: string): Promise<Record<string, string>> {
   const [{ host, port }] = net.settings.proxies!;
   const response = await fetch(`http://${host}:${port}/rpc/getuserprofile`, {
@@ -244,7 +244,7 @@ async function profileOf(address: string): Promise<Record<string, string>> {
   return (await response.json()).data[0];
 }
 
-test("keys and changes are published without losing the rest of the profile; what is refused stays unpublished", async () => {
+test("publishing keys or an edit keeps the other fields of the profile, and a rejected edit changes nothing", async () => {
   const { platform } = net.controls;
   const secret = newPhrase();
   const { address } = accountFromPhrase(secret);
@@ -274,7 +274,7 @@ test("keys and changes are published without losing the rest of the profile; wha
 
   const older = await profileOf(address);
   expect(await edit({ about: "" })).toBe("published");
-  platform.answer("getuserprofile", [older]); // by a node that lags behind
+  platform.answer("getuserprofile", [older]); // as from a lagging node
   await page.reload();
   await page.waitForFunction(() => globalThis.engine?.auth.userInfo);
   expect(await page.evaluate(() => engine.auth.userInfo)).toMatchObject({ name: "Dana", about: "" });

@@ -1,4 +1,4 @@
-/** Files over a slow line that breaks, and what is said meanwhile; and what the browser then repeats by itself. */
+/** Slow and broken connections. */
 import { expect, test } from "vitest";
 import { startDevnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
@@ -6,7 +6,7 @@ import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon, when
 
 useChromium();
 
-test("a file whose upload breaks off arrives whole, and holds up no text", async () => {
+test("an upload that breaks off is repeated, and doesn't delay messages", async () => {
   const net = await startDevnet();
   try {
     const [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
@@ -33,7 +33,7 @@ test("a file whose upload breaks off arrives whole, and holds up no text", async
   }
 });
 
-test("what was written gets out, although the network fails while the next page loads the chat's code", async () => {
+test("sends stored messages although the next page first fails to load the chat's code", async () => {
   const net = await startDevnet();
   try {
     const [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
@@ -51,7 +51,7 @@ test("what was written gets out, although the network fails while the next page 
   }
 });
 
-test("a group is there once, although the connection ended while it was made", async () => {
+test("a group is created once although the response to the first request was lost", async () => {
   const net = await startDevnet();
   try {
     const { page } = await newPerson(net, "Anna");
@@ -67,7 +67,7 @@ test("a group is there once, although the connection ended while it was made", a
   }
 });
 
-test("two accounts in two tabs of one browser don't wait for each other's news", async () => {
+test("syncs of two accounts in one browser don't block each other", async () => {
   const net = await startDevnet();
   try {
     const [anna, guest, eva] = await Promise.all(["Anna", "Ben", "Eva"].map((name) => newPerson(net, name)));
@@ -81,7 +81,7 @@ test("two accounts in two tabs of one browser don't wait for each other's news",
       const evasRoom = await directRoom(eva, one);
       await directRoom(one, eva);
       await act(anna, "sendText", roomId, `Before ${one.name}`);
-      await messageOf(ben, roomId, `Before ${one.name}`); // now both ask for what comes after the same event
+      await messageOf(ben, roomId, `Before ${one.name}`); // now both have the same sync token
       await act(eva, "sendText", evasRoom, "Hello");
       const begun = Date.now();
       await messageOf(one, evasRoom, "Hello");

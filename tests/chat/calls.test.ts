@@ -1,4 +1,4 @@
-/** Two people call each other, with made-up cameras and microphones. What counts is what comes out at the other end. */
+/** Calls between two users with fake cameras and microphones. The tests check the sound and picture that arrive. */
 import type { Page } from "playwright";
 import { beforeEach, expect, test } from "vitest";
 import { newPhrase } from "../../devnet/accounts";
@@ -11,7 +11,7 @@ import {
   messageOf,
   messagesOf,
   newPerson,
-  noticesOf,
+  countNotifications,
   openChat,
   signIn,
   whenConnected,
@@ -42,12 +42,12 @@ const call = ({ page }: Person, type: "voice" | "video" = "voice") =>
 const statusOf = ({ page }: { page: Page }) => page.evaluate(() => engine.call.activeCall?.status);
 const reaches = (person: { page: Page }, status: string | undefined) =>
   expect.poll(() => statusOf(person)).toBe(status);
-/** "ended" stays for a moment only. */
+/** The status "ended" lasts only a moment. */
 const ends = (person: { page: Page }) => expect.poll(() => statusOf(person)).toBeOneOf(["ended", undefined]);
 const loudness = ({ page }: Person) => page.evaluate(() => engine.loudness());
 const brightness = ({ page }: Person) => page.evaluate(() => engine.brightness());
 const captures = ({ page }: Person) => page.evaluate(() => engine.captures());
-const notice = ({ page }: Person) => page.evaluate(() => engine.toast.message.value);
+const toastOf = ({ page }: Person) => page.evaluate(() => engine.toast.message.value);
 
 async function connect(type?: "voice" | "video"): Promise<void> {
   await call(anna, type);
@@ -56,7 +56,7 @@ async function connect(type?: "voice" | "video"): Promise<void> {
   await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
 }
 
-/** Each has one record of the call, and nobody listens any more. */
+/** Expects one message about the call at each user, and no running microphone. */
 async function expectRecord(expected: object): Promise<void> {
   for (const person of [anna, ben]) {
     await expect
@@ -66,7 +66,7 @@ async function expectRecord(expected: object): Promise<void> {
   }
 }
 
-test("they hear and see each other, until one is muted or turns the camera off, whichever device is chosen then", async () => {
+test("sound and picture arrive until microphone or camera are turned off, also after a change of the device", async () => {
   await connect("video");
   for (const person of [anna, ben]) {
     await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
@@ -93,11 +93,11 @@ test("they hear and see each other, until one is muted or turns the camera off, 
 
   await press(ben, "hangup"); // who was called
   await ends(anna);
-  expect(await notice(anna)).toBe("Call ended");
+  expect(await toastOf(anna)).toBe("Call ended");
   await expectRecord({ callType: "video", missed: false });
 });
 
-test("both show their screens at once, and still see each other", async () => {
+test("both users can share their screens at the same time", async () => {
   await connect("video");
   for (const { page } of [anna, ben])
     await page.evaluate(() => {
@@ -109,35 +109,35 @@ test("both show their screens at once, and still see each other", async () => {
   for (const person of [anna, ben]) await expect.poll(() => brightness(person)).toBeGreaterThan(20);
 });
 
-test("a call that is declined, and one that is given up", async () => {
-  const noticesShown = await noticesOf(ben);
+test("a call can be declined, or ended by the caller before it is accepted", async () => {
+  const notificationCount = await countNotifications(ben);
   const rings = async () => {
     await reaches(ben, "incoming");
-    await expect.poll(noticesShown).toBe(1);
+    await expect.poll(notificationCount).toBe(1);
   };
 
   await call(anna);
   await rings();
   await press(ben, "rejectCall");
   await ends(anna);
-  expect(await notice(anna)).toBe("Call declined");
-  expect(await noticesShown()).toBe(0);
+  expect(await toastOf(anna)).toBe("Call declined");
+  expect(await notificationCount()).toBe(0);
 
   await call(anna);
   await rings();
   await ben.page.evaluate(() => engine.phone.answerCall().then(engine.phone.hangup)); // accepted by mistake
   await ends(anna);
-  expect(await noticesShown()).toBe(0);
+  expect(await notificationCount()).toBe(0);
 
   await call(anna);
   await rings();
   await press(anna, "hangup");
   await ends(ben);
-  expect(await noticesShown()).toBe(0);
+  expect(await notificationCount()).toBe(0);
   await expectRecord({ callType: "voice", missed: true });
 });
 
-test("who opens the page while it rings hears it, whatever was written since, and nothing of a call that is over", async () => {
+test("a page opened during an incoming call rings for that one, and not for an earlier call", async () => {
   await call(anna);
   await reaches(ben, "incoming");
   await ben.page.evaluate(() => engine.service().client!.store.save(true));
@@ -156,7 +156,7 @@ test("who opens the page while it rings hears it, whatever was written since, an
   expect(await callIdOf(ben)).toBe(await callIdOf(anna));
 });
 
-test("a call that nobody takes ends after half a minute, for both", async () => {
+test("an unanswered call ends after half a minute", async () => {
   for (const { page } of [anna, ben]) await page.clock.install();
   await call(anna);
   await reaches(ben, "incoming");
@@ -164,11 +164,11 @@ test("a call that nobody takes ends after half a minute, for both", async () => 
   await reaches(ben, undefined);
   expect(await statusOf(anna)).toBe("connecting"); // another device may answer
   await anna.page.clock.fastForward(30_000);
-  await expect.poll(() => notice(anna)).toBe("No answer");
+  await expect.poll(() => toastOf(anna)).toBe("No answer");
   await expectRecord({ callType: "voice", missed: true });
 });
 
-test("who has just opened the page can call before it has the news", async () => {
+test("a call can be started before the first sync", async () => {
   const rings = Promise.resolve(reaches(ben, "incoming"));
   await anna.page.route(/\/sync\?/, (route) => rings.then(() => route.continue()));
   await anna.page.reload();
@@ -179,7 +179,7 @@ test("who has just opened the page can call before it has the news", async () =>
   await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
 });
 
-test("who loads the page again has hung up", async () => {
+test("a reload ends the call", async () => {
   await connect();
   await ben.page.reload();
   await ends(anna);
@@ -188,17 +188,17 @@ test("who loads the page again has hung up", async () => {
   await expectRecord({ callType: "voice", missed: false });
 });
 
-test.each(["", "in another tab "])("who signs out %sis no longer heard", async (another) => {
+test.each(["", "in another tab "])("a logout %sends the call", async (another) => {
   const page = another ? await openChat(ben.profile) : ben.page;
   await connect();
-  net.controls.homeserver.fail("m.call.hangup", 503, "M_UNKNOWN", 1); // it takes a moment to tell
+  net.controls.homeserver.fail("m.call.hangup", 503, "M_UNKNOWN", 1); // delays the hang-up
   await page.evaluate(() => engine.auth.logout());
   await ends(anna);
-  expect(await notice(anna)).toBe("Call ended"); // not that the connection was lost
+  expect(await toastOf(anna)).toBe("Call ended"); // not that the connection was lost
   await expect.poll(async () => (await captures(ben)).running).toBe(0);
 });
 
-test("all tabs ring, and one takes the call", async () => {
+test("all tabs ring, and one of them accepts the call", async () => {
   const second = { ...ben, page: await openChat(ben.profile) };
   await whenConnected(second.page);
   await call(anna);
@@ -213,7 +213,7 @@ test("all tabs ring, and one takes the call", async () => {
   expect(await captures(ben)).toEqual({ running: 0, asked: 0 });
 });
 
-test("in the next tab it rings for another account, which can take the call once the first one has hung up", async () => {
+test("another account in the next tab can accept a call once the first call has ended", async () => {
   const [clara, dora] = [newPhrase(), await newPerson(net, "Dora")];
   const { address } = net.controls.platform.createAccount({ secret: clara, name: "Clara" });
   const next = { ...ben, address, page: await openChat(ben.profile) };
@@ -227,7 +227,7 @@ test("in the next tab it rings for another account, which can take the call once
   await dora.page.evaluate((id) => void engine.phone.startCall(id, "voice"), room);
   await reaches(next, "incoming");
   await press(next, "answerCall");
-  await expect.poll(() => notice(next)).toBe("A call is already running in another tab");
+  await expect.poll(() => toastOf(next)).toBe("A call is already running in another tab");
   expect(await statusOf(next)).toBe("incoming");
   await press(ben, "hangup");
   await ends(anna);
@@ -235,7 +235,7 @@ test("in the next tab it rings for another account, which can take the call once
   await Promise.all([dora, next].map((person) => reaches(person, "connected")));
 });
 
-test("who accepts in one tab and declines in another has declined, when that gets out first", async () => {
+test("a call accepted in one tab and declined in another is declined, if the server receives that first", async () => {
   const second = { ...ben, page: await openChat(ben.profile) };
   await whenConnected(second.page);
   await call(anna);
@@ -244,14 +244,14 @@ test("who accepts in one tab and declines in another has declined, when that get
   await Promise.all([ben.page.waitForRequest(/m\.call\.answer/), press(ben, "answerCall")]);
   await press(second, "rejectCall");
   await ends(anna);
-  await expect.poll(() => notice(ben)).toBe("Call ended");
+  await expect.poll(() => toastOf(ben)).toBe("Call ended");
   expect((await captures(ben)).running).toBe(0);
 });
 
-test("both call at once and are connected", async () => {
+test("two users who call each other at the same time are connected", async () => {
   const haveCalled = Promise.all([anna, ben].map((person) => expect.poll(() => statusOf(person)).toBeDefined()));
   for (const { page } of [anna, ben])
-    // who hears it ring before has not called at once
+    // holds the invitations back until both have called
     await page.route(/m\.call\.invite/, (route) => haveCalled.then(() => route.continue()));
   await Promise.all([anna, ben].map((person) => call(person)));
   for (const person of [anna, ben]) await reaches(person, "connected");
@@ -261,7 +261,7 @@ test("both call at once and are connected", async () => {
   for (const person of [anna, ben]) await expect.poll(async () => (await captures(person)).running).toBe(0);
 });
 
-test("a refused microphone is explained, and the next call works", async () => {
+test("explains a denied microphone permission, and the next call works", async () => {
   await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
   await call(anna);
   await reaches(ben, "incoming");
@@ -274,7 +274,7 @@ test("a refused microphone is explained, and the next call works", async () => {
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
-test("who accepts where there is no microphone can still take the call on another device", async () => {
+test("a call accepted on a device without a microphone can still be accepted on another one", async () => {
   const phone = { ...ben, ...(await signIn(net, ben.secret)) };
   await ben.page.evaluate(() => void (navigator.mediaDevices.enumerateDevices = async () => []));
   await call(anna);
@@ -286,19 +286,19 @@ test("who accepts where there is no microphone can still take the call on anothe
   await Promise.all([anna, phone].map((device) => reaches(device, "connected")));
 });
 
-test("a microphone that another application holds leaves the one in use", async () => {
+test("keeps the current microphone if the chosen one is used by another application", async () => {
   await connect();
   await ben.page.evaluate(async () => {
     const devices = await navigator.mediaDevices.enumerateDevices();
     globalThis.busyDevice = devices.findLast(({ kind }) => kind === "audioinput")!.deviceId;
     await engine.phone.setAudioDevice(globalThis.busyDevice);
   });
-  expect(await notice(ben)).toBe("The microphone can't be used");
+  expect(await toastOf(ben)).toBe("The microphone can't be used");
   expect(await captures(ben)).toMatchObject({ running: 1 });
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
-test("after another microphone, and a camera turned on and off, the next call is heard too", async () => {
+test("the next call has sound after a change of the microphone and a camera turned on and off", async () => {
   await connect();
   await ben.page.evaluate(async () => {
     const devices = await navigator.mediaDevices.enumerateDevices();
@@ -314,7 +314,7 @@ test("after another microphone, and a camera turned on and off, the next call is
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
-test("a microphone that is pulled out is replaced by another", async () => {
+test("replaces an unplugged microphone by another one", async () => {
   await connect();
   await ben.page.evaluate(() => {
     for (const track of engine.call.localStream!.getTracks()) track.stop();
@@ -324,7 +324,7 @@ test("a microphone that is pulled out is replaced by another", async () => {
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
-test("a server that stumbles at each step ends no call, and hears of its end", async () => {
+test("temporary server errors neither end a call nor keep it from ending", async () => {
   const stumble = (status: number) => net.controls.homeserver.fail(/m\.call\./, status, "M_UNKNOWN", 2);
   stumble(502);
   await call(anna);
@@ -341,7 +341,7 @@ test("a server that stumbles at each step ends no call, and hears of its end", a
   await expectRecord({ callType: "video", missed: false });
 });
 
-test("what the server takes late arrives in its order", async () => {
+test("delayed call events are sent in their order", async () => {
   const { fail, calm } = net.controls.homeserver;
   const isHeldUp = async ({ page }: Person, operation: () => Promise<void>, event: string) => {
     await Promise.all([page.waitForRequest(new RegExp(event)), operation()]);
@@ -354,7 +354,7 @@ test("what the server takes late arrives in its order", async () => {
   await press(ben, "hangup");
   calm();
   await ends(anna);
-  expect(await notice(anna)).toBe("Call ended");
+  expect(await toastOf(anna)).toBe("Call ended");
 
   fail(/m\.call\./, 503, "M_UNKNOWN", Infinity);
   await isHeldUp(anna, () => call(anna), "m.call.invite");
@@ -366,7 +366,7 @@ test("what the server takes late arrives in its order", async () => {
   await reaches(anna, "connected");
 });
 
-test("who accepts, and the server refuses to tell it, is in no call and not heard", async () => {
+test("ends the call if the server rejects the answer", async () => {
   await call(anna);
   await reaches(ben, "incoming");
   net.controls.homeserver.fail("m.call.answer", 403, "M_FORBIDDEN");
@@ -376,20 +376,20 @@ test("who accepts, and the server refuses to tell it, is in no call and not hear
   expect((await captures(ben)).running).toBe(0);
 });
 
-test("a refused camera leaves the voices, and is told of", async () => {
+test("a call continues with sound only if the camera can't be used, and shows why", async () => {
   await anna.page.evaluate(() => void (globalThis.busyDevice = '"width"')); // in the wish for any camera
   await call(anna, "video");
-  await expect.poll(() => notice(anna)).toBe("The camera can't be used");
+  await expect.poll(() => toastOf(anna)).toBe("The camera can't be used");
   await reaches(ben, "incoming");
   await press(ben, "answerCall");
   await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
   await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
   await press(ben, "toggleCamera");
-  await expect.poll(() => notice(ben)).toBe("The camera can't be used");
+  await expect.poll(() => toastOf(ben)).toBe("The camera can't be used");
   for (const person of [anna, ben]) await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
 });
 
-test("who calls again after a crash is not taken for a second caller", async () => {
+test("a user can call again after a crash, and is not treated as a second caller", async () => {
   await connect();
   const crash = anna.page.waitForEvent("crash");
   void anna.page.goto("chrome://crash").catch(() => {});
@@ -404,7 +404,7 @@ test("who calls again after a crash is not taken for a second caller", async () 
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
-/** An invitation to a call that no application would send. */
+/** Sends a forged call invitation. */
 const invite = ({ page }: Person, room: string, callId: string) =>
   page.evaluate(
     async ([room, call_id]) => {
@@ -417,12 +417,12 @@ const invite = ({ page }: Person, room: string, callId: string) =>
     [room, callId] as const,
   );
 
-test("nobody can ring at a whole group, or take a running call out of reach of its buttons", async () => {
+test("ignores a call invitation in a group, and one with the id of the running call", async () => {
   const cara = await newPerson(net, "Cara");
   const group = await act(anna, "createGroup", "Club", [ben.address, cara.address]);
   for (const person of [ben, cara]) await act(person, "join", group);
   await invite(anna, group, "for all");
-  await connect(); // who rings already would be busy
+  await connect(); // fails if the invitation in the group was accepted
 
   const callId = await anna.page.evaluate(() => engine.call.activeCall!.callId);
   await invite(anna, roomId, callId);
@@ -438,13 +438,13 @@ test("nobody can ring at a whole group, or take a running call out of reach of i
   await ends(anna);
 });
 
-test("the talk goes on through a new sign-in and a while without network", async () => {
+test("a call survives a new sign-in and a short network failure", async () => {
   const control = await ben.page.context().newCDPSession(ben.page);
   const speed = { latency: 0, downloadThroughput: 1e8, uploadThroughput: 1e8 };
   const lose = (packetLoss: number) =>
     control.send("Network.emulateNetworkConditions", { ...speed, offline: packetLoss > 0, packetLoss });
   await control.send("Network.enable");
-  await lose(0); // only connections that are made from now on can be disturbed
+  await lose(0); // packet loss affects only connections that are opened after this
   await connect();
   const former = await ben.page.evaluateHandle(() => engine.service().client);
   const userId = await ben.page.evaluate(() => engine.service().getUserId()!);
@@ -459,7 +459,7 @@ test("the talk goes on through a new sign-in and a while without network", async
   await ends(ben);
 });
 
-test("where everything goes through Tor, from now on too, a call tells nobody the caller's address", async () => {
+test("with Tor, a call uses only the relay, and one that is running when Tor is turned on ends", async () => {
   await anna.page.close();
   await anna.profile.addInitScript(() => void (globalThis.desktopShell = { isDesktop: true, platform: "linux" }));
   anna.page = await openChat(anna.profile);
@@ -479,6 +479,6 @@ test("where everything goes through Tor, from now on too, a call tells nobody th
   await anna.page.evaluate(() => engine.relayQuestion.value!(true));
   await reaches(ben, "incoming");
   const ways = await anna.page.evaluate(() => engine.call.matrixCall!.peerConn!.getConfiguration());
-  expect(ways.iceTransportPolicy).toBe("relay"); // the browser then tells of no other way
+  expect(ways.iceTransportPolicy).toBe("relay"); // the browser then offers no direct connection
   expect(ways.iceServers).toEqual([expect.objectContaining({ urls: [expect.stringMatching(/^turn:/)] })]);
 });

@@ -1,6 +1,7 @@
 /**
- * Short runs in which everything that can go wrong does, at moments that a seed decides. Then all is well again: every text
- * that was taken is there exactly once, as its writer last wanted it, and both sides read the same conversation.
+ * Chaos tests: two users write, edit and delete messages while random faults happen, such as a closed page or a stopped server.
+ * After the faults end, each message must exist exactly once in its last version, and both users must see the same. The seed of a
+ * run determines its faults.
  *
  * `CHAOS=200 npx vitest run --project chat chaos` makes 200 new runs; `CHAOS_SEED=17` repeats one that failed.
  */
@@ -19,26 +20,26 @@ const SPAN_MS = 1500;
 const RUNS_AT_ONCE = process.env.CHAOS ? 8 : 4; // new runs spend most of their time waiting
 
 const { CHAOS, CHAOS_SEED } = process.env;
-/** In new runs requests may also stay without an answer, which counts as a failure after minutes only. */
+/** New runs can also have requests without a response, whose timeout takes minutes. */
 const quickSeeds = [1, 2, 3, 4, 5, 6, 7, 8];
 const newSeeds = Array.from({ length: Number(CHAOS ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));
 const seeds = CHAOS_SEED ? [Number(CHAOS_SEED)] : CHAOS ? newSeeds : quickSeeds;
 
 interface Writer extends Person {
-  /** What may be shown of each text in the end; "" for nothing. More than one when the page closed before it answered. */
+  /** The allowed final versions of each text; "" if deleted. There are several if the page closed during a change. */
   texts: Map<string, string[]>;
-  /** A page cannot be loaded without network: one trouble after the other. */
-  trouble: Promise<void>;
+  /** The last fault of the writer's page. They run one after the other, since a page can't be loaded while offline. */
+  fault: Promise<void>;
 }
 
-/** Does something to a text; `wanted` is what shall be left of it. */
-async function change(writer: Writer, text: string, wanted: string, work: () => Promise<unknown>) {
+/** Sends, edits or deletes a text. `result` is the expected version. */
+async function change(writer: Writer, text: string, result: string, work: () => Promise<unknown>) {
   while (writer.page.isClosed()) await sleep(10);
   try {
     await work();
-    writer.texts.set(text, [wanted]);
+    writer.texts.set(text, [result]);
   } catch {
-    writer.texts.set(text, [...(writer.texts.get(text) ?? [""]), wanted]);
+    writer.texts.set(text, [...(writer.texts.get(text) ?? [""]), result]);
   }
 }
 
@@ -56,7 +57,7 @@ async function write(writer: Writer, roomId: string, text: string, random: (limi
   if (later === 1) await change(writer, text, "", async () => act(writer, "removeMessages", [await find()], true));
 }
 
-/** Opens the conversation, also when the page starts anew by itself. */
+/** Opens the conversation, and again after each reload of the page. */
 async function show({ page }: Writer, roomId: string) {
   const open = async () => {
     await page.waitForFunction(() => globalThis.engine);
@@ -66,16 +67,16 @@ async function show({ page }: Writer, roomId: string) {
   await open();
 }
 
-interface Scene {
+interface Setup {
   isQuick: boolean;
   net: Devnet;
   roomId: string;
   writers: Writer[];
 }
 
-/** Something that goes wrong: its name and the doing. */
-function planTrouble(
-  { isQuick, net, roomId, writers }: Scene,
+/** Chooses a random fault. Returns its description and a function that causes it. */
+function planFault(
+  { isQuick, net, roomId, writers }: Setup,
   random: (limit: number) => number,
 ): [string, () => unknown] {
   const { homeserver } = net.controls;
@@ -85,20 +86,20 @@ function planTrouble(
   const ms = random(1000);
   const times = 1 + random(3);
   const request = [/PUT .*\/send\//, /PUT .*\/(send|state)\//, /\/sync/, /./][random(4)];
-  const inTurn = (work: () => Promise<void>) => () => (writer.trouble = writer.trouble.then(work));
+  const runExclusive = (work: () => Promise<void>) => () => (writer.fault = writer.fault.then(work));
 
-  const closePage = inTurn(async () => {
+  const closePage = runExclusive(async () => {
     await writer.page.close();
     await sleep(ms);
     writer.page = await openChat(profile);
     void show(writer, roomId).catch(() => {});
   });
-  const cutNetwork = inTurn(async () => {
+  const cutNetwork = runExclusive(async () => {
     await profile.setOffline(true);
     await sleep(ms);
     await profile.setOffline(false);
   });
-  const changeTab = inTurn(async () => {
+  const changeTab = runExclusive(async () => {
     const { page } = writer;
     writer.page = await openChat(profile);
     void show(writer, roomId).catch(() => {});
@@ -110,7 +111,7 @@ function planTrouble(
     await sleep(ms);
     await Promise.all([homeserver.startPort("main"), homeserver.startPort("mirror")]);
   };
-  const troubles: [string, () => unknown][] = [
+  const faults: [string, () => unknown][] = [
     [`${name}'s page is closed for ${ms} ms`, closePage],
     [`${name} has no network for ${ms} ms`, cutNetwork],
     [`the server stops for ${ms} ms`, stopServer],
@@ -121,17 +122,17 @@ function planTrouble(
     [`${times} × ${ms} ms of waiting for ${request}`, () => homeserver.delay(request, ms, times)],
   ];
   if (!isQuick) {
-    troubles.push([`silence for ${request}`, () => homeserver.hang(request)]);
-    troubles.push(["only the mirror is left", () => homeserver.stopPort("main")]);
-    troubles.push([`${name} goes on in another tab, ${ms} ms before closing the first`, changeTab]);
+    faults.push([`silence for ${request}`, () => homeserver.hang(request)]);
+    faults.push(["only the mirror is left", () => homeserver.stopPort("main")]);
+    faults.push([`${name} goes on in another tab, ${ms} ms before closing the first`, changeTab]);
   }
-  return troubles[random(troubles.length)];
+  return faults[random(faults.length)];
 }
 
 const asLine = ({ id, content, edited, deleted, replyTo }: DisplayMessage) =>
   [id, content, edited && "(edited)", deleted && "(deleted)", replyTo && `to ${replyTo.id}`].filter(Boolean).join(" ");
 
-async function expectAllTexts({ roomId, writers }: Scene) {
+async function expectAllTexts({ roomId, writers }: Setup) {
   const [here, there] = await Promise.all(writers.map((writer) => messagesOf(writer, roomId)));
   const texts = here.filter(({ type }) => type === "text");
   for (const { name, address, texts: wanted } of writers) {
@@ -152,7 +153,7 @@ async function conversation(anna: Person, ben: Person) {
   return roomId;
 }
 
-/** Here everybody publishes a key before the first text. */
+/** In a group, all members publish a key before the first message. */
 async function group(anna: Person, ben: Person) {
   const roomId = await act(anna, "createGroup", "Garden", [ben.address]);
   await act(ben, "join", roomId);
@@ -163,40 +164,40 @@ async function run(seed: number) {
   const random = randomFrom(seed);
   const isQuick = quickSeeds.includes(seed);
   const net = await startDevnet();
-  const story: string[] = [];
+  const log: string[] = [];
   const at = async (pause: number, name: string, work: () => unknown) => {
     await sleep(pause);
-    story.push(name);
+    log.push(name);
     await work();
   };
   const people = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
   try {
-    const writers = people.map((one): Writer => ({ ...one, texts: new Map(), trouble: Promise.resolve() }));
+    const writers = people.map((one): Writer => ({ ...one, texts: new Map(), fault: Promise.resolve() }));
     const [anna, ben] = writers;
-    const scene = { isQuick, net, writers, roomId: await (random(2) ? conversation : group)(anna, ben) };
-    for (const writer of writers) await show(writer, scene.roomId);
+    const setup = { isQuick, net, writers, roomId: await (random(2) ? conversation : group)(anna, ben) };
+    for (const writer of writers) await show(writer, setup.roomId);
 
-    const troubles = Array.from({ length: 2 + random(4) }, () => at(random(SPAN_MS), ...planTrouble(scene, random)));
+    const faults = Array.from({ length: 2 + random(4) }, () => at(random(SPAN_MS), ...planFault(setup, random)));
     const writing = writers.map(async (writer) => {
       const ownRandom = randomFrom(random(1e9));
       const pauses = Array.from({ length: TEXTS }, () => random((2 * SPAN_MS) / TEXTS));
       for (const [i, pause] of pauses.entries()) {
         const text = `${writer.name} ${i + 1}`;
-        await at(pause, text, () => write(writer, scene.roomId, text, ownRandom));
+        await at(pause, text, () => write(writer, setup.roomId, text, ownRandom));
       }
     });
-    await Promise.all([...troubles, ...writing]);
+    await Promise.all([...faults, ...writing]);
     net.controls.homeserver.calm();
-    await vi.waitFor(() => expectAllTexts(scene), { timeout: 200_000, interval: 100 });
+    await vi.waitFor(() => expectAllTexts(setup), { timeout: 200_000, interval: 100 });
   } catch (error) {
-    throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...story].join("\n  "), { cause: error });
+    throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...log].join("\n  "), { cause: error });
   } finally {
     await Promise.all(people.map(({ profile }) => profile.close()));
     await net.close();
   }
 }
 
-test("texts survive all kinds of trouble", { timeout: 200_000 + 60_000 * seeds.length }, async () => {
+test("messages survive random faults", { timeout: 200_000 + 60_000 * seeds.length }, async () => {
   const waiting = [...seeds];
   const failures: string[] = [];
   const work = async () => {

@@ -1,4 +1,4 @@
-/** What is deleted is gone from the device too. */
+/** Deleted messages and chats leave no data on any device. */
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
@@ -18,7 +18,7 @@ const left = async ({ page }: Person, traces: string[]) => {
   return traces.filter((trace) => kept.includes(trace));
 };
 
-/** Words, a file and a draft; both people have them on their devices. */
+/** Sends a text and a file, and waits until both users have them on their devices. */
 async function write(anna: Person, boris: Person, roomId: string, bird: string): Promise<string[]> {
   await act(anna, "sendText", roomId, `${bird} words`);
   await act(anna, "sendFile", roomId, `${bird}.txt`, `${bird} feathers`);
@@ -32,7 +32,7 @@ async function write(anna: Person, boris: Person, roomId: string, bird: string):
   return traces;
 }
 
-test("a deleted message leaves nothing on any device, and neither does a cleared or deleted chat", async () => {
+test("deleting a message, clearing a history and deleting a chat remove the data from the right devices", async () => {
   const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];
   const roomId = await directRoom(anna, boris);
   await directRoom(boris, anna);
@@ -56,7 +56,7 @@ test("a deleted message leaves nothing on any device, and neither does a cleared
   await anna.page.evaluate((id) => engine.chat.removeRoom(id), roomId);
   await expectGone([...crane, "Crane egg"], anna, phone);
   await boris.page.evaluate((id) => engine.chat.leaveGroup(id), roomId);
-  await expectGone([crane[2]], boris); // who leaves may come back, and finds the words
+  await expectGone([crane[2]], boris); // the texts stay, since the user may return to the room
 
   const groupId = await act(anna, "createGroup", "Birds", [boris.address]);
   await act(boris, "join", groupId);

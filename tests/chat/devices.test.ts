@@ -1,4 +1,4 @@
-/** One account in two tabs and on two devices, and what happens while its page is closed. */
+/** One account in two tabs and on two devices. */
 import type { CDPSession } from "playwright";
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main";
@@ -9,7 +9,7 @@ import {
   messageOf,
   messagesOf,
   newPerson,
-  noticesOf,
+  countNotifications,
   openChat,
   signIn,
   soon,
@@ -33,7 +33,7 @@ beforeEach(async () => {
   return net.close;
 });
 
-test("changes of messages made while the page was closed", async () => {
+test("shows edits, reactions, deletions and votes made while the page was closed", async () => {
   for (const text of ["one", "two", "three"]) await act(ben, "sendText", roomId, text);
   await act(ben, "sendPoll", roomId, "Four?", ["Yes", "No"]);
   await messageOf(anna, roomId, "Four?");
@@ -51,7 +51,7 @@ test("changes of messages made while the page was closed", async () => {
   await expectConversation([anna, ben], roomId, expected);
 });
 
-test("what is done in the only tab just before it goes away", async () => {
+test("actions in the last moment before the only tab closes are sent by the next page", async () => {
   await act(ben, "sendText", roomId, "Hello");
   const hello = await messageOf(anna, roomId, "Hello");
   await act(anna, "sendText", roomId, "Hi");
@@ -65,7 +65,7 @@ test("what is done in the only tab just before it goes away", async () => {
       void engine.sendPoll(messages[0].roomId, "Where?", ["Here", "There"]);
       void engine.sendFile(messages[0].roomId, "map.txt", "Turn left");
       setTimeout(() => {
-        while (true); // nothing that the page would still have to do is done
+        while (true); // keeps the page from finishing any work
       });
     },
     [hello, hi, nonsense],
@@ -76,46 +76,46 @@ test("what is done in the only tab just before it goes away", async () => {
   await expectConversation([anna, ben], roomId, [...expected, "Anna: map.txt []"]);
 });
 
-test("a new device knows what is unread, also after a change of name", async () => {
+test("a new device has the right unread count, also after a change of the name", async () => {
   await anna.page.evaluate(() => engine.service().setDisplayName("Anna's earlier name"));
   await anna.page.close();
   for (const text of ["one", "two"]) await act(ben, "sendText", roomId, text);
   await soon(async () => expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0));
   const { page } = await signIn(net, anna.secret);
-  await page.waitForFunction((key) => localStorage.getItem(key), `dsname_${anna.address}`); // its name is told
+  await page.waitForFunction((key) => localStorage.getItem(key), `dsname_${anna.address}`); // the name has been sent
   await soon(async () => expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2));
   await page.evaluate(() => engine.chat.refreshRoomsNow());
   expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2);
 });
 
-test("two tabs send and receive everything once, also when one is closed or both are signed out", async () => {
+test("two tabs send and receive each message once, also when one closes or their access tokens expire", async () => {
   const second = { ...anna, page: await openChat(anna.profile) };
   const tabs = [anna, second];
   for (const tab of tabs) await act(tab, "open", roomId);
   const texts: string[] = [];
-  const say = async (person: Person, text: string) => {
+  const send = async (person: Person, text: string) => {
     texts.push(text);
     await act(person, "sendText", roomId, text);
   };
-  const everybodySees = async (...people: Person[]) => {
+  const expectTexts = async (...people: Person[]) => {
     const seen = async (person: Person) => (await messagesOf(person, roomId)).map(({ content }) => content).sort();
     for (const person of people) await soon(async () => expect(await seen(person)).toEqual(texts.toSorted()));
   };
-  for (const n of [1, 2, 3]) await Promise.all([...tabs, ben].map((person, i) => say(person, `${i} says ${n}`)));
-  await everybodySees(...tabs, ben);
+  for (const n of [1, 2, 3]) await Promise.all([...tabs, ben].map((person, i) => send(person, `${i} says ${n}`)));
+  await expectTexts(...tabs, ben);
 
   const userId = (await anna.page.evaluate(() => engine.service().getUserId()))!;
   net.controls.homeserver.expireTokens(userId);
-  await Promise.all([...tabs, ben].map((person, i) => say(person, `${i} after signing in again`)));
-  await everybodySees(...tabs, ben);
+  await Promise.all([...tabs, ben].map((person, i) => send(person, `${i} after signing in again`)));
+  await expectTexts(...tabs, ben);
 
-  await say(anna, "last words");
+  await send(anna, "last words");
   await anna.page.close();
-  await say(second, "alone");
-  await everybodySees(second, ben);
+  await send(second, "alone");
+  await expectTexts(second, ben);
 });
 
-test("a chat that is deleted in one tab stays away in both, though somebody writes meanwhile", async () => {
+test("a chat deleted in one tab disappears from both, even if a message arrives meanwhile", async () => {
   const tabs = [anna.page, await openChat(anna.profile)];
   await whenConnected(tabs[1]);
   for (const tab of tabs) await tab.waitForFunction((id) => engine.chat.getRoom(id), roomId);
@@ -139,13 +139,13 @@ test("a chat that is deleted in one tab stays away in both, though somebody writ
   expect(await Promise.all([...seen, deleting])).toEqual([false, false, true]);
 });
 
-test("a text goes out by the tab that has a connection, and once", async () => {
+test("messages of an offline tab are sent once by another tab that is online", async () => {
   const second = { ...anna, page: await openChat(anna.profile) };
   await whenConnected(second.page);
-  const lines = new Map<Person, CDPSession>();
-  for (const tab of [anna, second]) lines.set(tab, await anna.profile.newCDPSession(tab.page));
+  const sessions = new Map<Person, CDPSession>();
+  for (const tab of [anna, second]) sessions.set(tab, await anna.profile.newCDPSession(tab.page));
   const setOffline = (tab: Person, offline: boolean) =>
-    lines.get(tab)!.send("Network.emulateNetworkConditions", {
+    sessions.get(tab)!.send("Network.emulateNetworkConditions", {
       offline,
       latency: 0,
       downloadThroughput: -1,
@@ -168,24 +168,24 @@ test("a text goes out by the tab that has a connection, and once", async () => {
   }
 });
 
-test("a notice goes once its message was read on the other device, or deleted", async () => {
+test("a notification closes when its message is read on another device or deleted", async () => {
   const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   await anna.page.evaluate(() => engine.chat.setActiveRoom(null));
-  const noticesShown = await noticesOf(anna);
+  const notificationCount = await countNotifications(anna);
   await act(ben, "sendText", roomId, "Dinner is ready");
-  await expect.poll(noticesShown).toBe(1);
+  await expect.poll(notificationCount).toBe(1);
   await messageOf(phone, roomId, "Dinner is ready");
-  await phone.page.mouse.wheel(0, 1); // nobody reads on a page that is not used
+  await phone.page.mouse.wheel(0, 1); // messages count as read only after user input
   await phone.page.evaluate((id) => engine.chat.markRoomAsRead(id), roomId);
-  await expect.poll(noticesShown).toBe(0);
+  await expect.poll(notificationCount).toBe(0);
 
   await act(ben, "sendText", roomId, "Don't tell Clara");
-  await expect.poll(noticesShown).toBe(1);
+  await expect.poll(notificationCount).toBe(1);
   await act(ben, "removeMessages", [await messageOf(ben, roomId, "Don't tell Clara")], true);
-  await expect.poll(noticesShown).toBe(0);
+  await expect.poll(notificationCount).toBe(0);
 });
 
-test("two devices show the same, whichever the account uses", async () => {
+test("two devices of an account show the same conversation", async () => {
   const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   for (const device of [anna, phone]) await act(device, "open", roomId);
   await act(anna, "sendText", roomId, "from the laptop");

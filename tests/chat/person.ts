@@ -1,4 +1,4 @@
-/** People who use the chat, each in a browser profile of their own. */
+/** Users for the chat tests. Each has a browser profile of their own, with the chat page without screens. */
 import type { BrowserContext, Page } from "playwright";
 import { expect, inject, vi } from "vitest";
 import { newPhrase } from "../../devnet/accounts";
@@ -27,12 +27,12 @@ export async function newPerson(net: Devnet, name: string): Promise<Person> {
   return { name, address, secret, ...(await signIn(net, secret)) };
 }
 
-/** On a device where nobody was signed in before. */
+/** Signs in on a new device. */
 export async function signIn(net: Devnet, secret: string): Promise<{ profile: BrowserContext; page: Page }> {
   const profile = await newProfile();
   await profile.addInitScript((settings) => {
     globalThis.settings = settings;
-    // What a test calls would count as somebody's touch, and a page that is used asks before it starts anew.
+    // Playwright's calls would count as user activation, after which the page asks before it reloads.
     Object.defineProperty(navigator, "userActivation", { value: { hasBeenActive: false } });
   }, net.settings);
   const page = await openChat(profile);
@@ -41,12 +41,12 @@ export async function signIn(net: Devnet, secret: string): Promise<{ profile: Br
   return { profile, page };
 }
 
-/** A tab; whoever was signed in before still is. */
+/** Opens a tab in an existing profile, with the accounts that are signed in there. */
 export async function openChat(profile: BrowserContext): Promise<Page> {
   const page = await profile.newPage();
   await page.goto(inject("chatPage"));
   await page.waitForFunction(() => globalThis.engine?.chat);
-  await page.mouse.wheel(0, 1); // nobody reads on a page that is not used
+  await page.mouse.wheel(0, 1); // messages count as read only after user input
   return page;
 }
 
@@ -64,7 +64,7 @@ export async function whenConnected(page: Page): Promise<void> {
   }
 }
 
-/** `act(anna, "say", roomId, "Hello")` */
+/** Runs an action in the user's page: `act(anna, "sendText", roomId, "Hello")`. */
 export async function act<Name extends keyof Actions>(
   { page }: Pick<Person, "page">,
   action: Name,
@@ -74,14 +74,14 @@ export async function act<Name extends keyof Actions>(
   return await page.evaluate(call, [action, args] as [string, unknown[]]);
 }
 
-/** Opens the conversation of two people, as the first of them. */
+/** Opens or creates the direct chat with another user. */
 export async function directRoom(person: Person, other: Pick<Person, "address">): Promise<string> {
   const roomId = await person.page.evaluate((address) => engine.contacts.getOrCreateRoom(address), other.address);
   if (!roomId) throw new Error("no room");
   return roomId;
 }
 
-/** The conversation as the person's database has it. */
+/** The messages in the user's database. */
 export const messagesOf = ({ page }: Pick<Person, "page">, roomId: string) =>
   page.evaluate((id) => engine.messages(id), roomId);
 
@@ -96,15 +96,15 @@ export const messageOf = (person: Person, roomId: string, text: string) =>
   });
 
 declare global {
-  var shownNotices: Set<object>;
+  var shownNotifications: Set<object>;
 }
 
-/** They look elsewhere, and their browser shows notices. Gives how many there are. */
-export async function noticesOf({ page }: Pick<Person, "page">): Promise<() => Promise<number>> {
+/** Simulates that the page is in the background. The returned function counts its open notifications. */
+export async function countNotifications({ page }: Pick<Person, "page">): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     document.hasFocus = () => false;
     dispatchEvent(new Event("blur"));
-    const shown = (globalThis.shownNotices = new Set());
+    const shown = (globalThis.shownNotifications = new Set());
     class Notice extends EventTarget {
       static permission = "granted";
       close = () => shown.delete(this);
@@ -117,5 +117,5 @@ export async function noticesOf({ page }: Pick<Person, "page">): Promise<() => P
     }
     globalThis.Notification = Notice as never;
   });
-  return () => page.evaluate(() => globalThis.shownNotices.size);
+  return () => page.evaluate(() => globalThis.shownNotifications.size);
 }

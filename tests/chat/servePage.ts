@@ -6,7 +6,7 @@ import type { TestProject } from "vitest/node";
 
 const root = "tests/chat/page";
 
-/** Builds the page without screens, apart from the one that ships, and serves it. */
+/** Builds and serves the chat page without screens, which only tests use. */
 export default async function start(project: TestProject) {
   const outDir = await mkdtemp(join(tmpdir(), "chat-page-"));
   await build({

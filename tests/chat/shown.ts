@@ -1,11 +1,11 @@
-/** What people see of a conversation, in one line for each message. */
+/** Describes each message of a conversation in one line, to compare what users see. */
 import { expect } from "vitest";
 import { messagesOf, nameOf, soon, whenConnected, type Person } from "./person";
 
-/** In no order: each side has its own first. */
+/** Sorted, since each user's own name comes first. */
 const namesOf = (addresses: string[] = []) => addresses.map(nameOf).sort();
 
-/** What each message of a conversation shows, oldest first. */
+/** The messages of a conversation, oldest first. */
 export async function shown(person: Person, roomId: string) {
   return (await messagesOf(person, roomId)).map((message) => {
     if (message.systemMeta) return `${nameOf(message.senderId)}: ${message.systemMeta.template}`;
@@ -24,7 +24,7 @@ export async function shown(person: Person, roomId: string) {
   });
 }
 
-/** All of them see this, also after a reload, before and after the server is asked. */
+/** Expects the same messages at all users: now, and after a reload both before and after the sync. */
 export async function expectConversation(people: Person[], roomId: string, expected: string[]) {
   for (const person of people) await soon(async () => expect(await shown(person, roomId)).toEqual(expected));
   for (const person of people) {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright";
 
-/** Everything that the browser keeps for the site, as one text. */
+/** Everything that the site has stored in the browser, as one string. */
 export const storage = (page: Page) =>
   page.evaluate(async () => {
     const result = <T>(request: IDBRequest<T>) =>

@@ -1,4 +1,4 @@
-/** Conversations between browsers, over our home server and, where HOMESERVER names one, over a real one. */
+/** Conversations over our home server and, if HOMESERVER is set, over a real one. */
 import { readFile } from "node:fs/promises";
 import { beforeEach, describe, expect, test } from "vitest";
 import { realHomeserver } from "../../devnet/homeserver/tests/realHomeserver";
@@ -29,7 +29,7 @@ describe.each(servers)("$name", ({ matrix }) => {
     return net.close;
   });
 
-  test("two people", async () => {
+  test("a direct chat with replies, reactions, edits, polls, files and forwarded messages", async () => {
     const [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
     const roomId = await directRoom(anna, ben);
     expect(await directRoom(ben, anna)).toBe(roomId);
@@ -80,7 +80,7 @@ describe.each(servers)("$name", ({ matrix }) => {
     );
   });
 
-  test("a group, whose members change", async () => {
+  test("a group to which a member is added later", async () => {
     const people = await Promise.all(["Anna", "Ben", "Cleo"].map((name) => newPerson(net, name)));
     const [anna, ben, cleo] = people;
     const roomId = await act(anna, "createGroup", "Garden", [ben.address]);

@@ -1,4 +1,4 @@
-/** Somebody on the local network who speaks without a page: to the home server itself. */
+/** A user of the local network who has no page, and sends requests directly to the home server. */
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { newPhrase } from "../../devnet/accounts.ts";
@@ -32,7 +32,7 @@ export async function newPerson({ controls, settings }: Devnet, name: string, pi
     address: account.address,
     id: `@${hexEncodeName(account.address)}:${settings.matrixServerName}`,
     ask,
-    /** Gives the event's id. */
+    /** Returns the event's id. */
     async send(room: string, content: object, type = "m.room.message"): Promise<string> {
       const path = `client/v3/rooms/${encodeURIComponent(room)}/send/${type}/${++count}`;
       return (await ask("PUT", path, content)).event_id;
@@ -40,7 +40,7 @@ export async function newPerson({ controls, settings }: Devnet, name: string, pi
     upload: async (file: Buffer): Promise<string> => (await ask("POST", "media/v3/upload", file)).content_uri,
     read: (room: string, event: string) =>
       ask("POST", `client/v3/rooms/${encodeURIComponent(room)}/receipt/m.read/${encodeURIComponent(event)}`, {}),
-    /** Accepts all invitations, and gives their rooms. */
+    /** Accepts all invitations, and returns their rooms. */
     async joinAll(): Promise<string[]> {
       const { rooms } = await ask("GET", "client/v3/sync");
       const invited = Object.keys(rooms?.invite ?? {});

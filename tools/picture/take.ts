@@ -1,7 +1,4 @@
-/**
- * The picture of the README: a group in the middle of its plans, on the built page and a local network. It looks best where
- * Inter and Noto Color Emoji are installed.
- */
+/** Takes the screenshot for the README, which looks best with the fonts Inter and Noto Color Emoji installed. */
 import { readFileSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright";
 import { afterAll, expect, inject, test, vi } from "vitest";
@@ -25,10 +22,10 @@ const DRAWINGS = readFileSync("tools/picture/drawings.svg", "utf8");
 useChromium();
 afterAll(() => void vi.useRealTimers());
 
-/** The network's clock. */
+/** Sets the clock of the local network. */
 const at = (time: string) => vi.setSystemTime(new Date(`2026-06-18T${time}`));
 
-/** The page's next document has the network's time, and its clock goes on from there. */
+/** Sets the page's clock to the network's time, from its next load on. */
 const showClock = (page: Page) =>
   page.addInitScript((time) => {
     const RealDate = Date;
@@ -50,7 +47,7 @@ async function draw(board: Page, name: string, width = 160, height = 160): Promi
   return board.screenshot();
 }
 
-/** Half as large as the browser's own formats for screenshots. */
+/** Converts a screenshot to WebP, which is half as large as the browser's own formats. */
 const toWebp = (board: Page, png: Buffer): Promise<string> =>
   board.evaluate(async (data) => {
     const picture = new Image();

@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
 
-/** `npm run picture` takes the picture of the README anew. */
+/** `npm run picture` takes the screenshot for the README. */
 export default defineConfig({
   test: {
     projects: [

@@ -1,4 +1,4 @@
-/** What the tests do in a conversation beside the product's own actions. */
+/** Actions for tests, in addition to those of the messenger. */
 import * as actions from "#entities/chat/actions/index";
 import { localToMessages } from "#entities/chat/db/index";
 import { drafts } from "#entities/chat/drafts/index";
@@ -14,7 +14,7 @@ export { saveMessageFile } from "#entities/chat/files/index";
 export const sendFile = (roomId: string, name: string, text: string) =>
   actions.sendBatch(roomId, [{ file: new File([text], name, { type: "text/plain" }) }]);
 
-/** What the server has of a file, and what it says. */
+/** The file as stored on the server, and its decrypted text. */
 export async function readFile(message: DisplayMessage) {
   const url = await fileOf(message).load();
   const stored = await fetchMedia(message.fileInfo!.url, useChatStore().accountAddress);
@@ -26,13 +26,13 @@ export async function createGroup(name: string, addresses: string[]) {
   const { room_id: roomId } = await service.createRoom({
     name,
     invite: addresses.map((address) => service.matrixId(hexEncodeName(address).toLowerCase())),
-    // every member publishes keys
+    // every member must be able to publish keys
     power_level_content_override: { events: { "m.room.encryption": 0 } },
   });
   return roomId;
 }
 
-/** By everybody's devices. */
+/** Deletes messages with this text for all members. */
 export async function remove(roomId: string, text: string): Promise<void> {
   const { messages } = useChatStore().getDbKit();
   const rows = localToMessages(await messages.getMessages(roomId, 1000));
@@ -46,7 +46,7 @@ export const keepDraft = (roomId: string, text: string) => drafts.set(roomId, te
 
 export const join = (roomId: string) => useChatStore().acceptInvite(roomId);
 
-/** Shows a conversation, as its screen does. */
+/** Opens a conversation, as its screen does. */
 export async function open(roomId: string) {
   const chat = useChatStore();
   chat.setActiveRoom(roomId);

@@ -1,13 +1,13 @@
-/** What comes out at the other end of a call. */
+/** Measures the sound and picture that a call receives, and counts the microphones and cameras in use. */
 import { useCallStore } from "#features/calls/index";
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** The loudest of two seconds, from 0 to 1: the made-up microphone beeps once a second. */
+/** The highest volume within two seconds, from 0 to 1. The fake microphone beeps once a second. */
 export async function loudness(): Promise<number> {
   const stream = useCallStore().remoteStream;
   if (!stream?.getAudioTracks().length) return 0;
-  const element = new Audio(); // without one nothing is decoded
+  const element = new Audio(); // without an element, browsers don't decode the stream
   element.srcObject = stream;
   await element.play();
   const context = new AudioContext();
@@ -24,7 +24,7 @@ export async function loudness(): Promise<number> {
   return loudest;
 }
 
-/** How bright the other side's picture is, from 0 to 255. */
+/** The brightness of the received picture, from 0 to 255. */
 export async function brightness(): Promise<number> {
   const stream = useCallStore().remoteStream;
   if (!stream?.getVideoTracks().length) return 0;
@@ -60,9 +60,9 @@ MediaStream.prototype.clone = function () {
 };
 declare global {
   var refusesDevices: boolean | undefined;
-  /** Its id. */
+  /** The id of a device that another application is using. */
   var busyDevice: string | undefined;
 }
 
-/** Microphones and cameras that run, and how often the browser was asked for one. */
+/** The number of running microphones and cameras, and of requests for one. */
 export const captures = () => ({ running: captured.filter(({ readyState }) => readyState === "live").length, asked });

@@ -1,4 +1,4 @@
-/** The accounts and their chat without any screen: tests call here what a screen would. It starts as the application does. */
+/** A page with accounts and chats, but without screens. Tests call its functions through `engine`, as screens would. */
 import "#shared/lib/loading/polyfills";
 import { createPinia, setActivePinia } from "pinia";
 import { useAuthStore } from "#entities/auth/index";
@@ -30,7 +30,7 @@ const engine = {
   relayQuestion,
   toast: useToast(),
   auth,
-  /** Of the account that is active now. */
+  /** The store of the active account. */
   get chat() {
     return useChatStore();
   },
@@ -39,7 +39,7 @@ const engine = {
   },
   service: getMatrixClientService,
 
-  /** A conversation as it would be shown, from the database. */
+  /** The messages of a conversation, from the database. */
   async messages(roomId: string) {
     const rows = await useChatStore().getDbKit().messages.getMessages(roomId, 1000);
     return localToMessages(rows, undefined, auth.address!);
