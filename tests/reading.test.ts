@@ -87,7 +87,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     const received = countReceived();
     await button(page, /Return to latest/).click({ timeout: 1000 });
     await sleep(700); // includes messages that arrive during the scroll
-    if (!reader.inSight().includes(open.texts[received - 1])) return;
+    if (!reader.inSight().some((id) => open.texts.indexOf(id) >= received - 1)) return;
     reader.noteShown(open.texts.slice(0, countReceived()));
     open.seen = Math.max(open.seen, received);
   }
