@@ -7,7 +7,7 @@ import type { ChatStore } from "#entities/chat/store/index";
 import { isShowableSize, measurePicture } from "./showable";
 
 export interface Thumbnail {
-  /** The mxc URL of the picture. */
+  /** The mxc address of the picture, or its URL at a home server. */
   url: string;
   /** The approximate width and height of the thumbnail. */
   side: number;
