@@ -197,16 +197,23 @@ export async function getLastNonDeleted(
     .first();
 }
 
-/** Counts messages of others, up to `max`. Of system messages only missed calls count. */
+/**
+ * Counts messages of others, up to `max`. Ignores those with their event id in `except`. Of system messages only missed calls
+ * count.
+ */
 export async function countInbound(
   db: ChatDatabase,
   roomId: string,
   range: TimeRange,
   myAddress: string,
   max = Infinity,
+  except?: ReadonlySet<string>,
 ): Promise<number> {
   const isInbound = (row: LocalMessage) =>
-    row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed);
+    row.senderId !== myAddress &&
+    !isDeletedMessage(row) &&
+    (row.type !== "system" || !!row.callInfo?.missed) &&
+    !except?.has(row.eventId!);
   const rows = await inRoom(db, roomId, range).limit(max).toArray(); // all at once: far faster than row by row
   const count = rows.filter(isInbound).length;
   if (rows.length < max || count === max) return count;

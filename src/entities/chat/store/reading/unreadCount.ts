@@ -108,9 +108,9 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
   const readNow =
     Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) ||
     (isBegun() ? timeOfOwnStart(state, room!) : 0);
-  const stored = (time: number, upTo?: number, most = MAX_COUNTED) => {
+  const stored = (time: number, upTo?: number, most = MAX_COUNTED, except?: ReadonlySet<string>) => {
     const after = Math.max(time, clearedAtOf(state, roomId));
-    return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
+    return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most, except);
   };
   let unread;
   if (room) {
@@ -119,7 +119,9 @@ export async function count(state: ChatState, roomId: string, readUntil = 0): Pr
     // the server still counts messages that were read here, as long as it has no receipt
     if (client.older && told < since) client.older -= await stored(told, since, client.older);
     if (client.older < MAX_COUNTED) {
-      const older = since && since < from ? await stored(since, from - 1) : 0;
+      // older messages can have the same time as the client's first event
+      const inClient = new Set(liveTimelineEvents(room).map((event) => event.getId()!));
+      const older = since && since < from ? await stored(since, from, MAX_COUNTED, inClient) : 0;
       if (client.older > older) client.older -= await countAnsweredCallsBefore(state, room, from);
       // servers still count messages that were deleted a while after they were sent
       const isAllStored = client.older > older && since && !(await hasGapBetween(kit, roomId, since, from));

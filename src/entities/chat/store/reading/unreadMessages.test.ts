@@ -4,7 +4,7 @@ import { group, open, sees, texts } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { NotificationCountType } from "matrix-js-sdk";
 
-const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { loadAllMessages, loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./moveReadMarker");
 const { findFirstUnread } = await import("./unreadMessages");
@@ -195,4 +195,22 @@ it("the history is complete up to a gap, unless the server goes on refusing to f
   await expect.poll(() => again.timeline.completeUntil).toBe(Infinity);
   vi.spyOn(again.client, "isUpToDate").mockReturnValue(false); // a broken connection is no refusal
   await expect.poll(() => again.timeline.completeUntil).toBe(lastReadInboundTs);
+});
+
+it("messages of the same time are all counted, also when the client only has the last ones", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const read = await say(3);
+  await open(anna, roomId);
+  await sees(anna, read);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await endAll();
+  const writer = await signIn({ address: ben.address });
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now());
+  for (let n = 1; n <= 9; n++) await writer.client.sendText(roomId, `new ${n}`);
+  clock.mockRestore();
+
+  const again = await signIn({ address: anna.address });
+  await open(again, roomId);
+  await again.run(() => loadAllMessages(again.state, roomId, new AbortController().signal));
+  expect(await again.run(() => recountUnread(again.state, roomId))).toBe(9);
 });
