@@ -1,4 +1,4 @@
-/** Reads the part of a room's stored history that is on screen. No messages are missing in it. */
+/** Reads the part of a room's stored history that is on screen. Hardly any message is missing in it: see `rangeAround`. */
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { findCompleteUntil } from "../reading/unreadMessages";
