@@ -1,9 +1,9 @@
-/** The Matrix events of a call: reading them from the room, and sending some past the Matrix library. */
+/** Reads a call's events from its room, and sends some without changing the state that the Matrix library has. */
 import type { MatrixEvent } from "matrix-js-sdk";
 import { CallDirection, CallErrorCode, CallParty, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 
-/** Those that the client has in memory, oldest first. */
+/** The events that the client has in memory, oldest first. */
 export function callEvents({ callId, roomId }: { callId?: string | null; roomId?: string | null }): MatrixEvent[] {
   const room = callId && roomId && getMatrixClientService().client?.getRoom(roomId);
   const events = room ? room.getLiveTimeline().getEvents() : [];

@@ -10,7 +10,7 @@ export interface CallService {
   toggleMute(): Promise<void>;
   toggleCamera(): Promise<void>;
   toggleScreenShare(): Promise<void>;
-  /** Only for the current call, and stays muted if it is; `rememberDevice` keeps the choice for later calls. */
+  /** Only for the current call, without unmuting it. `rememberDevice` keeps the choice for later calls. */
   setAudioDevice(deviceId: string): Promise<void>;
   setVideoDevice(deviceId: string): Promise<void>;
 }

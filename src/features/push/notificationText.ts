@@ -1,4 +1,4 @@
-/** Replaces the general text of the phone's notification by the text of the message, if that was sent unencrypted. */
+/** Texts for messages that a push notification announces, in the room list and in the phone's notification. */
 import type { IEvent, MatrixEvent, Room, RoomEvent } from "matrix-js-sdk";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { ChatStore } from "#entities/chat/store/index";
@@ -26,13 +26,17 @@ export function formatBody({ msgtype, body }: { msgtype: string; body: string })
   return msgtype === "m.file" ? `${translate("push.file")} ${body}` : body;
 }
 
-/** Encrypted messages don't appear in notifications. */
+/** False for encrypted messages. A long Base64 text is taken for one. */
 function isReadable({ type, content }: Event): boolean {
   const body: unknown = content?.body;
   const isText = typeof body === "string" && !!body && !/^[a-z0-9+/]{50,}={0,2}$/i.test(body);
   return type === "m.room.message" && content?.msgtype !== "m.encrypted" && isText;
 }
 
+/**
+ * Replaces the general text of the phone's notification by that of the message. Skips encrypted messages, whose text
+ * must not appear there.
+ */
 export async function tryDecryptAndReplace(chat: ChatStore, roomId: string, eventId: string): Promise<void> {
   if (isIOS) return; // iOS doesn't allow changing delivered notifications
   try {

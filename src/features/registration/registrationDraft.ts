@@ -1,4 +1,4 @@
-/** The input and step of an unfinished registration. Stored encrypted with the recovery phrase until the account exists. */
+/** The input and step of an unfinished registration, which the vault keeps with the recovery phrase. */
 import { reactive, watch } from "vue";
 import { isCaptchaSolved, loadMnemonic, recordName } from "#entities/auth/registration/index";
 import { sessionVault } from "#shared/lib/storage/vault";

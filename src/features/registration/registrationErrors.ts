@@ -1,3 +1,4 @@
+import { codeOf, TIMED_OUT } from "#entities/platform/node/failures";
 import type { TextKey } from "#shared/i18n/index";
 
 /** Error messages of proxies. */
@@ -13,8 +14,6 @@ export function registrationErrorKey(failure: unknown, fallback: TextKey): TextK
   if (Object.hasOwn(REFUSALS, text)) return REFUSALS[text];
   if (!navigator.onLine) return "register.networkErrorHint";
   if (text.startsWith("All registration proxies failed")) return "register.noProxy";
-  const isNetworkError = failure instanceof TypeError || text.includes("timed out");
-  return isNetworkError || (failure as { code?: unknown } | null)?.code === 2000
-    ? "register.networkErrorHint"
-    : fallback;
+  const hasTimedOut = text.includes("timed out") || codeOf(failure) === TIMED_OUT;
+  return hasTimedOut || failure instanceof TypeError ? "register.networkErrorHint" : fallback;
 }

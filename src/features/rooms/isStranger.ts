@@ -1,7 +1,7 @@
 import { useChatStore } from "#entities/chat/store/index";
 import { hexEncodeName } from "#entities/platform/hexName";
 
-/** Whether the user has no chat with this person. Their pictures are `isUnsolicited` then. See Avatar. */
+/** Whether a person is in none of the user's chats and groups. Their pictures are `isUnsolicited` then. See Avatar. */
 export function isStranger(address: string): boolean {
   const chat = useChatStore();
   const member = hexEncodeName(address);

@@ -1,4 +1,4 @@
-/** Connects the chat with Tor: requests use its proxy, and the shell transfers large files. */
+/** With Tor, the chat stays with its home server, and the shell transfers large files. */
 import { watch } from "vue";
 import { onChatStart } from "#entities/auth/index";
 import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";

@@ -20,7 +20,7 @@ export function mentionName(name: string, hexId: string): string {
   return [...word].slice(0, MAX_NAME_LENGTH).join("") || hexId.slice(0, 8);
 }
 
-/** Moves the marks after a change of the text. A mark inside the change is removed: its text is sent as typed. */
+/** Moves the marks after a change of the text. Where the change overlaps a mark, the text is sent as typed. */
 export function moveMarks(marks: Mark[], before: string, after: string): Mark[] {
   const shorter = Math.min(before.length, after.length);
   let start = 0;
