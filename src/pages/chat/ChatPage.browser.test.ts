@@ -43,6 +43,17 @@ test("a conversation takes the place of the channel, also when it opens from a p
   await expect.element(page.getByText("Hello")).toBeVisible();
 });
 
+test("the searched text is highlighted in the chat of a result until the user writes there", async () => {
+  const [{ eventId }] = await chat.chatDbKitRef!.db.messages.toArray();
+  chat.openAtMessage("!0", eventId!, "hell");
+  const highlighted = page.getByText("Hell", { exact: true });
+  await expect.element(highlighted).toBeVisible();
+  await page.getByRole("textbox", { name: "Message" }).fill("Hello again");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("log").getByText("Hello again")).toBeVisible();
+  await expect.element(highlighted).not.toBeInTheDocument();
+});
+
 test("whoever invites to a chat can be blocked before it is accepted", async () => {
   const address = "P".padEnd(34, "a");
   const block = vi.spyOn(chat, "blockPerson").mockResolvedValue(true);

@@ -14,22 +14,26 @@ export function useSearching(focus: () => void, leave: () => void) {
   const foundText = ref("");
   const mayStart = computed(() => !!chat.chatDbKitRef && chat.activeRoom?.membership === "join");
 
+  /** Set while a result of the search over all chats opens in this room. */
+  const wantedText = () => {
+    const message = chat.wantedMessage;
+    return message?.roomId === chat.activeRoomId ? message?.foundText : undefined;
+  };
   watch(
     () => chat.activeRoomId,
     () => {
       isSearching.value = false;
-      foundText.value = "";
+      foundText.value = wantedText() ?? "";
     },
   );
-  // a result of the search over all chats was opened
   watch(
     () => chat.wantedMessage,
-    (message) => message && (foundText.value = message.foundText),
+    () => (foundText.value = wantedText() ?? foundText.value),
     { immediate: true },
   );
   let before: Element | null = null;
   watch(isSearching, async (isStarting) => {
-    foundText.value = chat.wantedMessage?.foundText ?? "";
+    foundText.value = wantedText() ?? "";
     if (isStarting) return void (before = document.activeElement);
     await nextTick();
     const { activeElement, body } = document;
