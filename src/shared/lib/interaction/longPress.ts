@@ -1,10 +1,10 @@
 import { onUnmounted, ref } from "vue";
 import type { MenuAnchor } from "./menuAnchor";
 
-const DELAY = 500;
-const TOLERANCE = 10;
+const LONG_PRESS_MS = 500;
+const MAX_MOVE_PX = 10;
 
-/** A touch so soon after scrolling stops the list. It is no long press on a row. */
+/** A touch so soon after a scroll event stops the moving list. It doesn't start a long press. */
 const SCROLL_STOP_MS = 100;
 let scrolledAt = -SCROLL_STOP_MS;
 globalThis.addEventListener?.("scroll", ({ timeStamp }) => (scrolledAt = timeStamp), { capture: true, passive: true });
@@ -18,7 +18,8 @@ function focusPressed(pressed: HTMLElement | null): void {
 
 /** A lifted pen clicks, also after a long press: on the row that it has just selected, or on the menu that has opened. */
 function ignoreNextClick(): void {
-  const ignore = (event: Event) => {
+  const ignore = (event: MouseEvent) => {
+    if (!event.detail) return; // by keyboard or script: some browsers send no click for the pen
     event.preventDefault();
     event.stopPropagation();
   };
@@ -48,10 +49,10 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
       if (pointerType === "pen") ignoreNextClick();
       if (!document.activeElement?.matches("input, textarea")) focusPressed(pressed);
       onLongPress(from);
-    }, DELAY);
+    }, LONG_PRESS_MS);
   }
   function move({ clientX, clientY }: PointerEvent): void {
-    if (isPressed.value && Math.hypot(clientX - from.x, clientY - from.y) > TOLERANCE) cancel();
+    if (isPressed.value && Math.hypot(clientX - from.x, clientY - from.y) > MAX_MOVE_PX) cancel();
   }
   function cancel(): void {
     clearTimeout(timer);
