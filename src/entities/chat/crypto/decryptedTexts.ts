@@ -3,7 +3,7 @@ import type { RawEvent } from "./types";
 
 /**
  * A cache of an account's decrypted texts. Errors of the storage are ignored, as the texts can be decrypted again.
- * Whoever deletes a message must call `forget`, or its text would remain on the device.
+ * Code that deletes a message must call `forget`, or its text would remain on the device.
  */
 export class DecryptedTexts {
   constructor(private readonly storage: ChatStorage) {}

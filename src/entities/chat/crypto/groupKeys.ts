@@ -132,12 +132,12 @@ export class GroupKeys {
   }
 
   /**
-   * The account's key for the current members; `named` as in `PairwiseCipher.recipients`. Publishes a new one if
+   * The account's key for the current members, or for an edit with the recipients `originalIds`. Publishes a new key if
    * needed.
    */
-  async ownKey(named?: readonly string[]): Promise<CommonKey> {
+  async ownKey(originalIds?: readonly string[]): Promise<CommonKey> {
     const me = this.cipher.myId;
-    const recipients = await this.#recipients(named);
+    const recipients = await this.#recipients(originalIds);
     const hash = groupHash(recipients.users, me);
     const event = this.#stateEvent(me, hash);
     const current = event && isFrom(me, event) && (await this.#decryptIfFor(recipients, event));
@@ -149,13 +149,13 @@ export class GroupKeys {
     }
     const key = await publication;
     // the members may have changed meanwhile
-    return hash === groupHash((await this.#recipients(named)).users, me) ? key : await this.ownKey(named);
+    return hash === groupHash((await this.#recipients(originalIds)).users, me) ? key : await this.ownKey(originalIds);
   }
 
-  async #recipients(named?: readonly string[]): Promise<Recipients> {
+  async #recipients(originalIds?: readonly string[]): Promise<Recipients> {
     const room = this.session.service.getRoom(this.roomId);
     if (!room) throw new Error("Room is not known to the client");
-    return await this.cipher.recipients(room, named);
+    return await this.cipher.recipients(room, originalIds);
   }
 
   /**
@@ -186,7 +186,7 @@ export class GroupKeys {
     return key;
   }
 
-  /** Another member may have overwritten it. Texts that were encrypted with it still need it. */
+  /** An earlier key for the same members, whose event another member has overwritten. Older texts still need it. */
   async #formerKey(hash: string, recipients: Recipients): Promise<PublishedKey | undefined> {
     for await (const event of this.#keyEvents(this.cipher.myId, hash)) {
       const former = await this.#decryptIfFor(recipients, event);
@@ -202,7 +202,7 @@ export class GroupKeys {
     return { content, key: { hash, block, key: await deriveFileKey(keyText) } };
   }
 
-  /** The current state event of that name. Any member may have sent it. */
+  /** The current state event under the sender's name and this hash. Another member may have overwritten the sender's. */
   #stateEvent(sender: string, hash: string): RawEvent | undefined {
     const synced = this.#syncedEvent(sender, hash);
     const unsynced = sender === this.cipher.myId ? this.#unsynced.get(hash) : undefined;

@@ -2,7 +2,7 @@ import type { Room } from "matrix-js-sdk";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileSecrets } from "#entities/chat/types";
 import { accountHexId } from "#entities/chat/identifiers";
-import { runCrypto } from "./bridge";
+import { runCrypto } from "./workerPool";
 import { decryptedFileType, encryptBytes, encryptFile, numbersInKey, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
 import { isUnencryptedRoom } from "./unencryptedGroups";
@@ -65,8 +65,8 @@ export class HcryptoRoom {
   }
 
   /**
-   * Hex names of the people whose missing keys block texts, or if there are none, of those who can't read texts for
-   * lack of keys.
+   * Hex names of the people whose missing keys block texts. If there are none, of the people who can't read texts since
+   * they have no keys.
    */
   withoutKeys(): string[] {
     const room = this.#room;
@@ -77,7 +77,7 @@ export class HcryptoRoom {
     return blocking.length ? blocking : ids.filter((id) => !members.hasKeys(id));
   }
 
-  /** Those of them about whose keys the platform's proxies disagree. */
+  /** Hex names of the people about whose keys the platform's proxies disagree. */
   withDisputedKeys(): string[] {
     return this.withoutKeys().filter((id) => this.#cipher.members.isDisputed(id));
   }
@@ -99,9 +99,9 @@ export class HcryptoRoom {
     if (!room) throw new Error("Room is not known to the client");
     const isDirect = this.#cipher.isDirect(room);
     cryptoTrace("encrypt", { roomId: this.roomId, tetatet: isDirect, textLen: text.length });
-    const named = replaced && (await this.#recipientsOf(replaced));
-    if (!isDirect) return await this.#encryptEventGroup(text, named);
-    const recipients = await this.#cipher.recipients(room, named);
+    const originalIds = replaced && (await this.#recipientsOf(replaced));
+    if (!isDirect) return await this.#encryptEventGroup(text, originalIds);
+    const recipients = await this.#cipher.recipients(room, originalIds);
     const body = await this.#cipher.encrypt(text, recipients);
     return { msgtype: "m.encrypted", block: recipients.block, version: recipients.version, body };
   }
@@ -110,8 +110,8 @@ export class HcryptoRoom {
     return hash ? this.#groupKeys.recipientsOf(String(hash)) : this.#cipher.recipientsOf({ keys: body });
   }
 
-  async #encryptEventGroup(text: string, named?: readonly string[]): Promise<EncryptedContent> {
-    const { key, block, hash } = await this.#groupKeys.ownKey(named);
+  async #encryptEventGroup(text: string, originalIds?: readonly string[]): Promise<EncryptedContent> {
+    const { key, block, hash } = await this.#groupKeys.ownKey(originalIds);
     const data = await encryptBytes(new TextEncoder().encode(text), key);
     return { msgtype: "m.encrypted", body: bytesToHex(new Uint8Array(data)), block, hash };
   }

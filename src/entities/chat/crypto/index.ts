@@ -1,5 +1,5 @@
 /** End-to-end encryption: see `Hcrypto`. */
-export { isCryptoWorkerAvailable } from "./bridge";
+export { isCryptoWorkerAvailable } from "./workerPool";
 export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom } from "./hcryptoRoom";

@@ -68,7 +68,7 @@ export class RoomMembers {
     return isDirect && ids.length < 2 ? idsWith("join", "invite", "leave") : ids;
   }
 
-  /** Those of the people whose keys may be requested: former, current and future members, and a few others. */
+  /** Allows only `MAX_NON_MEMBERS` people who were never members and are not about to be invited. */
   #limitNonMembers(ids: string[]): string[] {
     if (!ids.length) return ids;
     const { service, helpers } = this.session;
@@ -94,7 +94,7 @@ export class RoomMembers {
   }
 
   /**
-   * Those of the people whose missing keys block messages to the room. An invited person without published keys may
+   * The people whose missing keys block messages to the room. An invited person without published keys may
    * never join, and blocks messages only if nobody else could read them.
    */
   findBlocking(room: Room, ids: readonly string[]): string[] {
@@ -109,15 +109,15 @@ export class RoomMembers {
     return missing.filter((id) => isMember(id) || !hasPublishedNone(id));
   }
 
-  /** The platform's proxies disagree about the keys. */
+  /** Whether the person lacks keys because the platform's proxies disagree about them. */
   isDisputed(id: string): boolean {
     const { source } = this.#keys.get(id) ?? {};
     return !this.hasKeys(id) && !!source && source.k === undefined;
   }
 
   /**
-   * Those of the people who have keys, in the order that all participants of a message use. It is the order given, or
-   * that of the message's version: by profile id since version 2, before that by first appearance in the room.
+   * The people who have keys, in the order that all participants of a message use: the given order of ids, or that of
+   * the message's version. Version 1 sorts by first appearance in the room, later ones by profile id.
    */
   participants(ids: Iterable<string>, order: ParticipantOrder): MemberKeys[] {
     const room = this.session.service.getRoom(this.roomId);

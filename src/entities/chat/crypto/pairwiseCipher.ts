@@ -4,7 +4,7 @@ import type { Room } from "matrix-js-sdk";
 import { accountHexId, base64Text } from "#entities/chat/identifiers";
 import { runInSlices } from "#shared/lib/async/eventLoop";
 import { AesSiv } from "./aesSiv";
-import { runCrypto } from "./bridge";
+import { runCrypto } from "./workerPool";
 import { INVALID_KEYS_OF } from "./keyCount";
 import { RoomMembers } from "./members";
 import type { CryptoSession, EncryptedEntries, EncryptedEntry, MemberKeys, ParticipantOrder, RawEvent } from "./types";
@@ -52,7 +52,7 @@ interface ParsedBody {
 export class PairwiseCipher {
   readonly members: RoomMembers;
   readonly #ciphers = new Map<string, AesSiv>();
-  /** Those whose secrets are being computed. */
+  /** Ciphers whose secrets are being computed. */
   readonly #pendingCiphers = new Map<string, Promise<AesSiv>>();
 
   constructor(
@@ -72,15 +72,15 @@ export class PairwiseCipher {
   }
 
   /**
-   * The members of the room or, with `named`, only those of them that it names. If all of the named people have left,
-   * they stay recipients: other devices of the account can decrypt the text through their entries, and members who
-   * joined since can't.
+   * The members of the room. For an edit, `originalIds` are the recipients of the original text, and members who have
+   * joined since are left out. If all original recipients have left, the edit is still encrypted for them: through their
+   * entries, other devices of the account can decrypt it.
    */
-  async recipients(room: Room, named?: readonly string[]): Promise<Recipients> {
+  async recipients(room: Room, originalIds?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);
     const current = this.members.recipientIds(room, isDirect);
-    const remaining = current.filter((id) => id === this.myId || named?.includes(id));
-    const ids = remaining.length > 1 ? remaining : named ? [this.myId, ...named] : current;
+    const remaining = current.filter((id) => id === this.myId || originalIds?.includes(id));
+    const ids = remaining.length > 1 ? remaining : originalIds ? [this.myId, ...originalIds] : current;
     await this.members.load(ids);
     await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
@@ -97,17 +97,17 @@ export class PairwiseCipher {
     if (!others.length || others.length === users.length) throw new Error("emptykey");
     const ciphers = await this.#ciphersFor(users, block, others);
     const bytes = new TextEncoder().encode(text);
-    const place = users.findIndex(({ id }) => id === this.myId);
+    const ownIndex = users.findIndex(({ id }) => id === this.myId);
     const entries = others.map((id, i): [string, EncryptedEntry] => {
       const encrypted = base64.encode(ciphers[i].encrypt(bytes, NONCE_BYTES));
-      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)), place }];
+      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)), place: ownIndex }];
     });
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
   /**
-   * `findStored` looks up the decrypted text. It is called only if the secret is not cached, since decrypting is faster
-   * than that.
+   * `findStored` looks up the decrypted text in storage. Decrypting with a cached secret is faster, so it is only
+   * called if there is none.
    */
   async decrypt(encrypted: EncryptedBody, findStored?: () => Promise<string | undefined>): Promise<string> {
     const { parsed, text } = await runInSlices(() => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
-import { getCryptoWorker } from "./bridge";
+import { getCryptoWorker } from "./workerPool";
 import { say, TestRoom, type Party } from "./testParties";
 
 const posted = vi.spyOn(Worker.prototype, "postMessage");

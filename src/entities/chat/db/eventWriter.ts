@@ -64,8 +64,8 @@ const isUnstorable = (error: unknown) =>
 const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map(({ roomId }) => roomId));
 
 /**
- * An event only changes messages of its own room, since its sender may lack the right to do so in another one. The functions
- * bound with `op` are in the files imported here.
+ * An event only changes messages of its own room, since its sender may lack the right to do so in another one. The methods
+ * made with `bind` are functions in the files imported here.
  */
 export class EventWriter implements EventContext {
   /** Called for each room with events that could not be stored. */
@@ -86,18 +86,18 @@ export class EventWriter implements EventContext {
     this.pending = new PendingRelations(db);
   }
 
-  private op<Arguments extends unknown[], Result>(operation: (context: EventContext, ...args: Arguments) => Result) {
+  private bind<Arguments extends unknown[], Result>(operation: (context: EventContext, ...args: Arguments) => Result) {
     return (...args: Arguments): Result => operation(this, ...args);
   }
 
-  readonly writeEdit = this.op(writeEdit);
-  readonly writeEdits = this.op(writeEdits);
-  readonly writeDecrypted = this.op(writeDecrypted);
-  readonly writeVote = this.op(writeVote);
-  readonly writePollEnd = this.op(writePollEnd);
-  readonly writeTransferProof = this.op(writeTransferProof);
-  readonly delete = this.op(deleteMessage);
-  readonly ensureRoomExists = this.op(ensureRoomExists);
+  readonly writeEdit = this.bind(writeEdit);
+  readonly writeEdits = this.bind(writeEdits);
+  readonly writeDecrypted = this.bind(writeDecrypted);
+  readonly writeVote = this.bind(writeVote);
+  readonly writePollEnd = this.bind(writePollEnd);
+  readonly writeTransferProof = this.bind(writeTransferProof);
+  readonly delete = this.bind(deleteMessage);
+  readonly ensureRoomExists = this.bind(ensureRoomExists);
 
   /** Messages up to this time are not stored. */
   setClearedAtTs(roomId: string, ts: number): void {
@@ -123,7 +123,7 @@ export class EventWriter implements EventContext {
     await this.reactionBuffer?.flushNow();
   }
 
-  /** The same, when the account is closed on this page: later events are ignored. */
+  /** Writes them when the account is closed on this page. Later events are ignored. */
   async disposeBuffer(): Promise<void> {
     await Promise.all([this.writeBuffer?.dispose(), this.reactionBuffer?.dispose()]);
   }
@@ -177,7 +177,7 @@ export class EventWriter implements EventContext {
     this.addLinkPreviews(messages.filter((_, i) => outcomes[i] === "inserted"));
   }
 
-  /** Stores the others when one message can't be stored. */
+  /** After a failed batch: stores all messages except those that can't be stored. */
   private async storeOneByOne(messages: readonly IncomingMessage[], batchError: unknown) {
     if (!this.db.isOpen()) throw batchError;
     const outcomes: MergeOutcome[] = [];

@@ -31,7 +31,7 @@ export function lastReactionOf({ reactions, timestamp }: LocalMessage): LastReac
   return emoji && senderAddress ? { emoji, senderAddress, timestamp } : null;
 }
 
-/** Has to be called after each change of a message: the room list may show it. `formerIds` are those that it had before. */
+/** Has to be called after each change of a message, since the room list may show it. `formerIds` are its ids before that. */
 export async function refreshLast(db: ChatDatabase, localId: number, ...formerIds: string[]): Promise<void> {
   const message = await db.messages.get(localId);
   const room = message && (await db.rooms.get(message.roomId));

@@ -1,6 +1,6 @@
 /**
  * Access to the table `messages`. This file only lists the operations. They are plain functions in the files imported here, and
- * call each other directly. `op` passes the database to them, and `timedOp` also the home server's clock.
+ * call each other directly. `bind` passes the database to them, and `bindWithClock` also the home server's clock.
  */
 import * as confirming from "./confirmSent";
 import type { ChatDatabase } from "./database";
@@ -19,68 +19,68 @@ export class MessageRepository {
     readonly serverNow: () => number = Date.now,
   ) {}
 
-  private op<Arguments extends unknown[], Result>(operation: (db: ChatDatabase, ...args: Arguments) => Result) {
+  private bind<Arguments extends unknown[], Result>(operation: (db: ChatDatabase, ...args: Arguments) => Result) {
     return (...args: Arguments): Result => operation(this.db, ...args);
   }
 
-  private timedOp<Arguments extends unknown[], Result>(
+  private bindWithClock<Arguments extends unknown[], Result>(
     operation: (context: own.MessageContext, ...args: Arguments) => Result,
   ) {
     return (...args: Arguments): Result => operation(this, ...args);
   }
 
   // messages of a room
-  readonly getMessages = this.op(reading.getMessages);
-  readonly getMessagesBetween = this.op(reading.getMessagesBetween);
-  readonly getMessagesAfter = this.op(reading.getMessagesAfter);
-  readonly getMessagesOf = this.op(reading.getMessagesOf);
-  readonly getPendingMessages = this.op(reading.getPendingMessages);
-  readonly getCallsAfter = this.op(reading.getCallsAfter);
-  readonly getLastNonDeleted = this.op(reading.getLastNonDeleted);
-  readonly hasAny = this.op(reading.hasAny);
-  readonly countInbound = this.op(reading.countInbound);
-  readonly countInboundAfter = this.op(reading.countInboundAfter);
-  readonly getLastSentTime = this.op(reading.getLastSentTime);
-  readonly getLastTimeOfOthers = this.op(reading.getLastTimeOfOthers);
-  readonly hasRecordedGaps = this.op(reading.hasRecordedGaps);
+  readonly getMessages = this.bind(reading.getMessages);
+  readonly getMessagesBetween = this.bind(reading.getMessagesBetween);
+  readonly getMessagesAfter = this.bind(reading.getMessagesAfter);
+  readonly getMessagesOf = this.bind(reading.getMessagesOf);
+  readonly getPendingMessages = this.bind(reading.getPendingMessages);
+  readonly getCallsAfter = this.bind(reading.getCallsAfter);
+  readonly getLastNonDeleted = this.bind(reading.getLastNonDeleted);
+  readonly hasAny = this.bind(reading.hasAny);
+  readonly countInbound = this.bind(reading.countInbound);
+  readonly countInboundAfter = this.bind(reading.countInboundAfter);
+  readonly getLastSentTime = this.bind(reading.getLastSentTime);
+  readonly getLastTimeOfOthers = this.bind(reading.getLastTimeOfOthers);
+  readonly hasRecordedGaps = this.bind(reading.hasRecordedGaps);
 
   // single messages
-  readonly getById = this.op(reading.getById);
-  readonly getByEventId = this.op(reading.getByEventId);
-  readonly getByEventIds = this.op(reading.getByEventIds);
-  readonly getOfAnyRoom = this.op(reading.getOfAnyRoom);
-  readonly getByClientId = this.op(reading.getByClientId);
-  readonly isDeleted = this.op(reading.isDeleted);
-  readonly getServerTime = this.op(reading.getServerTime);
-  readonly getTransfers = this.op(reading.getTransfers);
+  readonly getById = this.bind(reading.getById);
+  readonly getByEventId = this.bind(reading.getByEventId);
+  readonly getByEventIds = this.bind(reading.getByEventIds);
+  readonly getOfAnyRoom = this.bind(reading.getOfAnyRoom);
+  readonly getByClientId = this.bind(reading.getByClientId);
+  readonly isDeleted = this.bind(reading.isDeleted);
+  readonly getServerTime = this.bind(reading.getServerTime);
+  readonly getTransfers = this.bind(reading.getTransfers);
 
   // own messages until the home server has them
-  readonly newMessage = this.timedOp(own.newMessage);
-  readonly createLocal = this.timedOp(own.createLocal);
-  readonly createAll = this.timedOp(own.createAll);
-  readonly updateStatus = this.op(own.updateStatus);
-  readonly updateUploadProgress = this.op(own.updateUploadProgress);
-  readonly markFailed = this.op(own.markFailed);
-  readonly moveUnsentAfter = this.op(own.moveUnsentAfter);
-  readonly confirmSent = this.timedOp(confirming.confirmSent);
-  readonly confirmMediaSent = this.timedOp(confirming.confirmMediaSent);
-  readonly recoverStuckMedia = this.timedOp(interrupted.recoverStuckMedia);
-  readonly renewBlobUrls = this.op(interrupted.renewBlobUrls);
-  readonly cleanupCancelledUploads = this.timedOp(interrupted.cleanupCancelledUploads);
+  readonly newMessage = this.bindWithClock(own.newMessage);
+  readonly createLocal = this.bindWithClock(own.createLocal);
+  readonly createAll = this.bindWithClock(own.createAll);
+  readonly updateStatus = this.bind(own.updateStatus);
+  readonly updateUploadProgress = this.bind(own.updateUploadProgress);
+  readonly markFailed = this.bind(own.markFailed);
+  readonly moveUnsentAfter = this.bind(own.moveUnsentAfter);
+  readonly confirmSent = this.bindWithClock(confirming.confirmSent);
+  readonly confirmMediaSent = this.bindWithClock(confirming.confirmMediaSent);
+  readonly recoverStuckMedia = this.bindWithClock(interrupted.recoverStuckMedia);
+  readonly renewBlobUrls = this.bind(interrupted.renewBlobUrls);
+  readonly cleanupCancelledUploads = this.bindWithClock(interrupted.cleanupCancelledUploads);
 
   // messages from the home server, and what happens to them
-  readonly bulkInsert = this.timedOp(bulkInsert);
-  readonly edit = this.op(applyEdits);
-  readonly changeReactions = this.op(updates.changeReactions);
-  readonly updateReactions = this.op(updates.updateReactions);
-  readonly updateFileInfo = this.op(updates.updateFileInfo);
-  readonly updatePollInfo = this.op(updates.updatePollInfo);
-  readonly patchUnresolvedReplies = this.op(quotes.patchUnresolvedReplies);
+  readonly bulkInsert = this.bindWithClock(bulkInsert);
+  readonly edit = this.bind(applyEdits);
+  readonly changeReactions = this.bind(updates.changeReactions);
+  readonly updateReactions = this.bind(updates.updateReactions);
+  readonly updateFileInfo = this.bind(updates.updateFileInfo);
+  readonly updatePollInfo = this.bind(updates.updatePollInfo);
+  readonly patchUnresolvedReplies = this.bind(quotes.patchUnresolvedReplies);
 
   // deleted messages
-  readonly softDelete = this.op(removal.softDelete);
-  readonly markReplyDeleted = this.op(quotes.markReplyDeleted);
-  readonly emptyLaterQuotes = this.op(quotes.emptyLaterQuotes);
-  readonly purgeBeforeTimestamp = this.op(removal.purgeBeforeTimestamp);
-  readonly purgeCleared = this.op(removal.purgeCleared);
+  readonly softDelete = this.bind(removal.softDelete);
+  readonly markReplyDeleted = this.bind(quotes.markReplyDeleted);
+  readonly emptyLaterQuotes = this.bind(quotes.emptyLaterQuotes);
+  readonly purgeBeforeTimestamp = this.bind(removal.purgeBeforeTimestamp);
+  readonly purgeCleared = this.bind(removal.purgeCleared);
 }

@@ -63,7 +63,7 @@ export class MatrixClientService {
     this.torProxyUrl = url;
   }
 
-  /** Replaces the given slots and leaves the others. */
+  /** Sets the given handlers. Others stay as they are. */
   setHandlers(handlers: Partial<MatrixEventHandlers>): void {
     const given = Object.entries(handlers).filter(([, handler]) => handler);
     Object.assign(this.handlers, Object.fromEntries(given));

@@ -23,8 +23,8 @@ export interface OutboxData {
 /** Operations that send a message. Their client id is that of the message. */
 export const MESSAGE_OP_TYPES: readonly OperationType[] = ["send_message", "send_file", "send_transfer", "send_poll"];
 
-/** Messages wait this long for earlier files. So a photo keeps its place, and a long video does not block the chat. */
-const FILE_LEAD_MS = 15_000;
+/** Messages wait this long for earlier files. So most photos arrive in order, and a long video does not block the chat. */
+const MAX_FILE_WAIT_MS = 15_000;
 
 /** A file is uploaded before its event is sent. A retry does not repeat a finished upload. */
 const initialStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
@@ -46,7 +46,7 @@ export class OperationQueue {
   /**
    * The next operation of a room. One that is in progress or waits for a retry blocks those behind it. While a file is
    * uploading, these are skipped: replies to it, which need its event id; the rest of its batch, which has to follow
-   * it; and edits of a skipped or failed message. Any other message waits up to `FILE_LEAD_MS` for the file.
+   * it; and edits of a skipped or failed message. Any other message waits up to `MAX_FILE_WAIT_MS` for the file.
    */
   private async headOf(
     roomId: string,
@@ -73,7 +73,7 @@ export class OperationQueue {
       .filter((upload) => upload.roomId === roomId && upload.id! < head.id!)
       .map(({ createdAt }) => Math.max(createdAt, connectedSince))
       .filter((start) => start <= Date.now()) // otherwise the clock has been put back since
-      .map((start) => start + FILE_LEAD_MS);
+      .map((start) => start + MAX_FILE_WAIT_MS);
     return { ...head, nextAttemptAt: Math.max(head.nextAttemptAt, ...waitingTimes) };
   }
 
@@ -166,7 +166,7 @@ export class OperationQueue {
     return (await this.db.pendingOps.where("status").notEqual("failed").count()) > 0;
   }
 
-  /** The same without files that have to be uploaded first. */
+  /** Whether there are operations left, apart from files that are still being uploaded. */
   async hasTexts(): Promise<boolean> {
     return (await this.db.pendingOps.where("status").anyOf("pending", "syncing").count()) > 0;
   }

@@ -27,7 +27,13 @@ import { isEditCurrent, setEditFailed } from "./edits";
 import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./chooseCrypto";
-import { FileRefusedError, isRefusal, isRefusedForSize, NOT_CONNECTED_MS, transientRetryDelay } from "./sendFailures";
+import {
+  FileRefusedError,
+  isRefusal,
+  isRefusedForSize,
+  NOT_CONNECTED_RETRY_MS,
+  transientRetryDelay,
+} from "./sendFailures";
 import { sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
 import { MAX_FILE_BYTES } from "./uploadFile";
@@ -77,7 +83,7 @@ export class Outbox implements OutboxData {
   /** Prepares a room for a message, for instance by inviting the recipient again. */
   beforeSending?: (roomId: string) => Promise<void>;
   readonly queue: OperationQueue;
-  /** Stays that of this account when the page switches to another one. */
+  /** The client of the outbox's own account, even after the page has switched to another one. */
   private readonly service = getMatrixClientService();
   private readonly activeRooms = new Set<string>();
   private readonly running = new Set<Promise<void>>();
@@ -94,9 +100,9 @@ export class Outbox implements OutboxData {
   private online = true;
   private hasSeenFirstOnline = false;
   private isLeader = false;
-  /** Changes whenever this tab becomes the leader or ceases to be it. */
+  /** Counts how often this tab has become the leader or ceased to be it. */
   private term = 0;
-  /** Since when this tab can send. Messages wait for earlier files from then on: see `FILE_LEAD_MS`. */
+  /** Since when this tab can send. Messages wait for earlier files from then on: see `MAX_FILE_WAIT_MS`. */
   private sendingSince?: number;
   private disposed = false;
   private processing = false;
@@ -181,7 +187,7 @@ export class Outbox implements OutboxData {
     return stored;
   }
 
-  /** The same for several messages that are sent together. */
+  /** Stores several messages that are sent together. */
   async submitAll(submissions: readonly Submission[]): Promise<LocalMessage[]> {
     const inputs = submissions.map(({ message }) => message);
     return this.messages.createAll(inputs, async ({ localId, clientId }, index) => {
@@ -318,7 +324,7 @@ export class Outbox implements OutboxData {
       } else if (await this.queue.isWaiting()) {
         this.sendingSince = undefined;
         if (this.isConnected) await replaceUnableLeader(this.db.name);
-        wakeAt = Date.now() + (this.isConnected ? LEADER_CHECK_INTERVAL_MS : NOT_CONNECTED_MS);
+        wakeAt = Date.now() + (this.isConnected ? LEADER_CHECK_INTERVAL_MS : NOT_CONNECTED_RETRY_MS);
       }
     } catch (error) {
       this.report("claiming failed:", error);

@@ -3,11 +3,11 @@ import { HTTPError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
 import { EncryptionUnavailableError, ConsentMissingError, RoomUnknownError } from "./chooseCrypto";
 
-export const NOT_CONNECTED_MS = 1000;
+export const NOT_CONNECTED_RETRY_MS = 1000;
 /** Normally the room is retried as soon as its keys or the user's answer arrive. */
-const MISSING_KEYS_MS = 30_000;
+const MISSING_KEYS_RETRY_MS = 30_000;
 /** For a server that does not say how long to wait. */
-const RATE_LIMIT_MS = 1000;
+const RATE_LIMIT_RETRY_MS = 1000;
 
 /** Whether the server has refused the request, so that a retry is useless. */
 export const isRefusal = (error: unknown) =>
@@ -23,8 +23,8 @@ export const isRefusedForSize = (error: unknown) =>
 
 /** The delay after a transient error, which does not count as a retry. Undefined for other errors. */
 export function transientRetryDelay(error: unknown, syncState: SyncStateName | null): number | undefined {
-  if (error instanceof EncryptionUnavailableError || error instanceof ConsentMissingError) return MISSING_KEYS_MS;
-  if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_MS;
+  if (error instanceof EncryptionUnavailableError || error instanceof ConsentMissingError) return MISSING_KEYS_RETRY_MS;
+  if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_RETRY_MS;
   const isRateLimited = error instanceof MatrixError && error.isRateLimitError();
-  return isRateLimited ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;
+  return isRateLimited ? safeGetRetryAfterMs(error, RATE_LIMIT_RETRY_MS) || RATE_LIMIT_RETRY_MS : undefined;
 }

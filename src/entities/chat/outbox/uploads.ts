@@ -1,6 +1,6 @@
 /**
- * Uploads the files of messages in parallel to the queue of their room, so that texts are not blocked. Only the message event,
- * which follows after the upload, is queued.
+ * Uploads the files of messages outside the queue of their room, so that they don't block its texts. Once a file is uploaded,
+ * the event that sends it is queued.
  */
 import type { OperationOf, PendingOp } from "#entities/chat/db/index";
 import { isDue } from "./operationQueue";

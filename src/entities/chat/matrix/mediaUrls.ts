@@ -22,9 +22,9 @@ function mediaUrls(url: string, baseUrl: string, endpoint: string, query = ""): 
   );
 }
 
-/** One for each home server, the one in use first; none if `url` is no address of a file on a home server. */
+/** A URL for each home server, the one in use first. Empty if `url` is no file on a home server. */
 export const downloadUrls = (url: string, baseUrl: string): string[] => mediaUrls(url, baseUrl, "download");
 
-/** The same for a thumbnail of about `side` pixels in width and height. */
+/** The URLs of a thumbnail of about `side` pixels in width and height. */
 export const thumbnailUrls = (url: string, baseUrl: string, side: number): string[] =>
   mediaUrls(url, baseUrl, "thumbnail", `?width=${side}&height=${side}&method=scale`);

@@ -28,7 +28,7 @@ afterEach(() => {
 });
 
 it("runs jobs on the page when no worker has ever responded", async () => {
-  const { isCryptoWorkerAvailable, runCrypto } = await import("./bridge");
+  const { isCryptoWorkerAvailable, runCrypto } = await import("./workerPool");
   expect(isCryptoWorkerAvailable()).toBe(true);
   const result = runCrypto(() => job);
   await expect.poll(() => FakeWorker.made[0].postMessage).toHaveBeenCalled();
@@ -43,7 +43,7 @@ it("starts a worker again after the page could not load the code either", async 
   vi.doMock("./jobs", () => {
     throw new TypeError("Failed to fetch");
   });
-  const { runCrypto } = await import("./bridge");
+  const { runCrypto } = await import("./workerPool");
   const result = runCrypto(() => job);
   await expect.poll(() => FakeWorker.made[0].postMessage).toHaveBeenCalled();
   FakeWorker.made[0].onerror!({ message: "cannot load" });
@@ -55,7 +55,7 @@ it("starts a worker again after the page could not load the code either", async 
 
 it("replaces a worker that stops responding, not one that is busy", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const { runCrypto } = await import("./bridge");
+  const { runCrypto } = await import("./workerPool");
   const results = [runCrypto(() => job), runCrypto(() => job)];
   const [first] = FakeWorker.made;
   await expect.poll(() => first.postMessage).toHaveBeenCalledTimes(2);
@@ -75,7 +75,7 @@ it("replaces a worker that stops responding, not one that is busy", async () => 
 it("starts more workers under load, and ends them when they are idle", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   vi.stubGlobal("navigator", { hardwareConcurrency: 8 });
-  const { runCrypto } = await import("./bridge");
+  const { runCrypto } = await import("./workerPool");
   const reply = (worker: FakeWorker) => {
     for (const [{ id }] of worker.postMessage.mock.calls) worker.onmessage!({ data: { id, result: id } });
   };

@@ -5,7 +5,7 @@ import { matrixId } from "#entities/chat/identifiers";
 import { directRoomAliasHash } from "#entities/chat/directRoomAlias";
 import type { MatrixClientService } from "./clientService";
 import { getJoinRule, getMemberPowerLevel, getMemberPowerLevelExplicit, mayPerform } from "./powerLevels";
-import { MatrixKit } from "./roomKit";
+import { MatrixKit } from "./matrixKit";
 
 const alice = matrixId("5031");
 const bob = matrixId("5032");
