@@ -63,7 +63,7 @@ export class ChatRun {
     if (this.hasEnded) return;
     const platform = await loadPlatform();
     if (this.hasEnded) return;
-    const hcrypto = (this.hcrypto ??= this.createEngine(db));
+    const hcrypto = (this.hcrypto ??= this.createClientAndCrypto(db));
     const { service } = this.chat;
     bootStatus.setStep("matrix");
     await runChatHooks("connecting", service);
@@ -136,7 +136,7 @@ export class ChatRun {
   }
 
   /** Creates the Matrix client and the encryption. Needs no network. */
-  private createEngine(db: ChatDbKit): Hcrypto {
+  private createClientAndCrypto(db: ChatDbKit): Hcrypto {
     const { auth, account, chat } = this;
     const { address } = account;
     const { signal } = this.abortController;
