@@ -1,12 +1,12 @@
 import { Collection } from "#entities/platform/records/collection";
-import { Followed } from "#entities/platform/records/followed";
+import { Observable } from "#entities/platform/records/observable";
 import { checkIfAllowedImage } from "../lib/index";
 import { readPublished, type Published } from "./published";
 import { nameOf, type ShareCard, type SocialApp } from "./shareCard";
 import { cleanLine } from "./texts";
 
 /** A collection of posts as pages display it. */
-export class hCollection extends Followed implements Published {
+export class hCollection extends Observable implements Published {
   readonly type = "collection";
   override on = {};
   message = "";

@@ -1,8 +1,8 @@
-import { Followed } from "#entities/platform/records/followed";
+import { Observable } from "#entities/platform/records/observable";
 import { Remove } from "#entities/platform/records/remove";
 
 /** The deletion of a post or collection, as pages display it. */
-export class hRemove extends Followed {
+export class hRemove extends Observable {
   readonly type = "contentDelete";
   override on = {};
   /** The id of the deleted content. */

@@ -4,7 +4,7 @@
  */
 import { sleep } from "#shared/lib/async/timeout";
 import { hexEncode } from "#entities/platform/lib/digest";
-import { toDeepKey } from "../lib/lookup";
+import { toDeepKey } from "../lib/objectPaths";
 import { rand } from "#entities/platform/lib/random";
 import { sendRequest } from "./sendRequest";
 import { createUpload } from "./pictureUpload";

@@ -1,6 +1,6 @@
 /** Converts files, texts and forms between the encodings that older pages use. */
 import { convertStringToArrayBuffer } from "./base64";
-import { deep } from "./lookup";
+import { deep } from "./objectPaths";
 
 const page = globalThis as { wFile?: typeof File };
 

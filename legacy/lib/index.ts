@@ -16,7 +16,7 @@ export {
   thislink,
 } from "./links";
 export * from "./lists";
-export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./lookup";
+export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./objectPaths";
 export { isEqual, removeEqual, removeEqualRIObj, replaceEqual } from "#entities/platform/lib/matching";
 export { boolnum, dround, toFixed } from "./numbers";
 export { parameters } from "./parameters";

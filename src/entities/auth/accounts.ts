@@ -8,7 +8,7 @@ import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
-import { LegacyInstanceBridge } from "#entities/platform/instance";
+import { LegacyInstanceBridge } from "#entities/platform/legacyApp";
 import { clearSlot } from "./registration/slot";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "#entities/platform/profiles/index";

@@ -9,7 +9,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { legacyAppConfig } from "#entities/platform/instance";
+import { legacyAppConfig } from "#entities/platform/legacyApp";
 import { firstRecord } from "#entities/platform/nodeFields";
 import { sendProfile } from "#entities/platform/profileEdit";
 import { profileRecord } from "#entities/platform/profileRecord";

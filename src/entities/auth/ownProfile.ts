@@ -2,7 +2,7 @@ import { withTimeout } from "#shared/lib/async/timeout";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
 import { KeyPairFactory, type AccountKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { LegacyInstanceBridge } from "#entities/platform/instance";
+import { LegacyInstanceBridge } from "#entities/platform/legacyApp";
 import type { PlatformProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { allTexts } from "#entities/platform/profileRecord";

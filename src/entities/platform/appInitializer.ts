@@ -7,7 +7,7 @@ import { loadScript } from "#shared/lib/loading/loadScript";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { hasCoins, isRegistered, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
-import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
+import { legacyAppConfig, LegacyInstanceBridge } from "./legacyApp";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { chainClockOffset } from "#entities/platform/node/chainTime";

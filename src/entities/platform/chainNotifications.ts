@@ -5,7 +5,7 @@
  */
 import { watch } from "vue";
 import { torIsRequired } from "#shared/native/torChoice";
-import type { RequestSignature } from "./instance";
+import type { RequestSignature } from "./legacyApp";
 import type { Api } from "./legacy";
 import { asRecord, type NodeRecord } from "./nodeFields";
 import { ReconnectingSocket } from "./reconnectingSocket";

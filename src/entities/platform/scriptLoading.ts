@@ -1,5 +1,5 @@
 import { loadScript } from "#shared/lib/loading/loadScript";
-import { legacyAppConfig } from "./instance";
+import { legacyAppConfig } from "./legacyApp";
 import { LEGACY_SCRIPTS } from "./scriptNames";
 
 const missing = [...LEGACY_SCRIPTS];

@@ -8,7 +8,7 @@ import { Api } from "#entities/platform/node/index";
 import { Comment, UpvoteShare, UserInfo } from "#entities/platform/records/index";
 import { hSDK } from "#entities/platform/sdk/index";
 import { loadPlatform } from "./appInitializer";
-import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
+import { legacyAppConfig, LegacyInstanceBridge } from "./legacyApp";
 
 vi.mock("./scriptLoading", () => ({ loadLegacyScripts: async () => {} }));
 

@@ -2,7 +2,7 @@ import { computed, type ComputedRef } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { askForProfiles } from "#entities/platform/profiles/index";
+import { loadMissingProfiles } from "#entities/platform/profiles/index";
 import { useTranslator } from "#shared/i18n/index";
 
 /** Text about the people who are typing in a room, or an empty string. */
@@ -12,7 +12,7 @@ export function useTypingText(room: () => DisplayRoom): ComputedRef<string> {
   const { t } = useTranslator();
   const people = computed(() => chat.getTypingUsers(room().id).filter((address) => address !== auth.address));
   const namedPeople = () => people.value.slice(0, 2);
-  askForProfiles(namedPeople);
+  loadMissingProfiles(namedPeople);
   return computed(() => {
     const count = people.value.length;
     if (!count) return "";

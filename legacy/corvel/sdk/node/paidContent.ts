@@ -13,7 +13,7 @@ import {
 import { agreedHeight } from "#entities/platform/node/blockHeight";
 import { sumUnits, toUnits, UNITS_PER_COIN } from "#entities/platform/queue/coins";
 import type { Account, UnspentOutput } from "#entities/platform/queue/index";
-import { keyOf, type FullTransaction } from "#entities/platform/queue/lookup";
+import { outpointOf, type FullTransaction } from "#entities/platform/queue/lookup";
 import { ActionOptions } from "#entities/platform/queue/options";
 import { MAX_FEE, MAX_FEE_RATE } from "#entities/platform/queue/payment";
 import { secretFor } from "../../../lib/multisha";
@@ -63,9 +63,9 @@ const AMOUNT_TOO_SMALL = "actions_totalAmountSmaller_amount_fee";
 /** Looks up the inputs in the queue, with their verified amounts. Throws if a pending action spends one of them. */
 async function findUnspentOutputs(account: Account, inputs: Input[]): Promise<UnspentOutput[]> {
   if (!(await account.updateUnspents(0))) throw "network";
-  const inputKeys = new Set(inputs.map(keyOf));
-  const chosen = await account.choose(() => {
-    const found = account.getActualUnspents(true).filter((output) => inputKeys.has(keyOf(output)));
+  const inputKeys = new Set(inputs.map(outpointOf));
+  const chosen = await account.chooseVerified(() => {
+    const found = account.getActualUnspents(true).filter((output) => inputKeys.has(outpointOf(output)));
     if (!found.length || found.length < inputKeys.size) throw "actions_noinputs_wait";
     return { inputs: found };
   });

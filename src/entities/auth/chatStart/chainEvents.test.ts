@@ -24,7 +24,7 @@ const platform = vi.hoisted(() => ({
 }));
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.stubGlobal("localStorage", { getItem: () => null, setItem() {}, removeItem() {} });
-vi.mock("#entities/platform/instance", () => ({ legacyAppConfig: { options: {} } }));
+vi.mock("#entities/platform/legacyApp", () => ({ legacyAppConfig: { options: {} } }));
 
 it("ignores an impossible block height for encryption, and still reports later blocks", async () => {
   const proxies = () => [{ id: 1 }, { id: 2 }];

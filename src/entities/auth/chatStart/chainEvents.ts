@@ -4,7 +4,7 @@ import { loadPlatform, type AppInitializer } from "#entities/platform/appInitial
 import { BlockchainSocketClient } from "#entities/platform/chainNotifications";
 import { sleep } from "#shared/lib/async/timeout";
 import { Timers } from "#shared/lib/async/timers";
-import { legacyAppConfig } from "#entities/platform/instance";
+import { legacyAppConfig } from "#entities/platform/legacyApp";
 import { allTexts } from "#entities/platform/profileRecord";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;

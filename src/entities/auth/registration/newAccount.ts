@@ -2,7 +2,7 @@ import { hexEncodeName } from "#entities/platform/hexName";
 import { accountFromSecret, type AccountKeys } from "../keys";
 import { actAs } from "../ownProfile";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { LegacyInstanceBridge, signedInAddress } from "#entities/platform/instance";
+import { LegacyInstanceBridge, signedInAddress } from "#entities/platform/legacyApp";
 import { chainLibrary } from "#entities/platform/legacy";
 import { loadMnemonic, saveMnemonic } from "./phrase";
 

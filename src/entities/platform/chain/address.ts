@@ -6,7 +6,7 @@ import { sha256 } from "./crypto";
 import { networks, type Network } from "./networks";
 import { compile } from "./script";
 import { opcodes as OPS } from "./opcodes";
-import { isP2pkh, isP2sh, isP2wpkh, isP2wsh } from "./outputForms";
+import { isP2pkh, isP2sh, isP2wpkh, isP2wsh } from "./scriptTemplates";
 
 export const base58check = createBase58check(sha256);
 

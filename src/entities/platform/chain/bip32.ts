@@ -12,12 +12,12 @@ import { networks, type Network } from "./networks";
 const HARDENED = 0x80000000;
 const PATH = /^(m\/)?(\d+'?\/)*\d+'?$/;
 
-interface Place {
+interface TreePosition {
   depth: number;
   index: number;
   parentFingerprint: number;
 }
-const MASTER: Place = { depth: 0, index: 0, parentFingerprint: 0 };
+const MASTER: TreePosition = { depth: 0, index: 0, parentFingerprint: 0 };
 
 class BIP32 extends KeyPair {
   readonly chainCode: Uint8Array;
@@ -25,12 +25,12 @@ class BIP32 extends KeyPair {
   readonly index: number;
   readonly parentFingerprint: number;
 
-  constructor(keys: Keys, chainCode: Uint8Array, network: Network, place: Place) {
+  constructor(keys: Keys, chainCode: Uint8Array, network: Network, position: TreePosition) {
     super(keys, { network });
     this.chainCode = chainCode;
-    this.depth = place.depth;
-    this.index = place.index;
-    this.parentFingerprint = place.parentFingerprint;
+    this.depth = position.depth;
+    this.index = position.index;
+    this.parentFingerprint = position.parentFingerprint;
   }
 
   get identifier(): Uint8Array {
@@ -132,26 +132,26 @@ export function fromPrivateKey(
   privateKey: Uint8Array,
   chainCode: Uint8Array,
   network: Network = networks.bitcoin,
-  place = MASTER,
+  position = MASTER,
 ): BIP32 {
   expectBytes(privateKey, "private key", 32);
   expectBytes(chainCode, "chain code", 32);
   checkNetwork(network);
   if (!ecc.isPrivate(privateKey)) throw new TypeError("Private key not in range [1, n)");
-  return new BIP32({ privateKey }, chainCode, network, place);
+  return new BIP32({ privateKey }, chainCode, network, position);
 }
 
 export function fromPublicKey(
   publicKey: Uint8Array,
   chainCode: Uint8Array,
   network: Network = networks.bitcoin,
-  place = MASTER,
+  position = MASTER,
 ): BIP32 {
   expectBytes(publicKey, "public key", 33);
   expectBytes(chainCode, "chain code", 32);
   checkNetwork(network);
   if (!ecc.isPoint(publicKey)) throw new TypeError("Point is not on the curve");
-  return new BIP32({ publicKey }, chainCode, network, place);
+  return new BIP32({ publicKey }, chainCode, network, position);
 }
 
 export function fromBase58(text: string, network: Network = networks.bitcoin): BIP32 {
@@ -163,12 +163,12 @@ export function fromBase58(text: string, network: Network = networks.bitcoin): B
   if (version !== network.bip32.private && version !== network.bip32.public)
     throw new TypeError("Invalid network version");
 
-  const place: Place = { depth: bytes[4], parentFingerprint: view.getUint32(5), index: view.getUint32(9) };
-  if (place.depth === 0 && place.parentFingerprint !== 0) throw new TypeError("Invalid parent fingerprint");
-  if (place.depth === 0 && place.index !== 0) throw new TypeError("Invalid index");
+  const position: TreePosition = { depth: bytes[4], parentFingerprint: view.getUint32(5), index: view.getUint32(9) };
+  if (position.depth === 0 && position.parentFingerprint !== 0) throw new TypeError("Invalid parent fingerprint");
+  if (position.depth === 0 && position.index !== 0) throw new TypeError("Invalid index");
 
   const chainCode = bytes.slice(13, 45);
-  if (version === network.bip32.public) return fromPublicKey(bytes.slice(45), chainCode, network, place);
+  if (version === network.bip32.public) return fromPublicKey(bytes.slice(45), chainCode, network, position);
   if (bytes[45] !== 0) throw new TypeError("Invalid private key");
-  return fromPrivateKey(bytes.slice(46), chainCode, network, place);
+  return fromPrivateKey(bytes.slice(46), chainCode, network, position);
 }

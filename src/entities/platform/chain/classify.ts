@@ -1,6 +1,6 @@
 /** Names the type of output scripts, spending scripts and witnesses. */
 import { isCanonicalPubKey, isCanonicalScriptSignature, compile, decompile, OPS, type Chunk } from "./script";
-import { isHtlc, isP2pkh, isP2sh, isP2wpkh, isP2wsh } from "./outputForms";
+import { isHtlc, isP2pkh, isP2sh, isP2wpkh, isP2wsh } from "./scriptTemplates";
 import { isBytes } from "@noble/hashes/utils.js";
 
 export const types = {

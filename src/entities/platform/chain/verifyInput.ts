@@ -2,7 +2,7 @@
 import { sameBytes } from "./checks";
 import { hash160, sha256 } from "./crypto";
 import * as ecc from "./ecc";
-import { isP2sh, isP2wpkh, isP2wsh } from "./outputForms";
+import { isP2sh, isP2wpkh, isP2wsh } from "./scriptTemplates";
 import { compile, decompile, number, OPS, signature as scriptSignature, toStack } from "./script";
 import { Transaction, type TransactionOutput } from "./transaction";
 

@@ -2,7 +2,7 @@ import { defineStore } from "pinia";
 import { computed, ref, shallowReactive, shallowRef } from "vue";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import { asRecord, readNumber, type NodeRecord } from "#entities/platform/nodeFields";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { createFeed, loadFeedPage, type Feed } from "./feed";

@@ -31,6 +31,6 @@ export function readChannel(entry: NodeRecord): Channel | null {
   const name = readText(entry.name);
   if (typeof address !== "string" || !address || !name) return null;
   const newest = asRecord(lastContent);
-  const isThere = newest.txid && !newest.deleted;
-  return { address, name, avatar: readText(entry.avatar), lastContent: isThere ? readFeedPost(newest) : null };
+  const hasPost = newest.txid && !newest.deleted;
+  return { address, name, avatar: readText(entry.avatar), lastContent: hasPost ? readFeedPost(newest) : null };
 }

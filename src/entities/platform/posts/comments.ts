@@ -2,7 +2,7 @@
 import { withTimeout } from "#shared/lib/async/timeout";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import { legacy, type Action, type Api } from "#entities/platform/legacy";
 import { askAll } from "#entities/platform/node/quorum";
 import { asRecord, readNumber, readText, type NodeRecord } from "#entities/platform/nodeFields";

@@ -1,7 +1,7 @@
 /** The user's own ratings of posts: loading and sending them. */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import { legacy } from "#entities/platform/legacy";
 import { batched } from "#entities/platform/lib/batch";
 import { queuedActions, ratingOf } from "./queuedActions";

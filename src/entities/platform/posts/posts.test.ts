@@ -5,7 +5,7 @@ import { accountFromKey } from "../../../../devnet/accounts";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { bitcoin } from "#entities/platform/chain/index";
-import { legacyAppConfig } from "#entities/platform/instance";
+import { legacyAppConfig } from "#entities/platform/legacyApp";
 import * as posts from "./index";
 
 let platform: Awaited<ReturnType<typeof openPlatform>>;

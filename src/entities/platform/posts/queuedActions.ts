@@ -1,7 +1,7 @@
 /** The user's ratings and comments in the action queue, and events about their progress. */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import type { Action, Comment, UpvoteShare } from "#entities/platform/legacy";
 
 type PostActionKind = "upvoteShare" | "comment";

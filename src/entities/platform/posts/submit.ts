@@ -1,6 +1,6 @@
 /** Puts a rating or comment into the action queue. */
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import type { Actions } from "#entities/platform/legacy";
 import { getCachedPost } from "./postCache";
 import { emitPostAction, type PostActionEvent } from "./queuedActions";

@@ -5,7 +5,7 @@
  */
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import type { Api } from "#entities/platform/legacy";
 import { quorumOf, askAll, PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import { batched } from "#entities/platform/lib/batch";

@@ -1,4 +1,4 @@
 /** The store "user": names and pictures of people, by chain address. */
-export { askForProfiles } from "./askForProfiles";
+export { loadMissingProfiles } from "./loadMissingProfiles";
 export { isEmptyProfile, PROFILE_TTL_MS, type UserProfile } from "./userProfile";
 export { useUserStore, type UserStore } from "./userStore";

@@ -11,7 +11,7 @@ export interface UserProfile {
   reputation?: number;
   /** When it was last loaded, in ms. */
   cachedAt?: number;
-  /** So far only one server has returned it. */
+  /** No two proxies have agreed on the name and keys yet. */
   unconfirmed?: boolean;
 }
 
@@ -19,13 +19,13 @@ export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
 
 export const isEmptyProfile = (profile?: { name?: string } | null): boolean => !profile?.name?.trim();
 
-/** Also when the device's clock was ahead when it was loaded. */
+/** A time far in the future counts as stale, too: the device's clock was wrong when the profile was loaded. */
 export const isStaleProfile = ({ cachedAt = 0 }: UserProfile): boolean =>
   Math.abs(Date.now() - cachedAt) > PROFILE_TTL_MS;
 
 type LoadedProfile = Partial<Omit<UserProfile, "cachedAt">>;
 
-/** The known profile, with all texts replaced that the loaded one has. */
+/** Takes over the texts of the loaded profile. Where one is empty, the known text stays. */
 export function mergeProfile(address: string, known: UserProfile | undefined, loaded: LoadedProfile): UserProfile {
   const newer = (field: "name" | "image" | "about" | "site" | "language") =>
     loaded[field]?.trim() ? loaded[field] : (known?.[field] ?? "");

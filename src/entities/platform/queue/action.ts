@@ -9,7 +9,7 @@ import { assemble, type Assembled } from "./assembly";
 import { tryExclusive } from "./tabLocks";
 import { errorCodesAndActions, type Code } from "./failures";
 import { Lifecycle } from "./lifecycle";
-import { lookUpWide } from "./lookup";
+import { lookUpAtAllNodes } from "./lookup";
 import { ActionOptions, type KindRules } from "./options";
 import { planPayment, type PaymentPlan } from "./payment";
 import { processAndHandle, takeStep } from "./processing";
@@ -229,7 +229,7 @@ export class Action extends Lifecycle {
 
   /** 1 when more nodes have the transaction in a block than don't know it, -1 when fewer, else 0. */
   async checkTransactionWide(): Promise<number> {
-    const { confirmed, unknown } = await lookUpWide(this.account.parent.api, this.transaction!);
+    const { confirmed, unknown } = await lookUpAtAllNodes(this.account.parent.api, this.transaction!);
     return Math.sign(confirmed - unknown);
   }
 

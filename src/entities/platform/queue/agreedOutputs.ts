@@ -4,7 +4,7 @@
  * only one node replies, its list counts. Before an output is spent, `verifiedTransactions.ts` checks it in any case.
  */
 import { askAll } from "#entities/platform/node/quorum";
-import { keyOf } from "./lookup";
+import { outpointOf } from "./lookup";
 import { traceInputs } from "./ownTransactions";
 import { spentBy, type VerifiedTransactions } from "./verifiedTransactions";
 import { checkUnspentReadyBlockChain } from "./readiness";
@@ -15,7 +15,7 @@ const MAX_CHECKED = 50;
 /** Seconds. A transaction may seem that much older than its inputs, since clocks differ. */
 const MAX_CLOCK_DIFFERENCE = 15 * 60;
 
-const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
+const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [outpointOf(output), output]));
 
 /** What the account has spent since the oldest output that some list lacks. `isComplete`: as in `traceInputs`. */
 async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
@@ -29,7 +29,7 @@ async function findSpent({ parent, address, actions }: Unspents, disputed: Unspe
   const since = Math.min(...(await Promise.all(times))) - MAX_CLOCK_DIFFERENCE;
   const { own, isComplete } = await traceInputs(verifiedTransactions, address, since < Infinity ? lists : [], since);
   const here = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
-  return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isComplete };
+  return { spent: new Set([...here, ...own.flatMap(spentBy)].map(outpointOf)), isComplete };
 }
 
 /** One output from the lists that have it. Where they differ, the transaction that made it decides. */
@@ -58,24 +58,24 @@ export async function loadAgreedOutputs(
   if (isSingleSource && api.get.proxies().length > 1) lists.push(known); // stands in for the silent node
 
   const listed = lists.map((list) => [...list.values()]);
-  const versionsOf = (output: UnspentOutput) => lists.flatMap((list) => list.get(keyOf(output)) ?? []);
+  const versionsOf = (output: UnspentOutput) => lists.flatMap((list) => list.get(outpointOf(output)) ?? []);
   const isDisputed = (output: UnspentOutput) => versionsOf(output).length < lists.length;
   const disputed = listed.flatMap((list) => list.filter(isDisputed).slice(0, MAX_CHECKED));
   const { spent, isComplete } = await findSpent(account, disputed, listed);
-  const searched = new Set(disputed.map(keyOf));
+  const searched = new Set(disputed.map(outpointOf));
 
   /** The account has made it by a transaction of its own, and has not spent it since. */
   const isOwn = async (output: UnspentOutput) =>
     isComplete &&
-    searched.has(keyOf(output)) &&
+    searched.has(outpointOf(output)) &&
     (await verifiedTransactions.isSignedBy(output.txid, account.address).catch(() => false));
   async function findAgreement(output: UnspentOutput): Promise<UnspentOutput["witness"]> {
     if (versionsOf(output).length > 1) return "found";
-    if (known.has(keyOf(output))) return "likely";
+    if (known.has(outpointOf(output))) return "likely";
     if (isSingleSource) return undefined;
     return (await isOwn(output)) ? "likely" : "missing";
   }
-  const unspent = byKey(listed.flat().filter((output) => !isDisputed(output) || !spent.has(keyOf(output))));
+  const unspent = byKey(listed.flat().filter((output) => !isDisputed(output) || !spent.has(outpointOf(output))));
   const outputs = [...unspent.values()].map(async (output) => {
     const merged = await merge(verifiedTransactions, versionsOf(output));
     return { ...merged, witness: await findAgreement(output) };

@@ -23,8 +23,8 @@ export interface Assembled extends NodeCall {
 const MIN_SPLIT = toUnits(0.001);
 const LARGE_CHANGE = toUnits(0.5);
 const DELAYED_SEQUENCE = 0xfffffffe;
-/** After signing for that long, the page gets time to respond. */
-const SIGNING_MS = 20;
+/** After signing for this long, the page gets time to respond. */
+const SIGNING_SLICE_MS = 20;
 
 /** With `forceReload`, the account's outputs are loaded first, however recent the known list is. Fees are in coins. */
 export async function assemble(action: Action, forceReload = false, fee?: number): Promise<Assembled> {
@@ -57,20 +57,20 @@ async function planRecord(action: Action, givenFee = 0, forceReload = false): Pr
     const parts = options.destination ? [change] : splitChange(action, usable.length, change);
     return { inputs, outputs: parts.map((units) => ({ address: source[0], amount: toCoins(units) })), fee };
   };
-  return account.choose(choose).catch((shortage: unknown) => {
+  return account.chooseVerified(choose).catch((shortage: unknown) => {
     if (forceReload) throw shortage;
     return planRecord(action, fee, true);
   });
 }
 
 /** Several change outputs let the account send several transactions while their own change awaits confirmations. */
-function splitChange({ account }: Action, usable: number, net: number): number[] {
-  if (usable >= ActionOptions.optimizeUnspentsMin || net <= MIN_SPLIT) return [net];
-  const isLarge = net > LARGE_CHANGE && !account.wasdvii;
+function splitChange({ account }: Action, usableCount: number, change: number): number[] {
+  if (usableCount >= ActionOptions.optimizeUnspentsMin || change <= MIN_SPLIT) return [change];
+  const isLarge = change > LARGE_CHANGE && !account.wasdvii;
   if (isLarge) account.wasdvii = true;
   const parts = isLarge ? 10 : 2;
-  const part = Math.round(net / parts);
-  return [...Array(parts - 1).fill(part), net - part * (parts - 1)];
+  const part = Math.round(change / parts);
+  return [...Array(parts - 1).fill(part), change - part * (parts - 1)];
 }
 
 export async function buildTransaction(
@@ -81,13 +81,13 @@ export async function buildTransaction(
   delayedUntil = 0,
 ): Promise<Transaction> {
   const { payments, TransactionBuilder } = bitcoin;
-  const ahead = account.parent.app.platform.timeDifference ?? 0;
+  const clockOffset = account.parent.app.platform.timeDifference ?? 0;
   const builder = new TransactionBuilder();
   if (delayedUntil) {
-    builder.setLockTime(delayedUntil + ahead);
+    builder.setLockTime(delayedUntil + clockOffset);
     builder.setNTime(delayedUntil);
   }
-  builder.addNTime(ahead);
+  builder.addNTime(clockOffset);
   for (const { txid, vout, scriptPubKey } of inputs)
     builder.addInput(txid, vout, delayedUntil ? DELAYED_SEQUENCE : null, hexToBytes(scriptPubKey));
   if (pushes.length) builder.addOutput(payments.embed({ data: pushes }).output!, 0);
@@ -95,7 +95,7 @@ export async function buildTransaction(
   let since = Date.now();
   for (const [index, input] of inputs.entries()) {
     account.signInput(builder, input, index);
-    if (Date.now() - since < SIGNING_MS) continue;
+    if (Date.now() - since < SIGNING_SLICE_MS) continue;
     await new Promise((resolve) => setTimeout(resolve));
     since = Date.now();
   }

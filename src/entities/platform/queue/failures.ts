@@ -25,7 +25,7 @@ export const isLostAnswer = (code: Code): boolean => typeof code !== "number" ||
 
 type Executor = (action: Action, code: Code) => Promise<void>;
 
-const standsAsRejected: Executor = async (_action, code) => {
+const keepRejected: Executor = async (_action, code) => {
   throw code;
 };
 
@@ -33,8 +33,8 @@ export const errorCodesAndActionsExecutors: Record<"wait" | "limit" | "useractio
   async wait(action) {
     action.postpone();
   },
-  limit: standsAsRejected,
-  useraction: standsAsRejected,
+  limit: keepRejected,
+  useraction: keepRejected,
 };
 
 const codes = { wait: [1, 28, 37, 261], limit: [2, 3, 15, 29, 31, 49, 61, 65], useraction: [11, 18] } as const;

@@ -3,6 +3,7 @@ import { withoutLagging } from "#entities/platform/node/laggingNodes";
 import { askEach, type Proxies } from "#entities/platform/node/quorum";
 import { asRecord } from "#entities/platform/nodeFields";
 import { codeOf } from "./failures";
+import type { NodeCounts } from "./outcome";
 
 export interface FullTransaction {
   txid: string;
@@ -12,17 +13,17 @@ export interface FullTransaction {
   vout: { value: number; n: number; scriptPubKey: { addresses?: string[]; hex: string; type?: string } }[];
 }
 
-/** Names an output. */
-export const keyOf = ({ txid, vout }: { txid?: string; vout?: number }) => `${txid}:${vout}`;
+/** Identifies an output by its transaction and index. */
+export const outpointOf = ({ txid, vout }: { txid?: string; vout?: number }) => `${txid}:${vout}`;
 
 const UNKNOWN_TRANSACTION = [-5, -8];
 const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(codeOf(failure) as number);
 
 /**
- * How many nodes have the transaction, have it in a block, don't know it, and don't reply. Given the address of the
- * account that asks, a node that is far behind the chain counts as silent when it doesn't know what another has.
+ * Counts the replies of the nodes. With the `address` of the account that asks, a node that lags behind the chain counts
+ * as silent if it doesn't know a transaction that another node has.
  */
-export async function lookUpWide(api: Proxies, txid: string, address?: string | null) {
+export async function lookUpAtAllNodes(api: Proxies, txid: string, address?: string | null): Promise<NodeCounts> {
   const results = await askEach(api, "getrawtransaction", [txid, 1]);
   const answers = results.map((one) => asRecord("answer" in one && one.answer));
   const known = answers.filter((answer) => answer.txid === txid);

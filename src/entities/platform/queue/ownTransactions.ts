@@ -24,24 +24,24 @@ export async function traceInputs(
   lists: UnspentOutput[][],
   since: number,
 ): Promise<{ own: Transaction[]; isComplete: boolean }> {
-  const end = performance.now() + TIMEOUT_MS;
+  const deadline = performance.now() + TIMEOUT_MS;
   const own: Transaction[] = [];
   const seen = new Set<string>();
   const read = async (txid: string) =>
     (await verified.isSignedBy(txid, address)) ? [await verified.transaction(txid)] : [];
-  let open = newestOf(lists);
-  while (open.length && own.length < MAX_TRANSACTIONS && performance.now() < end) {
-    const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MAX_TRANSACTIONS);
+  let unread = newestOf(lists);
+  while (unread.length && own.length < MAX_TRANSACTIONS && performance.now() < deadline) {
+    const next = [...new Set(unread)].filter((txid) => !seen.has(txid)).slice(0, MAX_TRANSACTIONS);
     for (const txid of next) seen.add(txid);
-    const made = (await Promise.all(next.map((txid) => read(txid).catch(() => [])))).flat();
-    const recent = made.filter(({ nTime }) => nTime > since);
+    const transactions = (await Promise.all(next.map((txid) => read(txid).catch(() => [])))).flat();
+    const recent = transactions.filter(({ nTime }) => nTime > since);
     own.push(...recent);
-    open = recent.flatMap(spentBy).map(({ txid }) => txid);
+    unread = recent.flatMap(spentBy).map(({ txid }) => txid);
   }
-  return { own: own.toSorted((a, b) => b.nTime - a.nTime), isComplete: !open.length };
+  return { own: own.toSorted((a, b) => b.nTime - a.nTime), isComplete: !unread.length };
 }
 
-/** As above, from all outputs that any node lists with at most so many confirmations. */
+/** Traces the account's transactions from all outputs that any node lists with at most so many confirmations. */
 export async function transactionsSince(
   verified: VerifiedTransactions,
   address: string,
@@ -56,8 +56,8 @@ export async function transactionsSince(
 /**
  * Reads a record of the account that is about to be changed and signed again. Two nodes have to agree on it, or the
  * account must have signed it. When its transaction is too old to be found, a node that is the only one to reply is
- * trusted. `isSigned` gets the account's recent transactions, newest first, and returns undefined when they don't decide
- * it.
+ * trusted. `isSigned` gets the account's recent transactions, newest first, and returns undefined when they don't
+ * show whether the answer is signed.
  */
 export async function loadVerified(
   verified: VerifiedTransactions,

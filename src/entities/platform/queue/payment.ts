@@ -2,7 +2,7 @@
 import type { Action } from "./action";
 import { DUST, findCandidates, MAX_LIST_AGE, sourceAddresses } from "./candidates";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins";
-import { keyOf } from "./lookup";
+import { outpointOf } from "./lookup";
 import { ActionOptions, type Output } from "./options";
 import { payloadOf } from "./payload";
 import { byCertainty } from "./readiness";
@@ -18,11 +18,12 @@ export interface PaymentPlan {
 }
 
 const MAX_INPUTS = 300;
-/** Coins per virtual byte, and coins. */
+/** Coins per virtual byte. */
 export const MAX_FEE_RATE = 0.000012495;
+/** Coins. */
 export const MAX_FEE = 0.0999;
 
-/** With an agreed fee, in coins, the payment costs exactly that or fails. `forceReload`: as in `assemble`. */
+/** With an agreed fee, in coins, the payment costs exactly that or fails. With `forceReload`, outputs are loaded first. */
 export async function planPayment(action: Action, agreedFee = 0, forceReload = false): Promise<PaymentPlan> {
   const { account, options, settings } = action;
   const source = sourceAddresses(action);
@@ -36,7 +37,7 @@ export async function planPayment(action: Action, agreedFee = 0, forceReload = f
   if (!options.isTransfer) await findCandidates(action, source, forceReload);
   else if (!(await account.updateUnspents(forceReload ? 0 : MAX_LIST_AGE))) throw "actions_inputs_not_updated";
   const exclusive = await findExclusiveOutputs(action, account.getActualUnspents(true, source));
-  return account.choose(() => choosePlan(action, source, exclusive, rate, fixedFee));
+  return account.chooseVerified(() => choosePlan(action, source, exclusive, rate, fixedFee));
 }
 
 function choosePlan(
@@ -57,7 +58,7 @@ function choosePlan(
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
-  const excluding = usable.filter((output) => exclusive.has(keyOf(output)));
+  const excluding = usable.filter((output) => exclusive.has(outpointOf(output)));
   if (excluding.length < exclusive.size) throw "actions_inputs_not_updated";
   const required = [...new Set([...excluding, ...sharedInputs(action, usable)])];
   const others = usable.filter((output) => !required.includes(output)).toSorted(byCertainty);

@@ -285,7 +285,7 @@ export class Actions {
       await Promise.all(accounts.map((account) => account.loadUnspents()));
     },
     block: ({ difference = 0 }: { difference?: number }): void => {
-      for (const account of Object.values(this.#accounts)) account.noticeBlocks(difference > 0 ? difference : 1);
+      for (const account of Object.values(this.#accounts)) account.addConfirmations(difference > 0 ? difference : 1);
     },
   };
 

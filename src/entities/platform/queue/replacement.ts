@@ -9,7 +9,7 @@ import { bitcoin } from "#entities/platform/chain/index";
 import { Transaction } from "#entities/platform/records/index";
 import type { Action } from "./action";
 import { ATTEMPTS_FOR_COINS } from "./outcome";
-import { keyOf, lookUpWide } from "./lookup";
+import { outpointOf, lookUpAtAllNodes } from "./lookup";
 import { traceInputs } from "./ownTransactions";
 import { spentBy } from "./verifiedTransactions";
 import { uncertaintyOf } from "./readiness";
@@ -32,7 +32,7 @@ export function refund({ account, id }: Action): void {
 export async function endRefund(action: Action, silent: number): Promise<void> {
   const { account, settings, attempts } = action;
   const payment = account.getActionById(settings.takesBack!);
-  const nodes = payment && (await lookUpWide(account.parent.api, payment.txid!));
+  const nodes = payment && (await lookUpAtAllNodes(account.parent.api, payment.txid!));
   if (payment && !nodes?.known && silent && attempts < ATTEMPTS_FOR_COINS) {
     await account.loadUnspents();
     // throws unless another device has spent the inputs
@@ -50,9 +50,9 @@ export async function endRefund(action: Action, silent: number): Promise<void> {
 
 /** This one is in a block, so those that share an input with it can't be mined any more. */
 export function endConflicting(action: Action): void {
-  const spent = new Set(action.inputs.map(keyOf));
+  const spent = new Set(action.inputs.map(outpointOf));
   const isConflicting = (other: Action) =>
-    other !== action && other.canBeMined && other.inputs.some((input) => spent.has(keyOf(input)));
+    other !== action && other.canBeMined && other.inputs.some((input) => spent.has(outpointOf(input)));
   for (const other of action.account.getActions(undefined, isConflicting)) {
     if (other.isCurrent && !other.spendsCoins)
       other.discardTransaction(); // an older action on the same subject was mined first: sign this one again
@@ -67,12 +67,12 @@ export function endConflicting(action: Action): void {
 export async function findExclusiveOutputs({ account, object }: Action, coins: UnspentOutput[]): Promise<Set<string>> {
   const newest = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).slice(0, MAX_SEARCHED);
   const find = async ({ hex, txid, inputs }: Action) => {
-    const spent = new Set(inputs.map(keyOf));
+    const spent = new Set(inputs.map(outpointOf));
     const since = hex ? bitcoin.Transaction.fromHex(hex).nTime - 1 : 0;
     for (const coin of newest) {
       const { own } = await traceInputs(account.parent.verifiedTransactions, account.address, [[coin]], since);
       const others = own.filter((made) => made.getId() !== txid);
-      if (others.flatMap(spentBy).some((input) => spent.has(keyOf(input)))) return keyOf(coin);
+      if (others.flatMap(spentBy).some((input) => spent.has(outpointOf(input)))) return outpointOf(coin);
     }
     throw "actions_inputs_not_updated";
   };
@@ -89,7 +89,7 @@ export function sharedInputs(action: Action, outputs: UnspentOutput[]): UnspentO
   const ended = account.getActions(undefined, ({ canBeMined, isCurrent }) => canBeMined && !isCurrent);
   const shared: UnspentOutput[] = [];
   for (const spent of [inputs, ...ended.map((other) => other.inputs)]) {
-    const listed = spent.flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
+    const listed = spent.flatMap((input) => outputs.find((output) => outpointOf(output) === outpointOf(input)) ?? []);
     const [output] = listed.toSorted((a, b) => uncertaintyOf(a) - uncertaintyOf(b));
     if (output && !listed.some((output) => shared.includes(output))) shared.push(output);
   }

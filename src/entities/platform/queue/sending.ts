@@ -8,7 +8,7 @@ import type { Action } from "./action";
 import { assemble } from "./assembly";
 import { codeOf, ALREADY_KNOWN, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures";
 import { outcomeOf } from "./outcome";
-import { lookUpWide } from "./lookup";
+import { lookUpAtAllNodes } from "./lookup";
 import { nodeCall } from "./payload";
 import { transactionsSince } from "./ownTransactions";
 import { isOfKind } from "./verifiedTransactions";
@@ -79,7 +79,7 @@ async function broadcastAndLookUp(action: Action) {
   const { api } = account.parent;
   const { isTaken, failure, open } = await broadcast(action);
   if (isTaken && !transaction) return "taken";
-  const nodes = await lookUpWide(api, txid!, account.address);
+  const nodes = await lookUpAtAllNodes(api, txid!, account.address);
   const refusal = failure === undefined ? undefined : codeOf(failure);
   const isEarly = !nodes.known && spendsUnconfirmed(action); // the node may lack the transaction before it
   let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));

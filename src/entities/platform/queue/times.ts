@@ -9,12 +9,12 @@ export const DAY = 24 * HOUR;
 export const LOOKUP_INTERVAL_MS = 65 * SECOND;
 
 export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
-/** Whether it is still to come. One further ahead than `longest` was set before the clock went back, and is over. */
-export function isFuture(time: Time | undefined, longest = Infinity): boolean {
+/** A time that is more than `maxMs` ahead counts as past: it was set before the device's clock was put back. */
+export function isFuture(time: Time | undefined, maxMs = Infinity): boolean {
   const ms = time ? time.getTime() - Date.now() : 0;
-  return ms > 0 && ms <= longest;
+  return ms > 0 && ms <= maxMs;
 }
-/** Whether it is less than `ms` from now, before or after, since the clock may have been set back. */
+/** Whether the time is less than `ms` ago. It may also be ahead, since the device's clock may have been put back. */
 export const isWithin = (time: Time | undefined, ms: number): boolean =>
   Boolean(time && Math.abs(Date.now() - time.getTime()) < ms);
 

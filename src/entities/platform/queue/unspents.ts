@@ -4,7 +4,7 @@ import { askAll } from "#entities/platform/node/quorum";
 import type { Action } from "./action";
 import { sumUnits, toCoins, toUnits } from "./coins";
 import { runExclusive } from "./tabLocks";
-import { keyOf } from "./lookup";
+import { outpointOf } from "./lookup";
 import type { Output } from "./options";
 import { page } from "./page";
 import { spentBy } from "./verifiedTransactions";
@@ -131,7 +131,7 @@ export abstract class Unspents {
     state.value = outputs;
     state.updated = new Date();
     state.height = this.parent.app.platform.currentBlock ?? 0;
-    this.noticeUnspents();
+    this.completeListedActions();
     if (this.isSignedIn)
       this.#findMempoolChange().catch((error: unknown) => console.warn("[action] change not found:", error));
     return state.value;
@@ -143,12 +143,12 @@ export abstract class Unspents {
     const answers = await askAll(api, "txunspent", [[this.address], 0, 0], this.address);
     const [first = [], ...others] = answers.map((answer) => (Array.isArray(answer) ? (answer as UnspentOutput[]) : []));
     const common = first.filter((output) =>
-      others.every((list) => list.some((other) => keyOf(other) === keyOf(output))),
+      others.every((list) => list.some((other) => outpointOf(other) === outpointOf(output))),
     );
     const check = async (listed: UnspentOutput) => {
       if (!(await verifiedTransactions.isSignedBy(listed.txid, this.address))) return [];
       const output = await verifiedTransactions.verifyOutput(listed);
-      const from = spentBy(await verifiedTransactions.transaction(listed.txid)).map(keyOf);
+      const from = spentBy(await verifiedTransactions.transaction(listed.txid)).map(outpointOf);
       return output ? { ...output, from } : [];
     };
     const found = (await Promise.all(common.slice(0, BATCH_SIZE).map(check))).flat();
@@ -159,8 +159,8 @@ export abstract class Unspents {
     this.trigger();
   }
 
-  /** Completes actions whose outputs are listed. Payments, and outputs that one node alone lists, are left to `send`. */
-  noticeUnspents(): void {
+  /** Completes actions whose outputs are listed, except payments and those whose outputs only one node lists. */
+  completeListedActions(): void {
     const listed = this.unspents.value.filter(({ witness }) => witness !== "missing");
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
       const own = listed.filter(({ txid }) => txid === action.txid);
@@ -173,40 +173,40 @@ export abstract class Unspents {
     this.trigger();
   }
 
-  noticeBlocks(count: number): void {
+  addConfirmations(count: number): void {
     for (const output of this.unspents.value) output.confirmations = (output.confirmations ?? 0) + count;
   }
 
   // ---- what may be spent ----
 
-  /** Without the inputs of pending actions. A readiness of true leaves out what has too few confirmations. */
+  /** Outputs that no pending action spends. With the readiness true, only those with enough confirmations. */
   getActualUnspents(readiness?: boolean | "withUnconfirmed", addresses?: string | string[]): UnspentOutput[] {
-    const reserved = new Set(this.pending.flatMap(({ inputs }) => inputs.map(keyOf)));
+    const reserved = new Set(this.pending.flatMap(({ inputs }) => inputs.map(outpointOf)));
     const onlyReady = readiness === true;
     return this.unspents.value.filter(
       (output) =>
         (!addresses || [addresses].flat().includes(output.address)) &&
         (!onlyReady || checkUnspentReadyBlockChain(output)) &&
-        !reserved.has(keyOf(output)),
+        !reserved.has(outpointOf(output)),
     );
   }
 
-  /** Repeats the choice until each chosen output is as listed. */
-  async choose<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
+  /** Calls `choice` again while the list of outputs turns out to be wrong about a chosen one. */
+  async chooseVerified<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
     const chosen = choice();
-    return (await this.#verifyOutputs(chosen.inputs)) ? chosen : this.choose(choice);
+    return (await this.#verifyOutputs(chosen.inputs)) ? chosen : this.chooseVerified(choice);
   }
 
-  /** Whether the transactions that made the outputs have them as listed. Corrects the list where they don't. */
+  /** Compares listed outputs with the transactions that created them, and corrects the list. True if it was right. */
   async #verifyOutputs(outputs: UnspentOutput[]): Promise<boolean> {
     const made: (UnspentOutput | undefined)[] = [];
     for (let start = 0; start < outputs.length; start += BATCH_SIZE) {
       const group = outputs.slice(start, start + BATCH_SIZE);
       made.push(...(await Promise.all(group.map((output) => this.parent.verifiedTransactions.verifyOutput(output)))));
     }
-    const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[keyOf(output), made[i]]])));
+    const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[outpointOf(output), made[i]]])));
     this.unspents.value = this.unspents.value.flatMap((output) => {
-      const key = keyOf(output);
+      const key = outpointOf(output);
       return wrong.has(key) ? (wrong.get(key) ?? []) : output;
     });
     return !wrong.size;
@@ -235,8 +235,8 @@ export abstract class Unspents {
     return underWay.filter(({ settings, inputs }, i) => {
       if (!settings.isOutdated) return true;
       const newer = underWay.slice(i + 1).flatMap(({ inputs }) => inputs);
-      const taken = new Set([...this.unspents.value, ...newer].map(keyOf));
-      return !inputs.some((input) => taken.has(keyOf(input)));
+      const taken = new Set([...this.unspents.value, ...newer].map(outpointOf));
+      return !inputs.some((input) => taken.has(outpointOf(input)));
     });
   }
 
@@ -253,7 +253,7 @@ export abstract class Unspents {
       action.stage !== "refunding" && !isListed(action) && !isListed(this.getActionById(action.settings.takesBack));
     const fromHere = unconfirmed.filter(counts).flatMap(({ outputs }) => outputs);
     // not while the inputs count instead: they are listed, or an action here spends them
-    const counted = new Set([...this.unspents.value, ...unconfirmed.flatMap(({ inputs }) => inputs)].map(keyOf));
+    const counted = new Set([...this.unspents.value, ...unconfirmed.flatMap(({ inputs }) => inputs)].map(outpointOf));
     const fromElsewhere = this.#mempoolChange.filter(
       ({ txid, from }) => !listed.has(txid) && !from.some((key) => counted.has(key)),
     );

@@ -7,7 +7,7 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny, type Proxies } from "#entities/platform/node/quorum";
 import { asRecord } from "#entities/platform/nodeFields";
 import { bitcoin, type Transaction } from "#entities/platform/chain/index";
-import { isP2wpkh } from "#entities/platform/chain/outputForms";
+import { isP2wpkh } from "#entities/platform/chain/scriptTemplates";
 import type { TransactionInput } from "#entities/platform/chain/transaction";
 import { toCoins } from "./coins";
 import type { UnspentOutput } from "./unspents";

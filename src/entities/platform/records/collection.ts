@@ -3,11 +3,11 @@ import type { ChainRecord } from "./chainRecord";
 import { display, type Display } from "./displays";
 import { listField, textField } from "./fields";
 import { fingerprint } from "./fingerprint";
-import { Followed } from "./followed";
+import { Observable } from "./observable";
 import { isInline, uploadOne, type UploadingApp } from "./images";
 
 /** A titled list of posts. With `aliasid`, an edit of an earlier one. */
-export class Collection extends Followed implements ChainRecord {
+export class Collection extends Observable implements ChainRecord {
   readonly type = "collection";
   /** Identifies the record while it is being edited. */
   readonly internalid = makeid();

@@ -1,5 +1,5 @@
 import { parseVideo } from "#entities/platform/lib/video";
-import { Followed } from "./followed";
+import { Observable } from "./observable";
 
 /** Sent with a post. */
 export interface PostSettings {
@@ -36,7 +36,7 @@ const EMBEDDED = ["youtube", "vimeo", "bitchute", "brighteon", "stream.brighteon
 const isAudio = (url: string) => url.replace("peertube://", "").split("/").pop() === "audio";
 
 /** The type of a post, by its link and settings. */
-export abstract class Post extends Followed {
+export abstract class Post extends Observable {
   protected abstract parts(): PostParts;
 
   /** The video service of the link. Undefined for an article. */

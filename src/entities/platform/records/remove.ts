@@ -2,10 +2,10 @@ import type { ChainRecord } from "./chainRecord";
 import { display, type Display } from "./displays";
 import { plainField } from "./fields";
 import { fingerprint } from "./fingerprint";
-import { Followed } from "./followed";
+import { Observable } from "./observable";
 
 /** Deletes a post or other content of the user. */
-export class Remove extends Followed implements ChainRecord {
+export class Remove extends Observable implements ChainRecord {
   readonly type = "contentDelete";
   /** The content. */
   readonly txidEdit = plainField("");

@@ -2,7 +2,7 @@ import type { ChainRecord } from "./chainRecord";
 import { display, type Display } from "./displays";
 import { textField, valueField } from "./fields";
 import { fingerprint } from "./fingerprint";
-import { Followed } from "./followed";
+import { Observable } from "./observable";
 import { isInline, uploadOne, type UploadingApp } from "./images";
 
 /** Empty while the user has not chosen. */
@@ -24,7 +24,7 @@ export function readSettings(form: any): Record<string, any> {
 }
 
 /** Public settings of an account. */
-export class Settings extends Followed implements ChainRecord {
+export class Settings extends Observable implements ChainRecord {
   readonly type = "accSet";
   /** The post that is pinned in the profile. */
   readonly pin = textField("pin", this.changed);

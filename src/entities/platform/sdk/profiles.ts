@@ -11,7 +11,7 @@ import {
 } from "#entities/platform/node/quorum";
 import { readAddress } from "#entities/platform/nodeFields";
 import type { Action, Actions } from "#entities/platform/queue/index";
-import { lookUpWide } from "#entities/platform/queue/lookup";
+import { lookUpAtAllNodes } from "#entities/platform/queue/lookup";
 import { transactionsSince } from "#entities/platform/queue/ownTransactions";
 import { carries, isOfKind, VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
 import { mergeProfile, newestSigned, print, signedTextOf, TEXTS, type RawProfile } from "./mergeProfile";
@@ -162,7 +162,7 @@ export class Profiles {
     const sentHere = this.#queue?.getAccounts()[owner]?.getActions() ?? [];
     const changes = own.filter((made) => isOfKind(made, "userInfo")).map((made) => made.getId());
     const others = changes.filter((id) => !sentHere.some(({ txid }) => txid === id));
-    const found = await Promise.all(others.map((id) => lookUpWide(this.#api, id, owner)));
+    const found = await Promise.all(others.map((id) => lookUpAtAllNodes(this.#api, id, owner)));
     if (found.some(({ known, confirmed }) => known && !confirmed)) throw "actions_waitConfirmation";
     return others.length > 0;
   }

@@ -1,7 +1,7 @@
 /** Looks up the transaction that a chat message about a payment refers to. */
 import { loadPlatform } from "#entities/platform/appInitializer";
 import type { Actions } from "#entities/platform/legacy";
-import { lookUpWide } from "#entities/platform/queue/lookup";
+import { lookUpAtAllNodes } from "#entities/platform/queue/lookup";
 
 export interface PaidTransaction {
   /** All nodes that respond have it in a block. */
@@ -42,7 +42,11 @@ export async function findTransaction(
   asked: Actions | Promise<Actions> = readyActions(),
 ): Promise<PaidTransaction | "unclear" | null> {
   const actions = await asked;
-  const { known, confirmed, unknown, silent } = await lookUpWide(actions.api, txId, actions.app.user.address.value);
+  const { known, confirmed, unknown, silent } = await lookUpAtAllNodes(
+    actions.api,
+    txId,
+    actions.app.user.address.value,
+  );
   if (!known && !unknown) throw new Error("no node has answered");
   const isSingleSource = known + unknown === 1 && silent > 0;
   if (unknown) return known || isSingleSource || isPending(actions, txId) ? "unclear" : null;

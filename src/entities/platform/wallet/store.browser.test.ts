@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, expect, test, vi } from "vitest";
-import { legacyAppConfig } from "#entities/platform/instance";
+import { legacyAppConfig } from "#entities/platform/legacyApp";
 import { useWalletStore } from "./index";
 
 const loadUnspents = vi.hoisted(() => vi.fn(async () => []));

@@ -6,7 +6,7 @@ import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { Timers } from "#shared/lib/async/timers";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { legacyAppConfig } from "#entities/platform/instance";
+import { legacyAppConfig } from "#entities/platform/legacyApp";
 import type { Actions, TransferCard } from "#entities/platform/legacy";
 import { toUnits } from "./amounts";
 import * as transfers from "./transfers";

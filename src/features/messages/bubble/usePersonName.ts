@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from "vue";
 import { looksLikeHashName } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { askForProfiles } from "#entities/platform/profiles/index";
+import { loadMissingProfiles } from "#entities/platform/profiles/index";
 import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
 
 /**
@@ -10,7 +10,7 @@ import { CHAIN_ADDRESS_PATTERN } from "#entities/platform/chainAddress";
  */
 export function usePersonName(address: () => string | undefined): ComputedRef<string | undefined> {
   const chat = useChatStore();
-  askForProfiles(() => [address()]);
+  loadMissingProfiles(() => [address()]);
   return computed(() => {
     const id = address();
     const name = id && chat.getDisplayName(id);

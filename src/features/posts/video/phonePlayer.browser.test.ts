@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { sound } from "#features/playback/testSound";
-import { LegacyInstanceBridge } from "#entities/platform/instance";
+import { LegacyInstanceBridge } from "#entities/platform/legacyApp";
 import { storeTorMode } from "#shared/native/torChoice";
 import VideoPlayer from "./VideoPlayer.vue";
 import { videoPositions } from "./videoPositions";

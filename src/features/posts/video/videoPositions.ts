@@ -1,4 +1,4 @@
-import { signedInAddress } from "#entities/platform/instance";
+import { signedInAddress } from "#entities/platform/legacyApp";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const MAX_VIDEOS = 50;

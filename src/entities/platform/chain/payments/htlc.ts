@@ -8,7 +8,7 @@ import { fromBase58Check, toBase58Check } from "../address";
 import { sha256 } from "../crypto";
 import { isPoint } from "../ecc";
 import type { Network } from "../networks";
-import { isHtlc } from "../outputForms";
+import { isHtlc } from "../scriptTemplates";
 import { compile, decompile, isCanonicalScriptSignature, number, OPS, type Chunk } from "../script";
 import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment";
 
@@ -34,11 +34,11 @@ function secretHash({ secret, secrethash }: HtlcRecord): Uint8Array {
 function outputScript(record: HtlcRecord): Uint8Array {
   if (!Number.isSafeInteger(record.lock)) throw new TypeError("Expected an integer for lock");
   const keyCheck = (address: string): Chunk[] => [OPS.OP_DUP, OPS.OP_HASH160, fromBase58Check(address).hash];
-  const secretWay = [OPS.OP_SHA256, secretHash(record), OPS.OP_EQUALVERIFY, ...keyCheck(record.reciever)];
+  const hashlockBranch = [OPS.OP_SHA256, secretHash(record), OPS.OP_EQUALVERIFY, ...keyCheck(record.reciever)];
   const lock = number.encode(record.lock);
-  const lockWay = [lock, OPS.OP_CHECKLOCKTIMEVERIFY, OPS.OP_DROP, ...keyCheck(record.sender)];
+  const timelockBranch = [lock, OPS.OP_CHECKLOCKTIMEVERIFY, OPS.OP_DROP, ...keyCheck(record.sender)];
   const end = [OPS.OP_ENDIF, OPS.OP_EQUALVERIFY, OPS.OP_CHECKSIG];
-  return compile([OPS.OP_DUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
+  return compile([OPS.OP_DUP, OPS.OP_IF, ...hashlockBranch, OPS.OP_ELSE, ...timelockBranch, ...end]);
 }
 
 /** Reads an output script: everything but the secret. */

@@ -2,7 +2,7 @@
 import * as address from "../address";
 import { hash160 } from "../crypto";
 import { isPoint } from "../ecc";
-import { isP2pkh, isP2wpkh } from "../outputForms";
+import { isP2pkh, isP2wpkh } from "../scriptTemplates";
 import { compile, decompile, isCanonicalScriptSignature, OPS, type Chunk } from "../script";
 import * as classify from "../classify";
 import {

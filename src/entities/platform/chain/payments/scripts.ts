@@ -3,7 +3,7 @@ import { isBytes } from "@noble/hashes/utils.js";
 import * as address from "../address";
 import { hash160, sha256 } from "../crypto";
 import { networks } from "../networks";
-import { isP2sh, isP2wsh } from "../outputForms";
+import { isP2sh, isP2wsh } from "../scriptTemplates";
 import { compile, decompile, OPS, toStack } from "../script";
 import { hashOfAddress } from "./keys";
 import {

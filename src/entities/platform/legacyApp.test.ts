@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import { hexEncodeName } from "./hexName";
 import { onAccountChange } from "./accountChange";
-import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
+import { legacyAppConfig, LegacyInstanceBridge } from "./legacyApp";
 import { legacy } from "./legacy";
 
 test("signs requests while a user is signed in, and reports changes of the account", () => {

@@ -1,7 +1,7 @@
 import type { OnChange } from "./fields";
 
-/** Content that several views can observe. Each sets a callback under its own name in `on.change`. */
-export abstract class Followed {
+/** A record whose changes several views can follow. Each sets a callback under its own name in `on.change`. */
+export abstract class Observable {
   on: Record<string, Record<string, OnChange>> = { change: {} };
 
   protected readonly changed: OnChange = (name, value) => {
