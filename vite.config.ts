@@ -7,14 +7,14 @@ import { devnet } from "./tools/devnet.ts";
 import { folderPages } from "./tools/folderPages.ts";
 import { hoverForMouse } from "./tools/hoverForMouse.ts";
 
-/** What first pages need beyond the entry: src/app/beforePaint.ts knows who needs what. */
-const NEEDED_SOON = {
+/** Modules that first pages load besides the entry: for signed-in users, and by language. src/app/beforePaint.ts preloads them. */
+const PRELOADED = {
   "signed-in": ["app/signedIn/signedIn.ts", "pages/chat/ChatPage.vue"],
   en: ["shared/i18n/en/index.ts"],
   ru: ["shared/i18n/ru/index.ts"],
 };
 
-/** The page waits for this script, so it stands last in the head: all other files are on their way by then. */
+/** Inserts the script last in the head: it blocks rendering, and the browser has requested all other files by then. */
 const beforePaint: Plugin = {
   name: "before-paint",
   transformIndexHtml: {
@@ -34,7 +34,7 @@ const beforePaint: Plugin = {
             add(name);
         return [...files].join(" ");
       };
-      const lists = Object.entries(NEEDED_SOON).map(([who, modules]) => [`data-${who}`, filesOf(modules)]);
+      const lists = Object.entries(PRELOADED).map(([name, modules]) => [`data-${name}`, filesOf(modules)]);
       const attrs = { src: "./before-paint.js", ...Object.fromEntries(lists) };
       return [{ tag: "script", attrs, injectTo: "head" }];
     },
@@ -43,7 +43,7 @@ const beforePaint: Plugin = {
 
 const legacy = () => readdirSync("legacy").filter((name) => name.endsWith(".ts"));
 
-/** Lets go of the Matrix library's widgets and other parts that only its index names. */
+/** Removes the Matrix library's widgets and other unused parts that its index exports. */
 const treeshake = { moduleSideEffects: [{ test: /node_modules\/matrix-/, sideEffects: false }] };
 
 export default defineConfig({
@@ -66,7 +66,7 @@ export default defineConfig({
     rolldownOptions: { treeshake },
   },
   worker: { rolldownOptions: { treeshake } },
-  // finds every package at the start; found later, it reloads the page in the middle of a test
+  // lists all packages at the start: Vite reloads the page for one that it finds later, which would break a running test
   optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"], exclude: ["libheif-js"] },
   resolve: {
     alias: [

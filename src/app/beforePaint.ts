@@ -21,31 +21,32 @@ const [navigation] = performance.getEntriesByType("navigation") as PerformanceNa
 const reloadOnce = ({ target }: Event) => {
   if (!(target instanceof HTMLScriptElement) || target.type !== "module") return;
   if (navigation?.type !== "reload") location.reload();
-  else if (document.readyState === "loading") addEventListener("DOMContentLoaded", tellOfFailure);
-  else tellOfFailure();
+  else if (document.readyState === "loading") addEventListener("DOMContentLoaded", showLoadError);
+  else showLoadError();
 };
 addEventListener("error", reloadOnce, { capture: true });
 
 /** Replaces the boot screen when its own code could not be loaded. */
-function tellOfFailure(): void {
+function showLoadError(): void {
   const texts = languageOf(currentLocale()) === "ru" ? ru : en;
   const sentence = Object.assign(document.createElement("p"), { textContent: texts["boot.partMissing"] });
   const retry = { className: "retry", textContent: texts["boot.retry"], onclick: () => location.reload() };
   document.querySelector(".boot")?.replaceChildren(sentence, Object.assign(document.createElement("button"), retry));
 }
 
-// Preloads scripts before the module that imports them has loaded. The room list does not need the older client's scripts.
-const fetchAhead = (link: Partial<HTMLLinkElement>) =>
+// Preloads files that the first page will import. The build lists them in `data-` attributes of this script, see vite.config.ts.
+const preload = (link: Partial<HTMLLinkElement>) =>
   document.head.append(Object.assign(document.createElement("link"), link));
 const { signedIn = "", ...texts } = (document.currentScript as HTMLScriptElement).dataset;
 const isSignedIn = !!useStoredValue("activeAccount").value;
 const files = `${texts[languageOf(currentLocale())] ?? ""} ${isSignedIn ? signedIn : ""}`;
 for (const href of files.split(" ").filter(Boolean))
-  fetchAhead(
+  preload(
     href.endsWith(".css")
       ? { rel: "preload", as: "style", crossOrigin: "anonymous", href }
       : { rel: "modulepreload", href },
   );
+// The room list does not need the older client's scripts, so they have a low priority there.
 if (isSignedIn || /^#\/(login|register)/.test(location.hash))
   for (const href of LEGACY_SCRIPTS)
-    fetchAhead({ rel: "preload", as: "script", href, fetchPriority: isSignedIn ? "low" : "auto" });
+    preload({ rel: "preload", as: "script", href, fetchPriority: isSignedIn ? "low" : "auto" });

@@ -74,7 +74,7 @@ export function useRequests() {
   const chatWith = (address: string) =>
     chat.sortedRooms.find((room) => !room.isGroup && room.membership === "join" && othersIn(room).includes(address));
 
-  /** Waits for the sync: the stored rooms may lack a chat with the person, or that the user has blocked them since. */
+  /** Waits for the first sync: the stored data may lack a chat with this person, or that the user has blocked them. */
   function askAboutPerson(): void {
     if (!isReady() || chat.syncState !== "SYNCING") return;
     const address = storedRequests.referral.take();

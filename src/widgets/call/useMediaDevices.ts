@@ -38,7 +38,7 @@ export function useMediaDevices() {
     return key ? t(key) : label || `${UNNAMED[kind]} ${deviceId.slice(0, 4)}`;
   }
 
-  /** The actual device behind the id "default". */
+  /** The id of the actual device, where the given one is empty or only says "default". */
   function realId(kind: MediaDeviceKind, id: string): string {
     if (id && !SYNONYMS.includes(id)) return id;
     const chosen = all.value.find((device) => device.kind === kind && device.deviceId === (id || "default"));

@@ -16,7 +16,7 @@ const SLICE_MS = 10;
 let sliceEndsAt = 0;
 let last: Promise<unknown> = Promise.resolve();
 
-/** Runs many short tasks one after the other, and yields to the event loop after every 10 ms. */
+/** For one of many short tasks: runs it after the previous ones, and yields to the event loop after every 10 ms of work. */
 export function runInSlices<T>(work: () => T): Promise<T> {
   const result = last.then(async () => {
     if (performance.now() > sliceEndsAt) {

@@ -49,7 +49,7 @@ export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boole
     openPanel?.setAttribute("aria-hidden", "true"); // screen readers would still find it while it fades out
   }
 
-  /** Does nothing when the focus is outside the panel. Never scrolls: the previous element may be a message far up. */
+  /** A focus that has moved outside the panel stays there. Never scrolls: the previous element may be a message far up. */
   function returnFocus(): void {
     if (openPanel && openPanels.includes(openPanel)) openPanels.splice(openPanels.indexOf(openPanel), 1);
     const active = document.activeElement;

@@ -14,12 +14,16 @@ type Load = () => Promise<unknown>;
 const loaders = new Set<Load>();
 let areLoaded = false;
 
+/** `prefetchComponents` will call the function. */
 export function prefetchWhenIdle(load: Load): void {
-  // components that are created often would otherwise add a loader each time
+  // after that, a component that is mounted often would add a function each time
   if (!areLoaded) loaders.add(load);
 }
 
-/** With a `loadingComponent`, as whole screens have, loading waits for a lost connection. Otherwise it fails at the second attempt. */
+/**
+ * A component that is loaded when it is first rendered. Without a connection, it fails after the second attempt; with a
+ * `loadingComponent`, as whole screens have, it waits until the connection is back.
+ */
 export function lazyComponent<T extends Component>(loader: AsyncComponentLoader<T>, loadingComponent?: Component) {
   prefetchWhenIdle(loader);
   /** A second attempt is enough after a change of networks. When that fails with a connection, only a reload helps. */

@@ -15,7 +15,7 @@ function offerReload(): void {
   useToast().lastingToast(translate("boot.databasesLost"), "error", button);
 }
 
-/** Without a connection, the offer stays for later: a reload would show the browser's error page. */
+/** Reloads the page. Without a connection, that would show the browser's error page, so the offer stays for later. */
 export async function reload(): Promise<void> {
   if (await isServerReachable()) return location.reload();
   offerReload();
