@@ -64,7 +64,7 @@ export class Account extends Unspents {
     this.status.value = Boolean(isRegistered);
   }
 
-  /** Whether the chain has the account's profile. After a sign-in only a node knows. */
+  /** Whether the chain has the account's profile. After a sign-in, a node is asked. */
   async isRegistered(): Promise<boolean> {
     if (this.status.value) return true;
     this.#statusRequest ??= withTimeout(this.#fetchStatus(), STATUS_TIMEOUT_MS, "account status").catch((error) => {
@@ -121,7 +121,7 @@ export class Account extends Unspents {
     return this.actions.value.filter((action) => (!type || action.object.type === type) && filter(action));
   }
 
-  /** What views show until it is in a block: display forms, or the actions themselves. */
+  /** The actions that views show until they are in a block, as display forms or with `isRaw` as they are. */
   getTempActions(type?: string, filter?: (action: Action) => boolean, isRaw = false): unknown[] {
     const isTemporary = (action: Action) =>
       (!action.completed || Boolean(action.keep)) && (!action.rejected || action.controlReject());
@@ -148,8 +148,8 @@ export class Account extends Unspents {
     }
     if (this.waitUserAction || !this.isCurrentNetwork()) return;
 
-    const open = this.actions.value.filter(({ completed }) => !completed);
-    for (const action of open.toSorted((a, b) => a.priority - b.priority))
+    const uncompleted = this.actions.value.filter(({ completed }) => !completed);
+    for (const action of uncompleted.toSorted((a, b) => a.priority - b.priority))
       action.processingWithIteractions().catch(() => {}); // the action keeps the reason
   }
 

@@ -24,7 +24,7 @@ export interface TransferCard {
 }
 
 export interface ActionSettings {
-  /** Whether, or for which codes, a caller wants no second attempt. */
+  /** Rejects the action if its first attempt fails before anything is signed. */
   rejectIfError?: boolean | string[];
   /** Coins. */
   calculateFee?: number;
@@ -37,7 +37,7 @@ export interface ActionSettings {
   card?: TransferCard;
   /** Makes this action a refund: it double-spends the payment with that id, back to its sender. */
   takesBack?: string;
-  /** Its sender has cancelled it. */
+  /** The user has cancelled the action. */
   readonly isCalledOff?: boolean;
   /** A newer action on the same subject, or a conflicting transaction, has replaced it. */
   readonly isOutdated?: boolean;
@@ -74,11 +74,11 @@ export class Action extends Lifecycle {
   updated: Time = null;
   keep: unknown;
 
-  /** The record's own check is not asked again until then. */
+  /** The record's own check, `canSend`, is not repeated before. */
   checkedUntil: Time = null;
   /** This page has already tried to deal with the rejection. */
   checkInAnotherSession = false;
-  /** It comes from another page or from storage. */
+  /** Whether the action was restored from storage, where an earlier page or another tab has written it. */
   isRestored = false;
   #fingerprint = "";
   #running?: Promise<void>;
@@ -87,7 +87,7 @@ export class Action extends Lifecycle {
     super();
     this.account = account;
     this.object = record;
-    this.settings = { ...settings }; // callers may hand in the same ones again
+    this.settings = { ...settings }; // callers may pass the same object again
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
@@ -98,30 +98,30 @@ export class Action extends Lifecycle {
     return this.options.subject?.(this) || undefined;
   }
 
-  /** Unix seconds before which it must not be mined, or 0. */
+  /** Unix seconds before which the transaction must not be mined, or 0. */
   get delayedUntil(): number {
     const time = this.options.delayedNtime?.(this) ?? 0;
     return time > Date.now() / 1000 ? time : 0;
   }
 
-  /** Whether it moves more than a fee. */
+  /** Whether the transaction moves more than a fee. */
   get spendsCoins(): boolean {
     return Boolean(this.settings.takesBack || this.options.amount?.(this));
   }
 
-  /** Whether it is a payment: a refund follows when it fails. */
+  /** Whether the action is a payment: if it fails, it is refunded. */
   get isRefundable(): boolean {
     return this.spendsCoins && !this.settings.takesBack;
   }
 
-  /** Whether it is a plain transfer of coins, without a record. */
+  /** Whether the action is a plain transfer of coins, without a record. */
   get isTransfer(): boolean {
     return Boolean(this.options.isTransfer && !this.settings.takesBack);
   }
 
-  // ---- its end ----
+  // ---- completion ----
 
-  /** It is in a block. */
+  /** The transaction is in a block. */
   setCompleted(): void {
     this.complete();
     endConflicting(this);
@@ -129,7 +129,7 @@ export class Action extends Lifecycle {
     this.announce();
   }
 
-  /** Cancels it. A payment that is signed already is refunded at once, since a node may have it by now. */
+  /** Cancels the action. A payment that is signed already is refunded at once, since a node may have it by now. */
   rejectedByUser(): void {
     this.settings = { ...this.settings, isCalledOff: true };
     this.reject("actions_rejectedByUser");
@@ -156,7 +156,7 @@ export class Action extends Lifecycle {
 
   /** Applies a newer state from another tab. A completed action stays completed. */
   import(stored: ActionExport): void {
-    // this never changes back, whichever tab has written last
+    // a superseded action stays superseded, whichever tab has written last
     if (stored.settings?.isOutdated) this.settings = { ...this.settings, isOutdated: true };
     const updated = readTime(stored.updated);
     if (this.updated && (!updated || updated <= this.updated)) return;
@@ -193,7 +193,7 @@ export class Action extends Lifecycle {
     if (this.setUpdated()) this.account.save();
   }
 
-  /** Tells the listeners, and saves. */
+  /** Notifies the listeners, and saves. */
   announce(): void {
     if (this.setUpdated()) this.account.trigger(this);
   }

@@ -10,14 +10,14 @@ import { spentBy, type VerifiedTransactions } from "./verifiedTransactions";
 import { checkUnspentReadyBlockChain } from "./readiness";
 import type { UnspentOutput, Unspents } from "./unspents";
 
-/** For each node's list, so that a long one can't keep the page busy. */
+/** Disputed outputs checked for each node, so that a long list can't keep the page busy. */
 const MAX_CHECKED = 50;
 /** Seconds. A transaction may seem that much older than its inputs, since clocks differ. */
 const MAX_CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [outpointOf(output), output]));
 
-/** What the account has spent since the oldest output that some list lacks. `isComplete`: as in `traceInputs`. */
+/** What the account has spent since the oldest output that some list lacks. `isComplete` comes from `traceInputs`. */
 async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
   const { verifiedTransactions } = parent;
   const times = disputed.map(({ txid }) =>
@@ -28,11 +28,11 @@ async function findSpent({ parent, address, actions }: Unspents, disputed: Unspe
   );
   const since = Math.min(...(await Promise.all(times))) - MAX_CLOCK_DIFFERENCE;
   const { own, isComplete } = await traceInputs(verifiedTransactions, address, since < Infinity ? lists : [], since);
-  const here = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
-  return { spent: new Set([...here, ...own.flatMap(spentBy)].map(outpointOf)), isComplete };
+  const spentHere = actions.value.flatMap(({ completed, inputs }) => (completed ? inputs : []));
+  return { spent: new Set([...spentHere, ...own.flatMap(spentBy)].map(outpointOf)), isComplete };
 }
 
-/** One output from the lists that have it. Where they differ, the transaction that made it decides. */
+/** Merges the versions of an output in the lists. If they differ, its transaction decides. */
 async function merge(verifiedTransactions: VerifiedTransactions, versions: UnspentOutput[]): Promise<UnspentOutput> {
   const [first] = versions;
   const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
@@ -42,7 +42,7 @@ async function merge(verifiedTransactions: VerifiedTransactions, versions: Unspe
   return { ...(versions.find(checkUnspentReadyBlockChain) ?? first), amount, scriptPubKey };
 }
 
-/** The outputs of all lists, each with its `witness`. Undefined when no node replies. */
+/** The outputs that any node lists, each with the nodes' agreement in `witness`. Undefined when no node replies. */
 export async function loadAgreedOutputs(
   account: Unspents,
   addresses: string[],
@@ -64,7 +64,7 @@ export async function loadAgreedOutputs(
   const { spent, isComplete } = await findSpent(account, disputed, listed);
   const searched = new Set(disputed.map(outpointOf));
 
-  /** The account has made it by a transaction of its own, and has not spent it since. */
+  /** Whether the account has created the output itself, and has not spent it since. */
   const isOwn = async (output: UnspentOutput) =>
     isComplete &&
     searched.has(outpointOf(output)) &&

@@ -73,11 +73,11 @@ export abstract class Lifecycle {
   /** The end of a temporary rejection. */
   readonly rejectWait: Time = null;
 
-  /** Whether it is a payment. */
+  /** Whether the action is a payment. */
   abstract get isRefundable(): boolean;
-  /** Unix seconds before which it must not be mined, or 0. */
+  /** Unix seconds before which the transaction must not be mined, or 0. */
   abstract get delayedUntil(): number;
-  /** Tells the listeners, and saves. */
+  /** Notifies the listeners, and saves. */
   abstract announce(): void;
 
   get stage(): Stage {
@@ -92,7 +92,7 @@ export abstract class Lifecycle {
     return this.ttxid ? "signed" : "queued";
   }
 
-  /** As events report it. */
+  /** The status that events report. */
   get status(): ActionStatus {
     const { stage } = this;
     if (stage === "completed" || stage === "sent") return stage;
@@ -113,7 +113,7 @@ export abstract class Lifecycle {
     return this.isOnItsWay && !this.settings.isOutdated;
   }
 
-  /** Of the signed transaction, whether or not a node has it. */
+  /** The id of the signed transaction, whether or not a node has it. */
   get txid(): string | undefined {
     return this.transaction ?? this.ttxid;
   }
@@ -166,7 +166,7 @@ export abstract class Lifecycle {
     this.set({ attempts: this.attempts + Number(hasReply), checkConfirmationUntil: inFuture(LOOKUP_INTERVAL_MS) });
   }
 
-  /** Its change is listed, spent already, or never comes: the balance no longer adds it. */
+  /** The balance no longer adds the change: the nodes list it, or it is spent, or there will be none. */
   expectNoChange(): void {
     this.set({ outputs: [] });
   }

@@ -41,7 +41,7 @@ export interface KindRules {
   delayedNtime?(action: Action): number;
   /** Names what the record changes. A newer action on the same subject replaces it; an identical one is ignored. */
   subject?(action: Action): string | false | null;
-  /** The fields for the content that it judges and for that content's author, who is read from the signature. */
+  /** For ratings and complaints: the fields for the content and for its author, who is read from the signature. */
   judges?(action: Action): [content: Field<string>, author: Field<string>];
   /** The code by which a node refuses it because the chain has the same already. */
   doneCode?: number;
@@ -57,7 +57,7 @@ export interface KindRules {
   keep?: unknown;
 }
 
-/** An action is looked up by its record's type, so that each rule knows the class. */
+/** The rules are looked up by the record's type, so each rule knows the class of the record. */
 const recordOf = <T>(action: Action) => action.object as unknown as T;
 
 const donations = (action: Action): Output[] => {

@@ -8,7 +8,7 @@ export interface Interaction {
 
 type OnComponent = (component: Interaction) => void;
 
-/** Dialogs, each with the reason for it. They reject at once on a page that has none. */
+/** Opens dialogs. `reason` says what for. On a page without dialogs, the methods reject at once. */
 interface Questions {
   captcha(reason: string, onComponent?: OnComponent, options?: { proxy: string }): Promise<any>;
   edituserinfo(reason: string, onComponent?: OnComponent): Promise<unknown>;

@@ -20,11 +20,11 @@ const TEMPORARY: Code[] = [
 export async function takeStep(action: Action): Promise<void> {
   if (action.completed) throw "actions_completed";
   if (action.rejectWait && !isFuture(action.rejectWait)) action.retry();
-  // what a conflicting transaction or a newer action is to replace is still looked up, since it may be mined first
+  // a refunded payment or a superseded action is still looked up, since it may be mined first
   if (action.stage === "refunding") refund(action);
   else if (action.rejected && !(action.settings.isOutdated && action.canBeMined)) throw action.rejected;
-  const longest = action.delayedUntil ? Infinity : LOOKUP_INTERVAL_MS;
-  if (isFuture(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
+  const maxWaitMs = action.delayedUntil ? Infinity : LOOKUP_INTERVAL_MS;
+  if (isFuture(action.checkConfirmationUntil, maxWaitMs)) throw "actions_alreadyCheckConfirmation";
   if (action.txid) return send(action);
   const { account } = action;
   // only the page on which the user has pressed "Send" signs a transfer; any other page just reports that it failed

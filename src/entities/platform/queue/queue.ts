@@ -38,7 +38,7 @@ export class Actions {
   #accounts: Record<string, Account> = {};
   /** Accounts that were signed out on this page. Other tabs may still have them, or have signed them in again. */
   readonly #removed = new Set<string>();
-  /** The stored form of such accounts, which is written back unchanged. */
+  /** The stored data of removed accounts, which is written back unchanged. */
   #untouched: Record<string, AccountExport> = {};
   readonly #listeners = new Map<Event, Listener[]>();
   readonly #named = new Map<Event, Map<string, Listener>>();
@@ -298,7 +298,7 @@ export class Actions {
     this.#listeners.set(event, others ?? []);
   }
 
-  /** Sets the listener of that name, or removes it. */
+  /** Sets the listener with that name, or without `listener` removes it. */
   clbk<E extends Event>(event: E, name: string, listener?: (payload: QueueEvents[E]) => void): void {
     const named = this.#named.get(event) ?? new Map<string, Listener>();
     if (listener) this.#named.set(event, named.set(name, listener));

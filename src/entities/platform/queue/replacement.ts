@@ -17,7 +17,7 @@ import type { UnspentOutput } from "./unspents";
 
 const MAX_SEARCHED = 50;
 
-/** Whether it spends the change of another pending action. */
+/** Whether the action spends the change of another pending one. */
 export const spendsUnconfirmed = ({ account, inputs }: Action): boolean =>
   account.getActions(undefined, ({ isCurrent, txid }) => isCurrent && inputs.some((input) => input.txid === txid))
     .length > 0;
@@ -48,7 +48,7 @@ export async function endRefund(action: Action, silent: number): Promise<void> {
   payment.markSent();
 }
 
-/** This one is in a block, so those that share an input with it can't be mined any more. */
+/** Ends the actions that share an input with a mined one, since they can't be mined any more. */
 export function endConflicting(action: Action): void {
   const spent = new Set(action.inputs.map(outpointOf));
   const isConflicting = (other: Action) =>
@@ -71,7 +71,7 @@ export async function findExclusiveOutputs({ account, object }: Action, coins: U
     const since = hex ? bitcoin.Transaction.fromHex(hex).nTime - 1 : 0;
     for (const coin of newest) {
       const { own } = await traceInputs(account.parent.verifiedTransactions, account.address, [[coin]], since);
-      const others = own.filter((made) => made.getId() !== txid);
+      const others = own.filter((transaction) => transaction.getId() !== txid);
       if (others.flatMap(spentBy).some((input) => spent.has(outpointOf(input)))) return outpointOf(coin);
     }
     throw "actions_inputs_not_updated";

@@ -41,20 +41,20 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   const replies = await broadcastAndLookUp(action);
   if (action.completed) return; // its change output is listed by now
   if (action.txid !== txid) return send(action); // a conflicting transaction was mined first, and this one discarded
-  if (replies === "taken") return action.markSent();
+  if (replies === "accepted") return action.markSent();
 
   const { failure, refusal, known, unknown, silent } = replies;
   action.markChecked(known + unknown > 0);
   const { attempts } = action;
   const isRefund = Boolean(settings.takesBack);
-  const fate = outcomeOf(replies, { refusal, attempts, spendsCoins, isRefund });
-  if (fate === "confirmed") return action.setCompleted();
-  if (fate === "pending") {
+  const outcome = outcomeOf(replies, { refusal, attempts, spendsCoins, isRefund });
+  if (outcome === "confirmed") return action.setCompleted();
+  if (outcome === "pending") {
     if (known && !transaction) return action.markSent();
     action.save();
     throw "actions_waitConfirmation";
   }
-  if (fate === "spent" && !isRetry) {
+  if (outcome === "spent" && !isRetry) {
     action.discardTransaction();
     return send(action, true);
   }
@@ -77,14 +77,14 @@ export async function send(action: Action, isRetry = false): Promise<void> {
 async function broadcastAndLookUp(action: Action) {
   const { account, spendsCoins, transaction, txid } = action;
   const { api } = account.parent;
-  const { isTaken, failure, open } = await broadcast(action);
-  if (isTaken && !transaction) return "taken";
+  const { isAccepted, failure, unrefused } = await broadcast(action);
+  if (isAccepted && !transaction) return "accepted";
   const nodes = await lookUpAtAllNodes(api, txid!, account.address);
   const refusal = failure === undefined ? undefined : codeOf(failure);
-  const isEarly = !nodes.known && spendsUnconfirmed(action); // the node may lack the transaction before it
+  const isEarly = !nodes.known && spendsUnconfirmed(action); // the node may lack the transaction with that change
   let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));
   // of the broadcast, only a refusal is a reply: any other node may have the transaction by now
-  if (spendsCoins) silent = nodes.known ? nodes.silent : Math.max(nodes.silent, open + Number(isEarly));
+  if (spendsCoins) silent = nodes.known ? nodes.silent : Math.max(nodes.silent, unrefused + Number(isEarly));
   // its inputs stay reserved until its change output is listed
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
   return { ...nodes, silent, confirmed, failure, refusal };
@@ -96,9 +96,9 @@ export async function isSuperseded({ account, object, hex, settings, added }: Ac
   const { timeDifference = 0 } = account.parent.app.platform;
   const since = hex ? bitcoin.Transaction.fromHex(hex).nTime : Number(added) / SECOND + timeDifference;
   const { own } = await transactionsSince(account.parent.verifiedTransactions, account.address, since);
-  // this device's own may have a later time, from when its clock was wrong
+  // transactions of this device may have a later time, from when its clock was wrong
   const fromHere = account.getActions().map(({ txid }) => txid);
-  return own.some((made) => isOfKind(made, object.type) && !fromHere.includes(made.getId()));
+  return own.some((transaction) => isOfKind(transaction, object.type) && !fromHere.includes(transaction.getId()));
 }
 
 /** Why the transaction is not broadcast any more. */
@@ -108,11 +108,11 @@ function stopReason(action: Action): Code | undefined {
   return action.hex ? undefined : -25; // earlier versions have not stored what they signed
 }
 
-/** Sends the transaction to all nodes at once. `open`: how many have not refused it. */
+/** Sends the transaction to all nodes at once. `unrefused` is the number of nodes that have not refused it. */
 async function broadcast(action: Action) {
   const { account, txid, spendsCoins } = action;
   const end = action.rejected ? undefined : stopReason(action);
-  if (end || action.rejected) return { isTaken: false, failure: end, open: 0 };
+  if (end || action.rejected) return { isAccepted: false, failure: end, unrefused: 0 };
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
   const refusals: unknown[] = [];
@@ -128,11 +128,11 @@ async function broadcast(action: Action) {
     }
     throw "actions_noAnswer";
   });
-  const isTaken = await Promise.any(requests).then(
+  const isAccepted = await Promise.any(requests).then(
     () => true,
     () => false,
   );
-  return { isTaken, failure: refusals[0], open: requests.length - refusals.length };
+  return { isAccepted, failure: refusals[0], unrefused: requests.length - refusals.length };
 }
 
 /** The transaction is stored before any node gets it, so that a reload broadcasts the same one again. */

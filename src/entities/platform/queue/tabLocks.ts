@@ -1,7 +1,9 @@
 /**
- * Runs the task unless another tab runs one of that name: then it fails at once with `busy`. Tabs share the stored queue,
- * so without this two of them could send the same action. Hosts without locks have but one page.
+ * Locks shared by all tabs. The tabs have one stored queue, so without locks two of them could send the same action.
+ * Where the browser has no locks, there is only one tab.
  */
+
+/** Runs the task, or throws `busy` at once if another tab is running a task of that name. */
 export async function tryExclusive<T>(name: string, busy: string, task: () => Promise<T>): Promise<T> {
   const { locks } = globalThis.navigator ?? {};
   if (!locks) return task();
@@ -11,7 +13,7 @@ export async function tryExclusive<T>(name: string, busy: string, task: () => Pr
   });
 }
 
-/** As above, but waits until the other tabs are done. */
+/** Runs the task once no other tab is running a task of that name. */
 export async function runExclusive<T>(name: string, task: () => Promise<T>): Promise<T> {
   const { locks } = globalThis.navigator ?? {};
   return locks ? locks.request(name, task) : task();

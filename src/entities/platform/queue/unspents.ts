@@ -199,12 +199,16 @@ export abstract class Unspents {
 
   /** Compares listed outputs with the transactions that created them, and corrects the list. True if it was right. */
   async #verifyOutputs(outputs: UnspentOutput[]): Promise<boolean> {
-    const made: (UnspentOutput | undefined)[] = [];
+    const verified: (UnspentOutput | undefined)[] = [];
     for (let start = 0; start < outputs.length; start += BATCH_SIZE) {
       const group = outputs.slice(start, start + BATCH_SIZE);
-      made.push(...(await Promise.all(group.map((output) => this.parent.verifiedTransactions.verifyOutput(output)))));
+      verified.push(
+        ...(await Promise.all(group.map((output) => this.parent.verifiedTransactions.verifyOutput(output)))),
+      );
     }
-    const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[outpointOf(output), made[i]]])));
+    const wrong = new Map(
+      outputs.flatMap((output, i) => (output === verified[i] ? [] : [[outpointOf(output), verified[i]]])),
+    );
     this.unspents.value = this.unspents.value.flatMap((output) => {
       const key = outpointOf(output);
       return wrong.has(key) ? (wrong.get(key) ?? []) : output;

@@ -1,7 +1,9 @@
 /**
- * A signature doesn't cover the amounts of the inputs, and whatever they hold beyond the outputs is the fee. A node
- * that lists an output at too low an amount would make the account overpay. So each input is compared with the
- * transaction that made it, whose id is its hash.
+ * Loads transactions and checks who has signed them. Any single node will do, since a transaction's id is its hash.
+ *
+ * The queue compares each output with its transaction before it spends it. A signature doesn't cover the amounts of the
+ * inputs, and what they hold beyond the outputs is the fee: a node that lists too low an amount would make the account
+ * overpay.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny, type Proxies } from "#entities/platform/node/quorum";
@@ -40,14 +42,14 @@ function ownerOf(script: Uint8Array): string {
 export const spentBy = ({ ins }: Pick<Transaction, "ins">) =>
   ins.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
 
-/** Whether the payload has those bytes. It holds the record's kind and the hash of its text. */
-function has({ outs }: Transaction, bytes: Uint8Array): boolean {
+/** Whether a script of the transaction pushes these bytes. The payload has the record's kind and the hash of its text. */
+function hasPush({ outs }: Transaction, bytes: Uint8Array): boolean {
   const parts = outs.flatMap(({ script }) => bitcoin.script.decompile(script) ?? []);
   return parts.some((part) => typeof part === "object" && bytesToHex(part) === bytesToHex(bytes));
 }
-export const isOfKind = (made: Transaction, kind: string): boolean => has(made, utf8ToBytes(kind));
-export const carries = (made: Transaction, text: string): boolean =>
-  has(made, bitcoin.crypto.hash256(utf8ToBytes(text)));
+export const isOfKind = (transaction: Transaction, kind: string): boolean => hasPush(transaction, utf8ToBytes(kind));
+export const carries = (transaction: Transaction, text: string): boolean =>
+  hasPush(transaction, bitcoin.crypto.hash256(utf8ToBytes(text)));
 
 export class VerifiedTransactions {
   readonly api: Proxies;
@@ -60,18 +62,18 @@ export class VerifiedTransactions {
 
   /** The output with its true amount. Undefined when its transaction has no such output. */
   async verifyOutput(listed: UnspentOutput): Promise<UnspentOutput | undefined> {
-    const made = (await this.transaction(listed.txid)).outs[listed.vout];
-    if (!made || bytesToHex(made.script) !== listed.scriptPubKey) return undefined;
-    const amount = toCoins(made.value);
+    const output = (await this.transaction(listed.txid)).outs[listed.vout];
+    if (!output || bytesToHex(output.script) !== listed.scriptPubKey) return undefined;
+    const amount = toCoins(output.value);
     return listed.amount === amount ? listed : { ...listed, amount };
   }
 
-  /** The first that exists, with its true amount. */
+  /** The first version of a listed output that exists, with its true amount. */
   async findVerified(versions: UnspentOutput[]): Promise<UnspentOutput | undefined> {
     return (await Promise.all(versions.map((output) => this.verifyOutput(output)))).find(Boolean);
   }
 
-  /** Proves what was signed, not that it was mined. */
+  /** The transaction with that id. It may not be mined. */
   transaction(txid: string): Promise<Transaction> {
     const known = this.#transactions.get(txid);
     if (known) return known;
@@ -81,13 +83,13 @@ export class VerifiedTransactions {
     return request;
   }
 
-  /** The addresses and amounts of its outputs. */
+  /** The addresses and amounts of the transaction's outputs. */
   async payments(txid: string): Promise<{ to: string; units: number }[]> {
     const { outs } = await this.transaction(txid);
     return outs.map(({ script, value }) => ({ to: addressOf(script), units: value }));
   }
 
-  /** The addresses whose keys have signed it. Throws when no node has it. */
+  /** The addresses whose keys have signed the transaction. Throws when no node has it. */
   async signers(txid: string): Promise<string[]> {
     const { ins } = await this.transaction(txid);
     return Promise.all(ins.map((input) => this.#signer(input)));
@@ -99,7 +101,7 @@ export class VerifiedTransactions {
     return signerOf(input) || ownerOf((await this.transaction(spent.txid)).outs[spent.vout].script);
   }
 
-  /** Whether one of its inputs has a valid signature of the address. */
+  /** Whether an input of the transaction has a valid signature of the address. */
   async isSignedBy(txid: string, address: string): Promise<boolean> {
     const { ECPair, payments, script } = bitcoin;
     const transaction = await this.transaction(txid);
@@ -112,7 +114,7 @@ export class VerifiedTransactions {
     });
   }
 
-  /** Whether it carries the hash of the text, and is signed by the address. */
+  /** Whether the transaction carries the hash of the text, and is signed by the address. */
   async isWrittenBy(txid: string, address: string, text: string): Promise<boolean> {
     return carries(await this.transaction(txid), text) && this.isSignedBy(txid, address);
   }
