@@ -76,7 +76,7 @@ export class Platform extends SiteRules {
   currentBlock = 0;
   /** Seconds by which the chain's clock is ahead of the device's. */
   timeDifference?: number;
-  /** The same, if the device's local time is taken for UTC. */
+  /** The time difference if the device's local time is taken for UTC. */
   timeDifferenceTimeZone?: number;
   /** When the height and the time difference were last updated. */
   lasttimecheck: Date | null = null;

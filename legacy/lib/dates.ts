@@ -50,7 +50,7 @@ export const utcStrToDate = (text: string): Date => new Date(Date.UTC(...parseFi
 export const nowDateUtc = (date?: Date): Date => strToDate(dateToStrUtcS(date));
 
 const addMinutes = (date: Date, minutes: number) => new Date(date.getTime() + minutes * 60_000);
-/** The same with milliseconds, and its inverse. */
+/** Like `nowDateUtc`, but keeps the milliseconds. `fromutc` reverses it. */
 export const utcnow = (date = new Date()): Date => addMinutes(date, date.getTimezoneOffset());
 export const fromutc = (date = new Date()): Date => addMinutes(date, -date.getTimezoneOffset());
 

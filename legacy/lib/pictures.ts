@@ -85,7 +85,7 @@ export const resize = (
   quality?: number,
 ): void => callBack(scale(source, boxWidth, boxHeight, format, { quality }), done);
 
-/** The same, but rejects if the source is no picture. */
+/** Scales a picture to fit into the box. Rejects if the source is no picture. */
 export const resizePromise = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
   scale(source, boxWidth, boxHeight, format);
 

@@ -57,10 +57,10 @@ export function postActions(platform: Platform) {
     const isSigned = async (answer: unknown, own: Transaction[]) => {
       const record = read(answer)?.alias();
       if (!record) return false;
-      if (own.some((made) => carries(made, record.serialize()))) return true; // an edited version
+      if (own.some((transaction) => carries(transaction, record.serialize()))) return true; // an edited version
       if (await verifiedTransactions.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize()))
         return true;
-      return own.some((made) => made.getId() === txid) ? false : undefined; // its edits are in the same history
+      return own.some((transaction) => transaction.getId() === txid) ? false : undefined; // its edits are in the same history
     };
     const post = read(await loadVerified(verifiedTransactions, me, [nodeMethods.posts, [[txid]]], isSigned, print));
     if (!post) throw "network";

@@ -17,7 +17,7 @@ export async function confirmSent(context: MessageContext, clientId: string, eve
   });
 }
 
-/** The same for a message with a file. */
+/** The home server has accepted a message with a file. */
 export async function confirmMediaSent(
   context: MessageContext,
   clientId: string,

@@ -62,7 +62,7 @@ export async function createLocal(
   return message;
 }
 
-/** The same for several messages: all of them are stored, or none. */
+/** Stores several messages in one transaction: all of them, or none. */
 export async function createAll(
   context: MessageContext,
   inputs: readonly NewLocalMessage[],

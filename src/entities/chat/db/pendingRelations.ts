@@ -15,7 +15,7 @@ export type PendingRelation =
 
 /** The table and its fields were named when this was called "early changes". */
 export interface PendingRelationsRow {
-  /** That of the message. */
+  /** The id of the message. */
   eventId: string;
   /** Empty in rows of earlier versions. */
   roomId: string;

@@ -16,7 +16,7 @@ export async function storeReactionTargets(db: ChatDatabase, reactions: readonly
   await db.syncState.bulkPut(reactions.map(({ eventId, targetEventId: value }) => ({ key: keyOf(eventId), value })));
 }
 
-/** Those reactions that were never stored. At a start the client reports old ones again, even if they were removed since. */
+/** The reactions that were never stored. At a start the client reports old ones again, even if they were removed since. */
 export async function newReactionsAmong<T extends Target>(db: ChatDatabase, reactions: readonly T[]): Promise<Set<T>> {
   const known = await db.syncState.bulkGet(reactions.map(({ eventId }) => keyOf(eventId)));
   return new Set(reactions.filter((_, i) => !known[i]));

@@ -10,7 +10,7 @@ import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 
 /** The clean-up of stale rooms keeps a room for this long after the client has last listed it. */
 export const ORPHAN_SYNC_SAFETY_MS = 24 * 60 * 60 * 1000;
-/** The same for a room that the account has left, after its last message. */
+/** The clean-up keeps a room that the account has left for this long after its last message. */
 export const ACTIVE_ROOM_SAFETY_MS = 24 * 60 * 60 * 1000;
 
 const TOMBSTONE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;

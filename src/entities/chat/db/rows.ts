@@ -70,7 +70,7 @@ export type PendingOp = Operation & {
   retries: number;
   maxRetries: number;
   createdAt: number;
-  /** That of the message to send. It is also the Matrix transaction id. */
+  /** The client id of the message to send. It is also the Matrix transaction id. */
   clientId: string;
   /** 0 means now. */
   nextAttemptAt: number;

@@ -52,7 +52,7 @@ export function removeOwnVote(poll: PollInfo, address: string): PollInfo {
 
 export interface IncomingReaction {
   roomId?: string;
-  /** That of the reaction itself. */
+  /** The id of the reaction itself. */
   eventId: string;
   targetEventId: string;
   emoji: string;

@@ -10,7 +10,7 @@ const RETRY_DELAY_MS = 1000;
 
 /** Events that the server has not accepted yet. */
 const pending = new Set<Promise<string>>();
-/** Those of them whose first attempt failed, with their types. */
+/** The pending events whose first attempt failed, with their types. */
 const retried = new Map<Promise<string>, string>();
 
 /**

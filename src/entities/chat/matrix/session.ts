@@ -218,6 +218,6 @@ async function logInOrRegister(
   return { userId: response.user_id, accessToken: response.access_token, deviceId: response.device_id };
 }
 
-/** Also when it requires more than a name and a password. */
+/** Whether the server accepts no new accounts, or requires more than a name and a password for them. */
 const isRegistrationClosed = (error: unknown): error is MatrixError =>
   error instanceof MatrixError && (error.errcode === "M_FORBIDDEN" || error.httpStatus === 401);

@@ -21,7 +21,7 @@ import type { UploadedAttachment } from "./uploadFile";
 import { confirmVote } from "./votes";
 
 export interface Sender extends OutboxData {
-  /** That of the account to which the outbox belongs. Another one may be active by now. */
+  /** The service of the outbox's account. Another account may be active by now. */
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
   beforeSending?: (roomId: string) => Promise<void>;

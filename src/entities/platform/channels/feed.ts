@@ -12,7 +12,7 @@ export const createFeed = () =>
     posts: [] as FeedPost[],
     /** Merged from the proxies since the newest posts were last requested. */
     list: null as MergedList | null,
-    /** When that was, in ms. */
+    /** When the newest posts were last requested, in ms. */
     requestedAt: 0,
     isLoading: false,
     hasMorePosts: true,

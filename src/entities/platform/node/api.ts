@@ -220,7 +220,7 @@ export class Api {
         throw "noproxywithwallet";
       });
     },
-    /** As above, but returns the same proxy as the last time. */
+    /** A proxy whose faucet can pay. It stays the same one as long as it is in the list. */
     proxywithwalletls: async (): Promise<Proxy16> => {
       page.globalpreloader?.(true);
       const found = await this.get.proxywithwallet();
@@ -236,7 +236,7 @@ export class Api {
       if (reconnect) this.#app.platform?.ws?.reconnect();
       return proxy;
     },
-    /** As above, and resolves once the proxy has selected a node. */
+    /** Makes the proxy the current one, and resolves once it has selected a node. */
     currentwithnode: async (id: string, reconnect?: boolean): Promise<Proxy16> => {
       const proxy = this.#choose(id);
       await proxy.api.nodes.select();

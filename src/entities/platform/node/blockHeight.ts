@@ -33,7 +33,7 @@ export class BlockHeight {
     return this.#highest;
   }
 
-  /** As above, but asks all proxies when the reported height is implausible. */
+  /** Like `update`, but asks all proxies when the reported height is implausible. */
   async verify(height: number): Promise<number> {
     if (!this.#isPlausible(height)) {
       this.#highest = (await agreedHeight(this.api)) ?? height;

@@ -12,6 +12,6 @@ export const NETWORK_FAILURE = "TypeError: Failed to fetch";
 export const codeOf = (failure: unknown): unknown =>
   typeof failure === "object" && failure !== null ? (failure as { code?: unknown }).code : undefined;
 
-/** Web views word it differently, but all of them fail a request with a type error when the network does. */
+/** The message depends on the web view, but without a network, all of them reject a request with a type error. */
 export const isNetworkFailure = (failure: unknown): boolean =>
   failure instanceof TypeError || failure === NETWORK_FAILURE;

@@ -1,9 +1,9 @@
 import { asRecord, readNumber } from "#entities/platform/nodeFields";
 
 export interface NodeInfo {
-  /** Unix seconds, by the node's clock. 0 when it doesn't say. */
+  /** Unix seconds by the node's clock, or 0 if the answer has none. */
   time: number;
-  /** Of the newest block that it has, or 0. */
+  /** The height of the newest block that the node has, or 0. */
   height: number;
 }
 

@@ -3,7 +3,7 @@ export interface PlatformApp {
   options: { listofproxies?: ProxyMeta[]; translateApiProxy?: ProxyMeta };
   user: {
     address?: { value: string | null };
-    /** Both are there only while somebody is signed in. */
+    /** Both are only defined while a user is signed in. */
     getstate?(): number;
     signature?(scope?: string): unknown;
   };

@@ -59,7 +59,7 @@ export class ProxyRequest {
     private readonly proxy: { session?: string },
   ) {}
 
-  /** It has not responded for a while, though another proxy has. From then on callers hardly wait for it. */
+  /** Whether the proxy has not responded for a while, though another one has. Callers hardly wait for it then. */
   get isUnresponsive(): boolean {
     return lastResponseAt > this.#waitingSince && Date.now() - this.#waitingSince > GRACE_MS;
   }

@@ -73,8 +73,8 @@ async function withVerifiedTime(post: Post, answers: Awaited<ReturnType<typeof f
   const times = answers.flatMap((answer) => answer.get(post.txid)?.time ?? []);
   if (times.every((time) => time === post.time)) return post;
   const { verifiedTransactions } = (await loadPlatform()).actions;
-  const made = await verifiedTransactions.transaction(post.txid).catch(() => undefined);
-  return made ? { ...post, time: made.nTime } : post;
+  const transaction = await verifiedTransactions.transaction(post.txid).catch(() => undefined);
+  return transaction ? { ...post, time: transaction.nTime } : post;
 }
 
 async function fetchFromAll(api: Api, txids: string[]) {

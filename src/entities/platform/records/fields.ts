@@ -62,7 +62,7 @@ export function listField<T>(name: string, onChange: OnChange, limit = Infinity)
   };
 }
 
-/** As above without a limit, but a list is appended to the present one. Empty elements are skipped. */
+/** `set` appends a list or an element. A falsy value empties the field. Empty elements are skipped. */
 export function growingList<T>(name: string, onChange: OnChange) {
   return {
     v: [] as T[],

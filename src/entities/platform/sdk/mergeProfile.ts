@@ -65,8 +65,8 @@ async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Prom
   if (!hash || !isWellFormed) return 0;
   try {
     const isTrue = await proven.isWrittenBy(hash, address, signedTextOf(profile));
-    const made = await proven.transaction(hash);
-    return isTrue && isOfKind(made, "userInfo") ? made.nTime : 0;
+    const transaction = await proven.transaction(hash);
+    return isTrue && isOfKind(transaction, "userInfo") ? transaction.nTime : 0;
   } catch {
     return 0;
   }

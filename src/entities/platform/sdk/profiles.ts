@@ -160,7 +160,9 @@ export class Profiles {
     );
     this.#queue?.readOtherTabs();
     const sentHere = this.#queue?.getAccounts()[owner]?.getActions() ?? [];
-    const changes = own.filter((made) => isOfKind(made, "userInfo")).map((made) => made.getId());
+    const changes = own
+      .filter((transaction) => isOfKind(transaction, "userInfo"))
+      .map((transaction) => transaction.getId());
     const others = changes.filter((id) => !sentHere.some(({ txid }) => txid === id));
     const found = await Promise.all(others.map((id) => lookUpAtAllNodes(this.#api, id, owner)));
     if (found.some(({ known, confirmed }) => known && !confirmed)) throw "actions_waitConfirmation";
@@ -294,7 +296,7 @@ export class Profiles {
     if (answers.some((one) => one?.hash)) return newestSigned(this.#transactions, versions);
     if (!isOwn || !versions.length) return undefined;
     const { own } = await transactionsSince(this.#transactions, versions[0].address); // these nodes return no transaction id
-    return own.flatMap((made) => versions.find((one) => carries(made, signedTextOf(one))) ?? [])[0];
+    return own.flatMap((transaction) => versions.find((one) => carries(transaction, signedTextOf(one))) ?? [])[0];
   }
 
   get #hasOthers(): boolean {

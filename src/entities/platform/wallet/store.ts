@@ -25,11 +25,11 @@ export const useWalletStore = defineStore("wallet", () => {
   const units = ref<number | null>(null);
   const status = ref<"idle" | "loading" | "ready" | "error">("idle");
   const error = ref<string | null>(null);
-  /** It may or may not be mined. There must be no other transfer until that is known. */
+  /** A transfer that may or may not be mined. There must be no other one until that is known. */
   const openTransfer = shallowRef<transfers.OpenTransfer | null>(null);
-  /** It failed after it was shown as sent or pending. Reset once the sender has been informed. */
+  /** A transfer that failed after it was shown as sent or pending. Reset once the user has been informed. */
   const failedTransfer = shallowRef<transfers.FailedTransfer | null>(null);
-  /** Sent, while the receivers have not been informed yet. */
+  /** Transfers that are sent, but whose receivers have no chat message about them yet. */
   const unannouncedTransfers = shallowRef<transfers.SentTransfer[]>([]);
 
   const isAvailable = computed(() => Boolean(address.value && queue.value));
@@ -130,7 +130,7 @@ export const useWalletStore = defineStore("wallet", () => {
     return transfers.sendTransfer(await queueOf(offer.from), offer, card);
   }
 
-  /** Its refund is sent at once, but the transfer may still be mined first. */
+  /** The refund is sent at once, but the transfer may still be mined first. */
   async function cancelTransfer({ id }: transfers.Transfer): Promise<void> {
     await queue.value?.cancelAction(address.value!, id);
   }

@@ -28,9 +28,9 @@ export interface Transfer {
 }
 
 export interface OpenTransfer extends Transfer {
-  /** It is signed, so a node may have it. */
+  /** The transfer is signed, so a node may have it. */
   wasBroadcast: boolean;
-  /** It was refused or cancelled, and its refund is on its way. */
+  /** The transfer was refused or cancelled, and its refund is on the way. */
   isRefunding: boolean;
 }
 

@@ -21,7 +21,7 @@ async function loadSettings({ app: { Actions } }: Platform, address: string): Pr
     .at(-1);
   if (pending) return JSON.parse(pending.object.serialize!());
   const isSigned = (answer: unknown, own: Transaction[]) => {
-    const last = own.find((made) => isOfKind(made, "accSet"));
+    const last = own.find((transaction) => isOfKind(transaction, "accSet"));
     return last && carries(last, String(firstRecord(answer).d ?? ""));
   };
   const request: [string, unknown[]] = [nodeMethods.accountSettings, [address]];

@@ -2,7 +2,7 @@
 import { types, type ScriptType } from "../classify";
 import { htlc, p2ms } from "../payments/index";
 import { compile, decompile, OPS, toStack } from "../script";
-import { madeSignatures, type SigningRecord } from "./signingRecord";
+import { existingSignatures, type SigningRecord } from "./signingRecord";
 
 export interface Spending {
   script: Uint8Array;
@@ -45,10 +45,10 @@ export function finishInput(
 
 function finishMultisig(record: SigningRecord, allowIncomplete: boolean): Spending | undefined {
   const { pubkeys, maxSignatures: m } = record;
-  const made = madeSignatures(record);
-  if (!made.length || (m && !allowIncomplete && made.length < m)) return undefined;
+  const existing = existingSignatures(record);
+  if (!existing.length || (m && !allowIncomplete && existing.length < m)) return undefined;
   // OP_0 stands for missing signatures
-  const isOpen = allowIncomplete && made.length !== m;
-  const signatures = isOpen ? record.signatures!.map((signature) => signature ?? OPS.OP_0) : made;
-  return { script: p2ms({ m, pubkeys, signatures }, { allowIncomplete: isOpen }).input!, witness: [] };
+  const isIncomplete = allowIncomplete && existing.length !== m;
+  const signatures = isIncomplete ? record.signatures!.map((signature) => signature ?? OPS.OP_0) : existing;
+  return { script: p2ms({ m, pubkeys, signatures }, { allowIncomplete: isIncomplete }).input!, witness: [] };
 }

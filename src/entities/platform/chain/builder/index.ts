@@ -11,7 +11,7 @@ import { expandInput, expandOutput, fixMultisigOrder } from "./expand";
 import { finishInput } from "./finishInput";
 import { prepareInput } from "./prepareInput";
 import { checkSignArguments, type InputSigner, type TxbSignArg } from "./signArguments";
-import { canSign, madeSignatures, type SigningRecord } from "./signingRecord";
+import { canSign, existingSignatures, type SigningRecord } from "./signingRecord";
 
 export type { InputSigner, TxbSignArg } from "./signArguments";
 
@@ -117,7 +117,7 @@ export class TransactionBuilder {
     if (details.htlc) record.htlc = details.htlc;
     if (details.prevOutScript && !record.prevOutScript) {
       const { type, ...signers } = expandOutput(details.prevOutScript);
-      if (!record.pubkeys && !madeSignatures(record).length) Object.assign(record, signers);
+      if (!record.pubkeys && !existingSignatures(record).length) Object.assign(record, signers);
       record.prevOutScript = details.prevOutScript;
       record.prevOutType = type;
     }
@@ -168,8 +168,8 @@ export class TransactionBuilder {
     const ownKey = keyPair.publicKey ?? keyPair.getPublicKey!();
     if (!canSign(record)) {
       this.#recordValue(record, given.witnessValue);
-      const made = madeSignatures(record).length ? { signatures: record.signatures } : {};
-      if (!canSign(record)) Object.assign(record, prepareInput(record, ownKey, redeemScript, witnessScript), made);
+      const existing = existingSignatures(record).length ? { signatures: record.signatures } : {};
+      if (!canSign(record)) Object.assign(record, prepareInput(record, ownKey, redeemScript, witnessScript), existing);
       if (!canSign(record)) throw new Error(`${record.prevOutType} not supported`);
     }
     const hash = record.hasWitness
@@ -233,7 +233,7 @@ export class TransactionBuilder {
   }
 
   #hashTypes(): number[] {
-    return this.__INPUTS.flatMap(madeSignatures).map((signature) => signature[signature.length - 1]);
+    return this.__INPUTS.flatMap(existingSignatures).map((signature) => signature[signature.length - 1]);
   }
 
   #mayChangeInputs(): boolean {
@@ -250,6 +250,6 @@ export class TransactionBuilder {
 
   #needsOutputs(hashType: number): boolean {
     if (this.__TX.outs.length) return false;
-    return hashType === Transaction.SIGHASH_ALL || this.#hashTypes().some((made) => !(made & 0x02));
+    return hashType === Transaction.SIGHASH_ALL || this.#hashTypes().some((type) => !(type & 0x02));
   }
 }

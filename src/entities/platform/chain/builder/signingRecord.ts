@@ -26,7 +26,7 @@ export interface SigningRecord {
   maxSignatures?: number;
 }
 
-export const madeSignatures = (record: SigningRecord): Uint8Array[] =>
+export const existingSignatures = (record: SigningRecord): Uint8Array[] =>
   (record.signatures ?? []).filter((signature) => signature !== undefined);
 
 export function canSign(record: SigningRecord): boolean {
