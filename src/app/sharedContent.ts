@@ -5,7 +5,7 @@ import type { SharedContent } from "#entities/chat/store/index";
 import { removeSharedCopies, SHARED_COPY } from "#shared/native/sharedFile";
 import { storedRequests } from "#app/storedRequests";
 
-/** A unique and safe file name. */
+/** Replaces characters that could lead out of the folder or that a file system rejects. */
 const plainFileName = (name: string): string =>
   name
     .replace(/[^\w.-]/g, "_")
