@@ -50,13 +50,13 @@ export async function findCompleteUntil(state: ChatState, roomId: string): Promi
   const readUntil = getReadMarker(state, roomId);
   const isGapless = () => kit.eventWriter.gaplessRooms.hasNoGap(roomId);
   const wasGapless = isGapless();
-  const [row, range] = await Promise.all([kit.rooms.getRoom(roomId), rangeAround(kit, roomId, readUntil)]);
+  const { after, upTo, newestGap } = await rangeAround(kit, roomId, readUntil);
   if (!readUntil) return Infinity;
-  const { after, upTo, newestGap } = range;
   if (after > Math.max(readUntil, clearedAtOf(state, roomId))) return readUntil;
   const isGapOpen = newestGap && !newestGap.token;
-  const knownUntil = wasGapless && isGapless() ? Infinity : (row?.joinedUpTo ?? Infinity);
-  return Math.min(knownUntil, isGapOpen ? newestGap.after : upTo);
+  // read only if needed: the room's row changes with each message, and live queries would run again each time
+  const joinedUpTo = wasGapless && isGapless() ? undefined : (await kit.rooms.getRoom(roomId))?.joinedUpTo;
+  return Math.min(joinedUpTo ?? Infinity, isGapOpen ? newestGap.after : upTo);
 }
 
 /** Undefined if everything is read, the room was never read, or messages may be missing before the first unread one. */
