@@ -51,7 +51,7 @@ export function postActions(platform: Platform) {
   async function loadForEditing({ txid }: hShare): Promise<Verified<hShare>> {
     const read = (answer: unknown) =>
       app.hsdk.share.cleanData([answer as object[]].flat()).find((post) => post.txid === txid);
-    const print = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
+    const fingerprint = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
     const { verifiedTransactions } = app.Actions;
     const me = app.user.address.value!;
     const isSigned = async (answer: unknown, own: Transaction[]) => {
@@ -62,7 +62,9 @@ export function postActions(platform: Platform) {
         return true;
       return own.some((transaction) => transaction.getId() === txid) ? false : undefined; // its edits are in the same history
     };
-    const post = read(await loadVerified(verifiedTransactions, me, [nodeMethods.posts, [[txid]]], isSigned, print));
+    const post = read(
+      await loadVerified(verifiedTransactions, me, [nodeMethods.posts, [[txid]]], isSigned, fingerprint),
+    );
     if (!post) throw "network";
     return post as Verified<hShare>;
   }

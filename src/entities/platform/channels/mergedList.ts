@@ -73,8 +73,8 @@ export class MergedList {
   /** Entries that only one of several proxies returns. Empty until all have returned the same number of pages. */
   get unconfirmed(): NodeRecord[] {
     const lists = [...this.#lists.values()];
-    const isEven = new Set(lists.filter(({ hasMore }) => hasMore).map(({ pages }) => pages)).size < 2;
-    return lists.length > 1 && isEven ? this.entries.filter(({ length }) => length === 1).flat() : [];
+    const haveSamePages = new Set(lists.filter(({ hasMore }) => hasMore).map(({ pages }) => pages)).size < 2;
+    return lists.length > 1 && haveSamePages ? this.entries.filter(({ length }) => length === 1).flat() : [];
   }
 
   /** Loads the next page. Resolves once a proxy has added an entry, or none is likely to. Rejects when all fail. */

@@ -88,16 +88,19 @@ export async function askAll(
   return upToDate.map(({ answer }) => answer);
 }
 
-/** The answer that two proxies agree on. Two answers are the same if `print` gives the same for both. */
-export const quorumOf = <T>(answers: T[], print: (answer: T) => unknown = JSON.stringify): T | undefined =>
-  answers.find((one, i) => answers.slice(i + 1).some((other) => print(other) === print(one)));
+/** The answer that two proxies agree on: both have the same `fingerprint`. */
+export const quorumOf = <T>(answers: T[], fingerprint: (answer: T) => unknown = JSON.stringify): T | undefined =>
+  answers.find((one, i) => answers.slice(i + 1).some((other) => fingerprint(other) === fingerprint(one)));
 
 /**
  * The answer that two proxies agree on, else the one trusted before, else the only one. Undefined when all differ and
  * none was trusted before.
  */
-export const trustedAnswer = <T>(answers: T[], trustedBefore?: T, print?: (answer: T) => unknown): T | undefined =>
-  quorumOf(answers, print) ?? trustedBefore ?? (answers.length === 1 ? answers[0] : undefined);
+export const trustedAnswer = <T>(
+  answers: T[],
+  trustedBefore?: T,
+  fingerprint?: (answer: T) => unknown,
+): T | undefined => quorumOf(answers, fingerprint) ?? trustedBefore ?? (answers.length === 1 ? answers[0] : undefined);
 
 /** Throws `PROXIES_DISAGREE` when no answer can be trusted. Good enough to show, not to sign. */
 export async function askTrusted(api: Proxies, method: string, parameters: unknown[]): Promise<unknown> {

@@ -89,10 +89,10 @@ async function verifyComments(
 ): Promise<NodeRecord[] | undefined> {
   if (api.get.proxies().length < 2) return undefined;
   const answers = await askAll(api, "getcomments", parameters, signedInAddress());
-  const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedParts(txid, record)]);
-  const byPrint = (records: NodeRecord[]) => new Map(records.map((record) => [print(record), record]));
-  const lists = answers.map((answer) => byPrint(readRecords(answer)));
-  const all = new Map([byPrint(shown), ...lists].flatMap((list) => [...list]));
+  const fingerprint = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedParts(txid, record)]);
+  const byFingerprint = (records: NodeRecord[]) => new Map(records.map((record) => [fingerprint(record), record]));
+  const lists = answers.map((answer) => byFingerprint(readRecords(answer)));
+  const all = new Map([byFingerprint(shown), ...lists].flatMap((list) => [...list]));
   const quorum = Math.min(lists.length, 2);
   const unconfirmed = [...all.keys()].filter((one) => lists.filter((list) => list.has(one)).length < quorum);
   if (!unconfirmed.length) return undefined;

@@ -29,7 +29,7 @@ onAccountChange(() => (verifications = new Map()));
 const signedTextOf = ({ url, caption, message, tags, images, repost }: Post): string =>
   [url, caption, message, tags.join(), images.join(), repost].join("");
 
-const print = ({ address, url, caption, message, tags, images, repost }: Post): string =>
+const fingerprint = ({ address, url, caption, message, tags, images, repost }: Post): string =>
   JSON.stringify([address, url, caption, message, tags, images, repost]);
 
 const isLink = (text: string) => /^(\w+:\/\/\S+)?$/.test(text);
@@ -63,9 +63,9 @@ async function findCorrection(shown: Post, answers: Awaited<ReturnType<typeof fe
   const versions = answers.map((answer) => answer.get(shown.txid) ?? null);
   const existing = versions.filter((post) => post !== null);
   const [only] = versions.length < 2 ? versions : [];
-  const found = quorumOf(existing, print) ?? (await findFullest([shown, ...existing])) ?? only;
+  const found = quorumOf(existing, fingerprint) ?? (await findFullest([shown, ...existing])) ?? only;
   if (!found || (found === only && !(await isSignedByAuthor(only)))) return null;
-  return print(found) === print(shown) ? undefined : found;
+  return fingerprint(found) === fingerprint(shown) ? undefined : found;
 }
 
 /** When the proxies disagree on the time, that of the transaction counts. */

@@ -172,16 +172,16 @@ export class Action extends Lifecycle {
     this.keep = stored.keep || this.keep;
     this.object = readRecord(stored);
     this.options = ActionOptions.objects[this.object.type] ?? {};
-    this.#fingerprint = this.#print();
+    this.#fingerprint = this.#computeFingerprint();
   }
 
-  #print(): string {
+  #computeFingerprint(): string {
     return JSON.stringify({ ...this.export(), updated: undefined });
   }
 
   /** Whether any stored field has changed since the last call. */
   setUpdated(): boolean {
-    const fingerprint = this.#print();
+    const fingerprint = this.#computeFingerprint();
     if (fingerprint === this.#fingerprint) return false;
     this.#fingerprint = fingerprint;
     // always later than before, even if the clock was set back: other tabs keep the newer state

@@ -64,12 +64,12 @@ export async function loadVerified(
   address: string,
   [method, parameters]: [method: string, parameters: unknown[]],
   isSigned: (answer: unknown, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
-  print?: (answer: unknown) => unknown,
+  fingerprint?: (answer: unknown) => unknown,
 ): Promise<Verified<unknown>> {
   const { api } = verified;
   const answers = await askAll(api, method, parameters, address);
   if (!answers.length) await api.rpc(method, parameters); // throws the reason
-  const agreed = api.get.proxies().length > 1 ? quorumOf(answers, print) : answers[0];
+  const agreed = api.get.proxies().length > 1 ? quorumOf(answers, fingerprint) : answers[0];
   if (agreed) return agreed as Verified<unknown>;
   const { own, isComplete } = await transactionsSince(verified, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));

@@ -53,38 +53,39 @@ function choosePlan(
   const burnt = options.burn ? toUnits(options.amount!(action)) : 0;
   const amount = sumUnits(payments) + burnt;
   const includesFee = options.feemode?.(action, account) === "include";
-  const note = payloadOf(action).reduce((sum, { length }) => sum + length + 1, 0);
-  const feeFor = (inputs: number) => toUnits(fixedFee) || feeOf(sizeOf(inputs, payments.length + 1, note), rate);
+  const payloadBytes = payloadOf(action).reduce((sum, { length }) => sum + length + 1, 0);
+  const feeFor = (inputs: number) =>
+    toUnits(fixedFee) || feeOf(sizeOf(inputs, payments.length + 1, payloadBytes), rate);
 
   const inputs: UnspentOutput[] = [];
-  let [held, fee, needed] = [0, 0, amount];
-  const excluding = usable.filter((output) => exclusive.has(outpointOf(output)));
-  if (excluding.length < exclusive.size) throw "actions_inputs_not_updated";
-  const required = [...new Set([...excluding, ...sharedInputs(action, usable)])];
+  let [inputSum, fee, needed] = [0, 0, amount];
+  const exclusiveOutputs = usable.filter((output) => exclusive.has(outpointOf(output)));
+  if (exclusiveOutputs.length < exclusive.size) throw "actions_inputs_not_updated";
+  const required = [...new Set([...exclusiveOutputs, ...sharedInputs(action, usable)])];
   const others = usable.filter((output) => !required.includes(output)).toSorted(byCertainty);
   for (const output of [...required, ...others].slice(0, MAX_INPUTS)) {
     inputs.push(output);
-    held += toUnits(output.amount);
+    inputSum += toUnits(output.amount);
     fee = feeFor(inputs.length);
     needed = includesFee ? amount : amount + fee;
-    if (held >= needed && inputs.length >= required.length) break;
+    if (inputSum >= needed && inputs.length >= required.length) break;
   }
-  if (!inputs.length || held < needed) throw shortage(action, source, needed, usable.length);
+  if (!inputs.length || inputSum < needed) throw shortage(action, source, needed, usable.length);
 
   const share = includesFee ? Math.round(fee / payments.length) : 0;
   const paid = payments.map(({ address, amount }) => ({ address, amount: toCoins(toUnits(amount) - share) }));
   if (!paid.every((payment) => toUnits(payment.amount) > DUST)) throw "actions_amountTooSmall";
-  const change = held - sumUnits(paid) - burnt - fee;
+  const change = inputSum - sumUnits(paid) - burnt - fee;
   const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
-  const cost = held - sumUnits(outputs) - burnt;
+  const cost = inputSum - sumUnits(outputs) - burnt;
   const limit = options.isTransfer && fixedFee ? toUnits(fixedFee) : toUnits(MAX_FEE) + DUST;
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }
 
 /** Bytes, with signatures at their greatest length. */
-const sizeOf = (inputs: number, outputs: number, note: number) =>
-  18 + 148 * inputs + 34 * outputs + (note && note + 10);
+const sizeOf = (inputs: number, outputs: number, payloadBytes: number) =>
+  18 + 148 * inputs + 34 * outputs + (payloadBytes && payloadBytes + 10);
 
 const feeOf = (size: number, rate: number) => Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(MAX_FEE));
 

@@ -46,7 +46,7 @@ const FIELD_PATTERNS = {
   k: /^([\da-f]{66}(,|$))*$/,
 };
 
-export const print = (profile?: RawProfile | null) =>
+export const fingerprint = (profile?: RawProfile | null) =>
   profile && JSON.stringify(["id", ...TEXTS, "k"].map((field) => profile[field as keyof RawProfile] ?? ""));
 
 /** The text that a person signs to publish the profile. */
@@ -57,16 +57,16 @@ export function signedTextOf(profile: RawProfile): string {
 }
 
 /** When the person signed it, in Unix seconds. 0 without a valid signature. */
-async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Promise<number> {
+async function signedAt(transactions: VerifiedTransactions, profile: RawProfile): Promise<number> {
   const { address, hash } = profile;
   const isWellFormed = Object.entries(FIELD_PATTERNS).every(([field, pattern]) =>
     pattern.test(profile[field as "k"] ?? ""),
   );
   if (!hash || !isWellFormed) return 0;
   try {
-    const isTrue = await proven.isWrittenBy(hash, address, signedTextOf(profile));
-    const transaction = await proven.transaction(hash);
-    return isTrue && isOfKind(transaction, "userInfo") ? transaction.nTime : 0;
+    const isSigned = await transactions.isWrittenBy(hash, address, signedTextOf(profile));
+    const transaction = await transactions.transaction(hash);
+    return isSigned && isOfKind(transaction, "userInfo") ? transaction.nTime : 0;
   } catch {
     return 0;
   }
@@ -77,14 +77,14 @@ async function signedAt(proven: VerifiedTransactions, profile: RawProfile): Prom
  * differently.
  */
 export async function newestSigned(
-  proven: VerifiedTransactions,
+  transactions: VerifiedTransactions,
   versions: RawProfile[],
 ): Promise<RawProfile | undefined> {
-  const times = await Promise.all(versions.map((one) => signedAt(proven, one)));
+  const times = await Promise.all(versions.map((one) => signedAt(transactions, one)));
   const newest = Math.max(...times);
   const [first, ...others] = versions.filter((_one, i) => newest && times[i] === newest);
   const isDividedDifferently = (one: RawProfile) =>
-    one.hash === first.hash && print({ ...one, id: first.id }) !== print(first);
+    one.hash === first.hash && fingerprint({ ...one, id: first.id }) !== fingerprint(first);
   return others.some(isDividedDifferently) ? undefined : first;
 }
 
@@ -114,8 +114,9 @@ export function mergeProfile(
     const values = profiles.flatMap((one) => one[field] ?? []); // a proxy may leave out the number
     return trustedAnswer(values, before?.[field]);
   };
-  const isNamed = hasOthers && !!known?.n; // a single proxy may change everything but the keys and the number
-  const texts = TEXTS.map((field) => [field, agreedValue(field, isNamed ? trusted : undefined) ?? ""]);
+  // the only proxy may change everything but the keys and the number
+  const keepsTexts = hasOthers && !!known?.n;
+  const texts = TEXTS.map((field) => [field, agreedValue(field, keepsTexts ? trusted : undefined) ?? ""]);
   const keys = answers.map((one) => one?.k);
   const k = signed?.k ?? trustedAnswer(keys, trusted?.k || undefined); // they never change
   const areDeleted = answers.map((one) => !!one?.deleted);

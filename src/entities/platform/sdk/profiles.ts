@@ -14,7 +14,7 @@ import type { Action, Actions } from "#entities/platform/queue/index";
 import { lookUpAtAllNodes } from "#entities/platform/queue/lookup";
 import { transactionsSince } from "#entities/platform/queue/ownTransactions";
 import { carries, isOfKind, VerifiedTransactions } from "#entities/platform/queue/verifiedTransactions";
-import { mergeProfile, newestSigned, print, signedTextOf, TEXTS, type RawProfile } from "./mergeProfile";
+import { mergeProfile, newestSigned, fingerprint, signedTextOf, TEXTS, type RawProfile } from "./mergeProfile";
 import { ProfileCache } from "./profileCache";
 import { unixTime } from "./shell";
 
@@ -99,31 +99,31 @@ export class Profiles {
     return account?.getActions("userInfo", ({ isCurrent }) => isCurrent).at(-1);
   }
 
-  /** The profile as a pending edit makes it. Without a hash, no node has the edit yet. */
+  /** The profile with its pending edit, if there is one. It has no hash until a node has the edit. */
   #editedProfile(address: string): RawProfile | undefined {
     const newest = this.#pendingEdit(address);
     return newest && { ...(newest.object.export() as RawProfile), address, hash: newest.transaction ?? undefined };
   }
 
-  /** Not when a pending edit is missing in the cache: an earlier page may have closed before it could store it. */
+  /** False also if the cache lacks a pending edit: an earlier page may have closed before it could store the edit. */
   #isFresh(cache: ProfileCache, address: string): boolean {
     const known = cache.get(address);
     const edited = this.#editedProfile(address);
-    return cache.isFresh(address) && (!edited || print({ ...known, ...edited }) === print(known));
+    return cache.isFresh(address) && (!edited || fingerprint({ ...known, ...edited }) === fingerprint(known));
   }
 
   /**
-   * Loads profiles into the cache. Rejects when no node responds, unless there is a cached profile; with `update` that
-   * one won't do. The second parameter is ignored: a light profile would lack the keys, which the chat needs.
+   * Loads profiles into the cache. When no node responds, a cached profile is used, or with `update` this rejects. It
+   * also rejects when there is none. The second parameter is ignored: a light profile would lack the keys, which the chat needs.
    */
   async load(addresses: string[], _light = false, update = false): Promise<void> {
     const cache = this.#cache;
     if (!update) await cache.recall(addresses);
     const wanted = [...new Set(addresses)].filter((address) => address && (update || !this.#isFresh(cache, address)));
-    const useOlder = (address: string) => (error: unknown) =>
+    const useCached = (address: string) => (error: unknown) =>
       update || !cache.get(address) ? Promise.reject(error) : undefined;
     const loadOne = (address: string) => this.#loading.dedupe(address, () => this.#fetch(address));
-    await Promise.all(wanted.map((address) => loadOne(address).catch(useOlder(address))));
+    await Promise.all(wanted.map((address) => loadOne(address).catch(useCached(address))));
   }
 
   /** For a logout: the cache would reveal the contacts. */
@@ -247,7 +247,7 @@ export class Profiles {
     const isUnchanged = (address: string) => {
       const known = cache.get(address);
       const one = loaded?.get(address);
-      if (!known || one?.id === undefined || print(one) !== print(known) || !one.deleted !== !known.deleted)
+      if (!known || one?.id === undefined || fingerprint(one) !== fingerprint(known) || !one.deleted !== !known.deleted)
         return false;
       void cache.save(address, { ...one, unconfirmed: known.unconfirmed, isSigned: known.isSigned });
       return true;
@@ -273,17 +273,17 @@ export class Profiles {
     const known = cache.get(address);
     const answers = lists.map((list) => keepKeysOfDeleted(list.get(address) ?? null, known));
     const isOwn = address === cache.owner;
-    const agreed = quorumOf(answers, print);
+    const agreed = quorumOf(answers, fingerprint);
     const edited = known && this.#editedProfile(address);
-    const isClear = agreed && !edited && !(known?.isSigned && print(known) !== print(agreed));
+    const isSignatureNeeded = !agreed || edited || (known?.isSigned && fingerprint(known) !== fingerprint(agreed));
     let signed = edited?.hash ? undefined : edited; // no node has it yet, so it is the newest
-    if (!signed && !isClear) signed = await this.#newestSigned(edited ?? known, answers, isOwn);
+    if (!signed && isSignatureNeeded) signed = await this.#newestSigned(edited ?? known, answers, isOwn);
     const merged = mergeProfile(known, answers, { signed, isOwn, hasOthers: this.#hasOthers });
     // the person is new, or made up by one of the proxies
     const isDisputed = merged?.n && merged.unconfirmed && answers.includes(null);
-    const isStolen = isDisputed && (await this.#isNameTaken(merged));
+    const isNameStolen = isDisputed && (await this.#isNameTaken(merged));
     if (cache.get(address) !== known) return this.#merge(cache, address, lists); // edited meanwhile
-    await cache.save(address, isStolen ? { ...merged, n: "" } : merged);
+    await cache.save(address, isNameStolen ? { ...merged, n: "" } : merged);
   }
 
   async #isNameTaken({ address, n }: RawProfile): Promise<boolean> {
