@@ -1,4 +1,4 @@
-/** Links own messages to the events that they have become at the home server. */
+/** Links own messages to their events once the home server has accepted them. */
 import type { FileInfo, LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { isDeletedMessage } from "./displayMessage";
@@ -56,7 +56,7 @@ export async function confirmMessage(
   await db.pendingOps
     .where("clientId")
     .equals(message.clientId)
-    .filter(({ status }) => status !== "syncing") // the outbox deletes that one itself
+    .filter(({ status }) => status !== "syncing") // the outbox deletes the operation in progress itself
     .delete();
   await refreshLast(db, message.localId!, message.clientId);
   const isAhead = message.timestamp > serverNow() + CLOCK_TOLERANCE_MS;

@@ -11,17 +11,22 @@ export interface Edit {
   editTs?: number;
 }
 
-/** Whether the message has changed. */
+/** Applies an edit to its message. Returns whether the message has changed. */
 function applyEdit({ message, newContent, editTs }: Edit): boolean {
-  const { lastEditTs = 0, untoldEdits = [], typedAt = 0 } = message;
+  const { lastEditTs = 0, untoldEdits: unsyncedTexts = [], typedAt: lastOwnEditTs = 0 } = message;
   if (isDeletedMessage(message) || (editTs && editTs < lastEditTs)) return false;
   if (editTs === lastEditTs && newContent === message.content) return false;
   if (editTs) message.lastEditTs = editTs;
-  const index = untoldEdits.indexOf(newContent);
-  const isNewest = index < 0 && !(editTs && editTs <= Math.max(typedAt, lastEditTs)); // the same edit may arrive twice
-  message.untoldEdits = isNewest ? [] : untoldEdits.slice(index + 1);
+  const index = unsyncedTexts.indexOf(newContent);
+  const isNewest = index < 0 && !(editTs && editTs <= Math.max(lastOwnEditTs, lastEditTs)); // the same edit may arrive twice
+  message.untoldEdits = isNewest ? [] : unsyncedTexts.slice(index + 1);
   if (message.untoldEdits.length) return true; // a later own edit is shown
   delete message.untoldEdits;
+  replaceText(message, newContent);
+  return true;
+}
+
+function replaceText(message: LocalMessage, newContent: string): void {
   Object.assign(message, textUpdate(newContent, message));
   message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
   message.edited = true;
@@ -29,7 +34,6 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   message.version++;
   message.decryptionStatus = "ok";
   delete message.encryptedBody;
-  return true;
 }
 
 /**

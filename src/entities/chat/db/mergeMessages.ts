@@ -54,7 +54,7 @@ export async function bulkInsert(
     const added: LocalMessage[] = [];
     const outcomes: MergeOutcome[] = [];
     const times = new Map<number, number>();
-    const withoutMark = [...byEventId.values()].filter(({ isTraced }) => !isTraced).map(({ localId }) => localId!);
+    const untraced = [...byEventId.values()].filter(({ isTraced }) => !isTraced).map(({ localId }) => localId!);
     for (const message of messages) {
       const own = byClientId.get(message.clientId);
       const known = byEventId.get(eventIdOf(message));
@@ -71,7 +71,7 @@ export async function bulkInsert(
         // no `await` for duplicates: Dexie loses the transaction after a hundred of them without a request to the database
         outcomes.push(hasChanged(known, message) ? await updateStored(db, known, message) : "duplicate");
       } else {
-        // The message was not sent from this database. Another tab with its own one may have: that one deletes duplicates.
+        // The message was not sent from this database. A tab with a database of its own may have sent it, and deletes duplicates.
         added.push({ ...message, clientId: FOREIGN_CLIENT_ID + message.eventId });
         outcomes.push("inserted");
       }
@@ -81,7 +81,7 @@ export async function bulkInsert(
       outcomes[outcomes.length - 1] = "updated";
     }
     if (times.size) await applyServerTimes(db, times);
-    if (withoutMark.length) await db.messages.where("localId").anyOf(withoutMark).modify({ isTraced: true });
+    if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
     await emptyQuotesOfDeleted(db, added);
     await db.messages.bulkAdd(added);
     await addDecryptionJobs(db, added, deferred);

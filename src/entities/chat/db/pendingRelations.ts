@@ -67,11 +67,11 @@ export class PendingRelations {
       .where("roomId")
       .anyOf(roomId, "")
       .modify((row) => {
-        const left = row.changes.filter(
+        const remaining = row.changes.filter(
           (change) => !("reaction" in change) || change.reaction.eventId !== reactionEventId,
         );
-        if (left.length === row.changes.length) return false;
-        row.changes = left;
+        if (remaining.length === row.changes.length) return false;
+        row.changes = remaining;
       });
   }
 }

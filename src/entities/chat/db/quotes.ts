@@ -7,7 +7,7 @@ import { readNewestFirst } from "./messageSearch";
 import { getByEventId, getOfAnyRoom, inRoom } from "./readMessages";
 import { updateByEventId } from "./updateMessages";
 
-/** So many messages are searched for quotes before the deletion is complete, and the others in the background. */
+/** The number of messages searched for quotes at once. The rest is searched in the background. */
 const QUOTE_WINDOW = 200;
 
 /** A deleted message whose later quotes are not emptied yet. It is stored in `syncState`, to continue after a reload. */

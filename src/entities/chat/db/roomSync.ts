@@ -1,7 +1,7 @@
 /** Merges the Matrix client's data of a room into its stored row. */
 import type { LocalRoom } from "#entities/chat/types";
 
-/** Fields that are given replace the stored ones, also with null. Those of the last message only count for a new room. */
+/** The given fields replace the stored ones, also with null. The fields of the last message only count for a new room. */
 export interface RoomSyncInput extends Partial<LocalRoom> {
   id: string;
 }

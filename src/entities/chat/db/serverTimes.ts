@@ -1,6 +1,6 @@
 /**
  * Own messages are sorted by the time when they were written, until the home server has them. Then they get the server's time,
- * and stand where all others see them.
+ * so that the order is the same for all members.
  */
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
@@ -12,7 +12,7 @@ import { lastMessageOf } from "./lastMessage";
 export const lacksServerTime = ({ status, serverTs, timestamp }: LocalMessage) =>
   /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
 
-/** The clocks of servers and devices differ by less. */
+/** The clocks of servers and devices usually differ by less than this. */
 export const CLOCK_TOLERANCE_MS = 5000;
 
 /**

@@ -16,8 +16,8 @@ export async function addReactions(context: EventContext, reactions: readonly In
   await db.changeMessages(async () => {
     const unstored = await newReactionsAmong(db, reactions);
     for (const message of await messages.getOfAnyRoom([...byTarget.keys()])) {
-      const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
-      const received = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unstored.has(one));
+      const isInRoom = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
+      const received = (byTarget.get(message.eventId!) ?? []).filter((one) => isInRoom(one) && unstored.has(one));
       const added = await withoutRemovedReactions(db, message.roomId, received);
       byTarget.delete(message.eventId!);
       if (!added.length) continue;
@@ -42,10 +42,10 @@ export async function removeReaction(context: EventContext, roomId: string, even
   await pending.dropReaction(roomId, eventId);
   const targetId = await targetOf(db, roomId, eventId);
   const message = targetId ? await messages.getByEventId(targetId) : undefined;
-  const left = message?.roomId === roomId && removeReactionEvent(message.reactions, eventId);
-  if (!left) return false;
-  await messages.updateReactions(message.eventId!, left);
-  const last = lastReactionOf({ ...message, reactions: left });
+  const remaining = message?.roomId === roomId && removeReactionEvent(message.reactions, eventId);
+  if (!remaining) return false;
+  await messages.updateReactions(message.eventId!, remaining);
+  const last = lastReactionOf({ ...message, reactions: remaining });
   await rooms.updateLastMessageReaction(roomId, message.eventId!, last);
   return true;
 }
