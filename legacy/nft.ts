@@ -1,8 +1,8 @@
 /** Encrypted collections of content. No page loads this script by itself. Its functions may also be called with `new`. */
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { decrypt, encrypt } from "./collection/cipher";
-import { Collection, type Author } from "./collection/collection";
-import { ContentItem } from "./collection/item";
+import { decrypt, encrypt } from "./encryptedCollection/cipher";
+import { Collection, type Author } from "./encryptedCollection/collection";
+import { ContentItem } from "./encryptedCollection/item";
 import type { Platform } from "./corvel/platform";
 import { multisha, secretFor } from "./lib/multisha";
 

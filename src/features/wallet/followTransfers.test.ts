@@ -20,7 +20,7 @@ const find = vi.fn(async (txId: string) => chain[txId] ?? null);
 
 const payment = (coins: number, to = ME, from = PEER, ageMs = HOUR): PaidTransaction => ({
   isMined: true,
-  isSure: true,
+  hasQuorum: true,
   signedAt: Date.now() - ageMs,
   payers: [from],
   paidTo: (address) => (address === to ? coins * COIN : 0),
@@ -111,7 +111,7 @@ test.each([true, false])(
   "a payment of which one node alone tells is said to be just that, unless it's an own one (%s)",
   (isOwn) => {
     const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: 0 };
-    const { proof } = checkTransferClaim(claimed, { ...payment(5), isSure: false, isMined: false }, { isOwn });
+    const { proof } = checkTransferClaim(claimed, { ...payment(5), hasQuorum: false, isMined: false }, { isOwn });
     expect(proof).toBe(isOwn ? "seen" : "told");
   },
 );

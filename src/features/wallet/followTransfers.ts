@@ -59,7 +59,7 @@ export function checkTransferClaim(
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + MAX_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
   if (!isOwn && timestamp - found.signedAt > MAX_MESSAGE_DELAY_MS) return { proof: undefined };
-  const proof = found.isMined ? "mined" : found.isSure || isOwn ? "seen" : "told";
+  const proof = found.isMined ? "mined" : found.hasQuorum || isOwn ? "seen" : "told";
   return { proof, amount: Math.min(claimed, paid) / UNITS_PER_COIN };
 }
 

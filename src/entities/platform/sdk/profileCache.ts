@@ -27,8 +27,8 @@ function readStored({ isProven, claims, ...profile }: RawProfile & OldFields): R
   const { n, id, k, unconfirmed, isSigned } = profile;
   const isNameless = !n?.trim();
   const wereInUse = isNameless && !!k && !claims && (!unconfirmed || id === undefined);
-  const isSure = isSigned || isProven || wereInUse || undefined;
-  return { ...profile, n: isNameless ? "" : n, unconfirmed: isNameless || unconfirmed, isSigned: isSure };
+  const isTrusted = isSigned || isProven || wereInUse || undefined;
+  return { ...profile, n: isNameless ? "" : n, unconfirmed: isNameless || unconfirmed, isSigned: isTrusted };
 }
 
 export class ProfileCache {

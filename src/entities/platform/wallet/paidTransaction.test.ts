@@ -70,7 +70,7 @@ test("two nodes are enough when a third never responds", async () => {
   const [first, other] = page.api.get.proxies();
   page.api.get.proxies = () => [first, other, { id: "third" } as typeof first];
   page.api.rpc = async (...call) => (call[2]?.proxy === "third" ? {} : rpc(...call));
-  expect(await findTransaction(txId, page)).toMatchObject({ isMined: true, isSure: true });
+  expect(await findTransaction(txId, page)).toMatchObject({ isMined: true, hasQuorum: true });
   expect(await findTransaction("f".repeat(64), page)).toBe(null);
 });
 

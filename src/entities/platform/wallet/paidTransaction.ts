@@ -4,13 +4,13 @@ import type { Actions } from "#entities/platform/legacy";
 import { lookUpAtAllNodes } from "#entities/platform/queue/lookup";
 
 export interface PaidTransaction {
-  /** All nodes that respond have it in a block. */
+  /** All nodes that respond have the transaction in a block. */
   isMined: boolean;
-  /** False when only one of several nodes has responded. */
-  isSure: boolean;
-  /** The addresses that have signed it. */
+  /** False if only one of several nodes has responded. */
+  hasQuorum: boolean;
+  /** The addresses that have signed the transaction. */
   payers: string[];
-  /** Its own timestamp, in ms. */
+  /** The transaction's timestamp, in ms. */
   signedAt: number;
   /** Units. */
   paidTo(address: string): number;
@@ -27,7 +27,7 @@ export async function isAuthor(address: string, postId: string): Promise<boolean
   return (await (await readyActions()).verifiedTransactions.author(postId)) === address;
 }
 
-/** Whether this device has sent it and is still looking it up. Paying again now could mean to pay twice. */
+/** Whether this device has sent the transaction and is still looking it up. If the user paid again now, both could be mined. */
 const isPending = (actions: Pick<Actions, "getAccounts">, txId: string) =>
   Object.values(actions.getAccounts()).some((account) =>
     account.actions.value.some((action) => action.stage === "sent" && action.transaction === txId),
@@ -54,7 +54,7 @@ export async function findTransaction(
   const payments = await verifiedTransactions.payments(txId);
   return {
     isMined: confirmed === known && !isSingleSource,
-    isSure: !isSingleSource,
+    hasQuorum: !isSingleSource,
     payers: await verifiedTransactions.signers(txId),
     signedAt: (await verifiedTransactions.transaction(txId)).nTime * 1000,
     paidTo: (address) => payments.reduce((sum, { to, units }) => (to === address ? sum + units : sum), 0),
