@@ -48,7 +48,7 @@ const openDevices: { end(): Promise<void> }[] = [];
 
 export async function endAll(): Promise<void> {
   await Promise.all(openDevices.splice(0).map((device) => device.end()));
-  server.controls.clearFaults();
+  server.controls.calm();
 }
 
 /** The keys in the accounts' profiles, by hex name. */
