@@ -687,6 +687,20 @@ test("after the newest message was shown offline, the list stops at the first mi
   await expect.element(unreadLine(30)).toBeInViewport();
 });
 
+test("the line moves up to missed messages that are loaded later", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  const missed = Array.from({ length: 60 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
+  await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  await opened.kit.eventWriter.writeMessages(missed.slice(20));
+  await expect.element(unreadLine(40)).toBeInViewport();
+  await opened.kit.eventWriter.writeMessages(missed.slice(0, 20));
+  await opened.kit.historyGaps.change(ROOM, () => []);
+  await expect.element(unreadLine(60)).toBeInViewport();
+});
+
 test("after sending offline, the list goes to the first missed message", async () => {
   await fillPartlyRead(100, 100);
   openList();

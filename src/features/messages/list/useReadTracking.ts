@@ -51,6 +51,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   let readBefore = chat.wasEverRead(roomId) ? 0 : serverNow();
   /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
   let hasJumped = false;
+  /** Since the chat was opened, or the page became visible again. Messages from before were missed. */
+  let visibleSince = serverNow();
   let isEnded = false;
 
   const readMarker = () => chat.getReadMarker(roomId);
@@ -182,9 +184,9 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const unread = timeline.messages.filter((one) => isUnread(one, unreadAfter));
     if (!unread.length) return;
     const [{ timestamp }] = unread;
-    const isMissed = visibility.value === "hidden" || serverNow() - timestamp > LATE_MS;
-    if (timestamp === divider.value?.timestamp || (isMissed && anchor().isAtEnd.value))
-      divider.value = { timestamp, count: unread.length };
+    const isMissed = visibility.value === "hidden" || timestamp < Math.max(visibleSince, serverNow() - LATE_MS);
+    const isAboveDivider = !!divider.value && timestamp <= divider.value.timestamp; // a gap was filled
+    if (isAboveDivider || (isMissed && anchor().isAtEnd.value)) divider.value = { timestamp, count: unread.length };
   }
 
   watch(
@@ -201,7 +203,10 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     () => timeline.completeUntil,
     () => onViewChange(),
   );
-  watch(visibility, () => onViewChange());
+  watch(visibility, () => {
+    visibleSince = serverNow();
+    onViewChange();
+  });
   onScopeDispose(() => (isEnded = true));
 
   /** Index of the first row with an unread message, or of the divider and day above it. */
