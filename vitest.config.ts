@@ -3,21 +3,21 @@ import { defineConfig } from "vitest/config";
 import { browserPath, fakeDevices } from "./tools/browser.js";
 
 const base = { extends: "./vite.config.ts" };
-/** Patience costs nothing while all is well. */
-const patient = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
-/** After the tests that need no browser, and a few files at a time: browsers make each other wait. */
-const inBrowser = { ...patient, sequence: { groupOrder: 1 }, maxWorkers: 4 };
+/** Long timeouts, for busy machines. Tests that pass don't take longer. */
+const longTimeouts = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
+/** These run after the tests without a browser, and only a few files at a time, since browsers slow each other down. */
+const inBrowser = { ...longTimeouts, sequence: { groupOrder: 1 }, maxWorkers: 4 };
 
 export default defineConfig({
   test: {
     silent: "passed-only",
-    /** What still reads when a test closes its database fails late, and is nobody's failure. */
+    /** Ignores reads that are still running when a test closes its database. */
     onUnhandledError: ({ name }) => name !== "DatabaseClosedError",
     projects: [
       {
         ...base,
         test: {
-          ...patient,
+          ...longTimeouts,
           name: "logic",
           setupFiles: ["tests/node.ts", "tests/texts.ts", "tests/pollTimeout.ts"],
           include: ["{src,devnet,legacy}/**/*.test.ts"],
@@ -26,7 +26,7 @@ export default defineConfig({
       },
       {
         ...base,
-        optimizeDeps: { include: ["jquery"] }, // found later, it reloads the page in the middle of a test
+        optimizeDeps: { include: ["jquery"] }, // else Vite would find it during a test and reload the page
         test: {
           ...inBrowser,
           name: "browser",

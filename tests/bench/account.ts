@@ -1,4 +1,4 @@
-/** An account with many rooms, whose client has just learnt of them. */
+/** Creates an account with many rooms, whose client has just received them. */
 import "#shared/lib/loading/polyfills";
 import { createClient, MatrixEvent, Room } from "matrix-js-sdk";
 import { expect } from "vitest";
@@ -70,9 +70,9 @@ export async function accountWith(rooms: number) {
       showChangedRows(state);
       while (state.rooms.sortedRooms.value.length < rooms) await new Promise((resolve) => setTimeout(resolve, 5));
     },
-    /** From the client's event to the list in its new order, without the waits in between. */
+    /** Measures the time from an event to the sorted room list, without the debounce delays in between. */
     async receive(events: number) {
-      await state.rooms.missedStored.value; // what the first list has left to do moves many rooms at once
+      await state.rooms.missedStored.value; // the rest of the first list's work would move many rooms at once
       while (state.rooms.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
       const start = performance.now();
       for (let n = 0; n < events; n++) {

@@ -25,7 +25,7 @@ const messageOf = (n: number): IncomingMessage => ({
   type: "text",
 });
 
-it("typing a letter beside many rooms and messages", async (context) => {
+it("typing a letter with many rooms and messages on the page", async (context) => {
   await page.viewport(1400, 900);
   const app = createApp(ChatPage);
   const routes = [{ path: "/:any*", component: ChatPage }];
@@ -46,19 +46,19 @@ it("typing a letter beside many rooms and messages", async (context) => {
   const field = page.getByRole("textbox", { name: "Message" }).element() as HTMLTextAreaElement;
   field.focus();
 
-  /** Until the page has its new layout. */
+  /** Types the letters, and waits until the page has its new layout. */
   async function type(letters: string): Promise<void> {
     document.execCommand("insertText", false, letters);
     await nextTick();
     document.body.getBoundingClientRect();
   }
   await type("a");
-  await sleep(500); // the list draws the rows beyond its edge a little later
+  await sleep(500); // the list renders the rows outside the viewport a little later
 
   withinBound(context, "a letter in an empty composer", await medianTime(() => type("a"), LETTERS), 4);
 
   await type("long ".repeat(LONG_TEXT / 5));
-  withinBound(context, `a letter after ${LONG_TEXT} others`, await medianTime(() => type("a"), LETTERS), 16);
+  withinBound(context, `a letter in a text of ${LONG_TEXT} letters`, await medianTime(() => type("a"), LETTERS), 16);
   app.unmount();
   leaveChat();
   await deleteChatDb();

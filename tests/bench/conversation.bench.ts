@@ -16,7 +16,7 @@ const BATCH = 5000;
 const ROOMS = 2;
 const TURNS = 50;
 
-/** An account with rooms that hold so many messages each. */
+/** Creates an account whose rooms have this many messages each. */
 async function accountWith(stored: number) {
   const state = createChatState(
     { getUser: () => undefined, hasNoProfile: () => false, enqueueProfiles: () => {} },
@@ -41,7 +41,7 @@ async function accountWith(stored: number) {
     }
   }
   return {
-    /** Until its messages can be drawn. */
+    /** Opens a room, and waits until its messages can be rendered. */
     async open(roomId: string) {
       const isShown = new Promise<void>((resolve) => {
         const stop = watch(

@@ -24,7 +24,7 @@ function received(): IncomingMessage {
 
 const batchOf = (size: number) => Array.from({ length: size }, received);
 
-/** A database that has stored so many messages already. */
+/** Creates a database with this many messages. */
 async function databaseWith(stored: number) {
   const db = new ChatDatabase(`bench-${stored}`);
   const messages = new MessageRepository(db);
@@ -43,7 +43,7 @@ async function databaseWith(stored: number) {
   return { write, readNewest };
 }
 
-/** How much longer the second takes. By turns, so that other work on the machine slows both alike. */
+/** How many times longer the second function takes. They run alternately, so that other load on the machine slows both. */
 async function ratio(few: () => Promise<unknown>, many: () => Promise<unknown>, turns: number): Promise<number> {
   const times = [0, 0];
   for (let turn = 0; turn < turns; turn++) {
@@ -65,13 +65,19 @@ it("writing and reading messages, however many are stored", async (context) => {
     () => many.write(batches.pop()!),
     turns,
   );
-  withinBound(context, `writing ${WRITTEN} messages beside ${MANY} and beside ${FEW}`, written, BOUND, "times");
+  withinBound(
+    context,
+    `writing ${WRITTEN} messages to a database with ${MANY} and with ${FEW}`,
+    written,
+    BOUND,
+    "times",
+  );
   const read = await ratio(
     () => few.readNewest(ROOMS),
     () => many.readNewest(ROOMS),
     turns,
   );
-  withinBound(context, "reading the newest 50 of a room, likewise", read, BOUND, "times");
+  withinBound(context, "reading the newest 50 messages of a room in the same databases", read, BOUND, "times");
   const longest = await longestTask(() => many.write(batchOf(WRITTEN)));
   withinBound(context, "longest task on the page while writing", longest, 50);
 });

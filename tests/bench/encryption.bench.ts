@@ -8,29 +8,34 @@ import { longestTask, medianTime, withinBound } from "./measure";
 const COUNT = 1000;
 const text = "A text of common length, as people write them to each other all day long.";
 
-it("opening received one-to-one texts whose keys are known", async (context) => {
+it("decrypting messages of a direct chat whose keys are known", async (context) => {
   const room = new TestRoom(true);
   const [sender, reader] = [await room.join("aa"), await room.join("bb")];
   await reader.hcrypto.prepare("bench");
   const content = await sender.room.encryptEvent(text);
-  const open = (events: ReturnType<typeof eventOf>[]) =>
+  const decrypt = (events: ReturnType<typeof eventOf>[]) =>
     Promise.all(events.map((event) => reader.room.decryptEvent(event)));
   const received = () => Array.from({ length: COUNT }, () => eventOf("aa", content));
-  await open(received());
+  await decrypt(received());
 
   const key = randomBytes(32);
   const strings = Array.from({ length: 32 }, () => new Uint8Array());
-  const sealed = aessiv(key, ...strings).encrypt(new TextEncoder().encode(text));
+  const encrypted = aessiv(key, ...strings).encrypt(new TextEncoder().encode(text));
   const bound = await medianTime(() => {
-    for (let i = 0; i < COUNT; i++) aessiv(key, ...strings).decrypt(sealed);
+    for (let i = 0; i < COUNT; i++) aessiv(key, ...strings).decrypt(encrypted);
   });
-  withinBound(context, `opening ${COUNT} texts`, await medianTime(() => open(received())), bound);
+  withinBound(context, `decrypting ${COUNT} messages`, await medianTime(() => decrypt(received())), bound);
   const oneByOne = async () => {
     for (const event of received()) await reader.room.decryptEvent(event);
   };
-  withinBound(context, `opening ${COUNT} texts one by one`, await medianTime(oneByOne), bound);
+  withinBound(context, `decrypting ${COUNT} messages one by one`, await medianTime(oneByOne), bound);
   const longContent = await sender.room.encryptEvent(text.repeat(30));
   const longTexts = Array.from({ length: COUNT }, () => eventOf("aa", longContent));
-  const openAndStore = () => Promise.all([open(longTexts), sleep(1000)]);
-  withinBound(context, "longest task on the page while opening long texts", await longestTask(openAndStore), 50);
+  const decryptAndStore = () => Promise.all([decrypt(longTexts), sleep(1000)]);
+  withinBound(
+    context,
+    "longest task on the page while decrypting long messages",
+    await longestTask(decryptAndStore),
+    50,
+  );
 });

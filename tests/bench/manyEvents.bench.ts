@@ -7,10 +7,10 @@ import { withinBound } from "./measure";
 import { processorTime } from "./processorTime";
 
 const ROOMS = 1250;
-/** As many as the sync brings of each room. */
+/** The number of events that a sync response has for each room. */
 const EVENTS = 4;
 
-it("an answer with many events, as after a night", async (context) => {
+it("a sync response with many events, as after a night", async (context) => {
   const account = await accountWith(ROOMS);
   await account.firstList();
   const { state, client } = account;
@@ -36,10 +36,10 @@ it("an answer with many events, as after a night", async (context) => {
   const work = await processorTime(receive);
   withinBound(
     context,
-    `time until ${ROOMS * EVENTS} events of one answer are stored`,
+    `time until ${ROOMS * EVENTS} events of one sync response are stored`,
     performance.now() - start,
     15_000,
   );
-  withinBound(context, "work for it", work, 6000);
+  withinBound(context, "processor time for them", work, 6000);
   await account.end();
 });

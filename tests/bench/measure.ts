@@ -6,7 +6,7 @@ declare module "vitest" {
   }
 }
 
-/** Prints a figure beside its bound, and fails the bench when it is above. */
+/** Prints a figure and its bound. The benchmark fails if the figure is above. */
 export function withinBound({ task }: TestContext, what: string, figure: number, bound: number, unit = "ms"): void {
   const mark = figure <= bound ? "ok     " : "TOO BIG";
   const line = `${mark} ${what}: ${figure.toFixed(2)} ${unit}, bound ${bound.toFixed(2)} ${unit}`;
@@ -27,10 +27,10 @@ export async function medianTime(run: () => unknown, runs = 5): Promise<number> 
   return medianOf(times);
 }
 
-/** The longest task, in ms, that kept the page busy meanwhile; the browser reports those from 50 ms on. */
+/** The longest task, in ms, that blocked the page during the run; 0 if none took 50 ms, since browsers don't report those. */
 export async function longestTask(run: () => unknown): Promise<number> {
   const tasks: number[] = [];
-  await new Promise((resolve) => setTimeout(resolve, 100)); // the task that is running now does not count
+  await new Promise((resolve) => setTimeout(resolve, 100)); // so that the current task doesn't count
   const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((entry) => entry.duration)));
   observer.observe({ type: "longtask" });
   await run();

@@ -24,7 +24,7 @@ async function recordVideo(): Promise<string> {
   return URL.createObjectURL(new Blob(parts));
 }
 
-/** Five minutes, the longest whose bars are measured. */
+/** Creates a sound of five minutes, the longest for which a waveform is measured. */
 function longSound(): string {
   const rate = 48_000;
   const samples = Int16Array.from({ length: 300 * rate }, (_, i) => Math.sin(i / 20) * 20_000);
@@ -39,12 +39,12 @@ function longSound(): string {
   return URL.createObjectURL(new Blob([head, samples], { type: "audio/wav" }));
 }
 
-it("what is made of media while somebody types", async (context) => {
+it("video posters and waveforms, which must not block typing", async (context) => {
   const [video, sound] = [await recordVideo(), longSound()];
   let poster: string | undefined;
   const posterTask = await longestTask(async () => (poster = await generateVideoPoster(video)));
-  withinBound(context, "longest task for a video's first picture", poster ? posterTask : Infinity, BOUND_MS);
+  withinBound(context, "longest task for a video's poster", poster ? posterTask : Infinity, BOUND_MS);
   let bars: number[] | undefined;
   const barsTask = await longestTask(async () => (bars = await measureWaveform(sound, 300)));
-  withinBound(context, "longest task for the bars of five minutes", bars ? barsTask : Infinity, BOUND_MS);
+  withinBound(context, "longest task for the waveform of five minutes", bars ? barsTask : Infinity, BOUND_MS);
 });

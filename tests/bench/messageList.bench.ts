@@ -25,7 +25,12 @@ it("the message list", async (context) => {
     await frame();
   };
   await open();
-  withinBound(context, "from the click on a room to its last messages drawn", await medianTime(open, 20), 100);
+  withinBound(
+    context,
+    "from the click on a room until its last messages are rendered",
+    await medianTime(open, 20),
+    100,
+  );
 
   const frames: number[] = [];
   let mostRows = 0;
@@ -40,8 +45,8 @@ it("the message list", async (context) => {
   const long = frames.filter((time) => time > LONG_FRAME);
   const share = (100 * long.length) / frames.length;
   withinBound(context, `frames above ${LONG_FRAME} ms while scrolling through ${MESSAGES} messages`, share, 5, "%");
-  withinBound(context, "longest of them", Math.max(...frames), 100);
-  withinBound(context, "rows in the document meanwhile", mostRows, 320, "");
+  withinBound(context, "longest frame", Math.max(...frames), 100);
+  withinBound(context, "most rows in the document while scrolling", mostRows, 320, "");
   expect(frames.length).toBeGreaterThan(1000);
   await end();
 });

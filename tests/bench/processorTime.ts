@@ -1,8 +1,8 @@
 import { cdp } from "vitest/browser";
 
 /**
- * Milliseconds that the page's own thread has worked: unlike the time that passes, it is nearly the same when the machine has
- * much else to do.
+ * The processor time of the page's main thread, in milliseconds. Unlike the elapsed time, it hardly depends on other load on the
+ * machine.
  */
 export async function processorTime(run: () => Promise<unknown>): Promise<number> {
   const session = cdp();

@@ -17,8 +17,8 @@ it("the room list", async (context) => {
   const many = await accountWith(MANY);
   let work = 0;
   const longest = await longestTask(async () => (work = await processorTime(() => many.firstList())));
-  withinBound(context, `work for the first list of ${MANY} rooms`, work, 2000);
-  withinBound(context, "longest task of it", longest, 50);
+  withinBound(context, `processor time for the first list of ${MANY} rooms`, work, 2000);
+  withinBound(context, "longest task for the first list", longest, 50);
   await many.receive(EVENTS);
   const timeAmongMany = await many.receive(EVENTS);
   withinBound(

@@ -15,7 +15,7 @@ const until = async (isSo: () => boolean) => {
   while (!isSo()) await new Promise((resolve) => setTimeout(resolve));
 };
 
-/** How much longer the second takes. By turns, so that other work on the machine slows both alike. */
+/** How many times longer the second function takes. They run alternately, so that other load on the machine slows both. */
 async function ratio(few: () => Promise<unknown>, many: () => Promise<unknown>): Promise<number> {
   const times: number[] = [];
   await few();
@@ -44,19 +44,19 @@ it("searching a conversation", async (context) => {
     () => firstHits("!few"),
     () => firstHits("!many"),
   );
-  withinBound(context, `first hits among ${MANY} messages and among ${FEW}`, first, BOUND, "times");
+  withinBound(context, `first results among ${MANY} messages and among ${FEW}`, first, BOUND, "times");
 
   const start = performance.now();
   const { search, stop } = begin("!many", "message");
   const longest = await longestTask(() => until(() => search.hits.value.length === MANY));
   const reading = performance.now() - start;
-  withinBound(context, `longest task while all are read (${Math.round(reading)} ms)`, longest, 50);
+  withinBound(context, `longest task while all messages are searched (${Math.round(reading)} ms)`, longest, 50);
   const queries = ["message 1", "message 12", "message 123", "message 1234", "message 12345"];
   const letter = await medianTime(() => {
     search.query.value = queries.shift()!;
     return nextTick();
   });
-  withinBound(context, "one more letter, as a part of that reading", (100 * letter) / reading, 2, "%");
+  withinBound(context, "one more letter, as a share of that time", (100 * letter) / reading, 2, "%");
   stop();
   await end();
 });
@@ -76,6 +76,6 @@ it("searching all conversations for a common word", async (context) => {
     () => search("few", FEW),
     () => search("many", 2 * MANY),
   );
-  withinBound(context, `the newest hits among ${2 * MANY} messages and among ${FEW}`, longer, BOUND, "times");
+  withinBound(context, `the newest results among ${2 * MANY} messages and among ${FEW}`, longer, BOUND, "times");
   await end();
 });

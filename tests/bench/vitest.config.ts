@@ -3,7 +3,7 @@ import { defineConfig } from "vitest/config";
 import type { Reporter } from "vitest/node";
 import { browserPath } from "../../tools/browser.js";
 
-/** `npm run bench`: the speed of the chat engine in a real browser. Each `*.bench.ts` here reports with `withinBound`. */
+/** `npm run bench` measures the speed of the chat engine in a real browser. This prints the results of `withinBound`. */
 const figures: Reporter = {
   onTestCaseResult(test) {
     for (const line of test.meta().figures ?? []) console.log(line);

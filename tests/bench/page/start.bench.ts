@@ -10,17 +10,17 @@ import { medianOf, withinBound } from "../measure";
 
 const ROOMS = 300;
 const RELOADS = 9;
-/** The leanest messenger needs 0.44 s where an empty page needs 0.03 s. */
+/** The leanest messenger takes 0.44 s, and an empty page 0.03 s. */
 const BOUND = 15;
 
 const SHOWN = "first row after ";
 
 useChromium();
 
-/** From the navigation to the frame that shows the first row of a list. */
+/** Measures the time from the navigation to the frame that shows the first row of a list. */
 async function timeToRow(page: Page, url: string): Promise<number> {
   await page.goto("about:blank");
-  // asking the page would keep it from its work
+  // the page reports the time itself, since polling would slow it down
   const shown = page.waitForEvent("console", (entry) => entry.text().startsWith(SHOWN));
   await page.goto(url);
   return Number((await shown).text().slice(SHOWN.length));
@@ -43,7 +43,7 @@ it("the room list after a reload", async (context) => {
     };
     requestAnimationFrame(look);
   }, SHOWN);
-  // a server of its own: `page.route` would turn off the browser's cache, and hold up each file of the messenger
+  // needs a server, since `page.route` would turn off the browser's cache and delay the messenger's files
   const server = createServer((_, response) => {
     response.setHeader("content-type", "text/html").end("<!doctype html><p role=listitem>Room</p>");
   }).listen(0, "localhost");
@@ -51,7 +51,7 @@ it("the room list after a reload", async (context) => {
   const emptyPage = `http://localhost:${(server.address() as AddressInfo).port}`;
   const chatPage = new URL("#/chat", page.url()).href;
   const [empty, first]: [number[], number[]] = [[], []];
-  // by turns, so that other work on the machine slows both alike
+  // alternately, so that other load on the machine slows both
   for (let i = 0; i < RELOADS; i++) {
     empty.push(await timeToRow(page, emptyPage));
     first.push(await timeToRow(page, chatPage));
@@ -59,7 +59,7 @@ it("the room list after a reload", async (context) => {
   server.close();
   withinBound(
     context,
-    `first row of ${ROOMS} rooms after a reload, against an empty page`,
+    `first row of ${ROOMS} rooms after a reload, compared with an empty page`,
     medianOf(first) / medianOf(empty),
     BOUND,
     "times",
