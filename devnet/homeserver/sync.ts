@@ -122,7 +122,7 @@ function joinedAt(room: Room, userId: string) {
 
 /** The last events between `from` and `end`, and the changed state that is not among them. */
 function timelineAndState({ user, session, filter, stateAfter }: SyncRequest, room: Room, from: number, end: number) {
-  // a limit of 0 applies to a full sync only
+  // a limit of 0 applies only if the client has no events of the room yet
   const limit = Math.max(filter.room?.timeline?.limit ?? 10, from ? 1 : 0);
   const first = indexAfter(room, from);
   const events: RoomEvent[] = [];

@@ -3,11 +3,11 @@ import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { onChatStart, runChatHooks } from "./hooks";
 
 it("calls a hook that is registered late if the chat is connected, but not if it has ended", async () => {
-  const told: string[] = [];
+  const calls: string[] = [];
   const follow = (name: string) =>
     onChatStart({
-      ready: (service) => void told.push(`${name}: ${String(service)}`),
-      stop: () => void told.push(`${name}: end`),
+      ready: (service) => void calls.push(`${name}: ${String(service)}`),
+      stop: () => void calls.push(`${name}: end`),
     });
   follow("early");
   await runChatHooks("ready", "first" as unknown as MatrixClientService);
@@ -15,7 +15,7 @@ it("calls a hook that is registered late if the chat is connected, but not if it
   await runChatHooks("stop");
   follow("next");
   await runChatHooks("ready", "second" as unknown as MatrixClientService);
-  expect(told).toEqual(["early: first", "late: first", "early: end", "early: second", "next: second"]);
+  expect(calls).toEqual(["early: first", "late: first", "early: end", "early: second", "next: second"]);
 });
 
 it("passes a call that came before any hook to the first hook only", async () => {
