@@ -629,6 +629,33 @@ test("sending below a gap leaves its messages unread; the button to the newest m
   expect(unread()).toBe(0);
 });
 
+test("sending before a gap is found leaves its messages unread", async () => {
+  await fillPartlyRead(10, 10);
+  const older = { after: 0, before: START + MINUTE, token: "older" };
+  await opened.kit.historyGaps.change(ROOM, () => [older]);
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  openList();
+  await expect.element(message(/^Message 10\./)).toBeInViewport();
+  const after = START + 10 * MINUTE;
+  const missed = Array.from({ length: 100 }, (_, n) =>
+    incoming({ content: `Missed ${n + 1}.`, timestamp: after + (n + 1) * MINUTE }),
+  );
+  const { eventWriter, historyGaps, rooms } = opened.kit;
+  await eventWriter.writeMessages(missed.slice(40, 45));
+  await expect.element(message("Missed 45.")).toBeInViewport();
+  await opened.list.value!.showNewest(); // as after sending
+  await historyGaps.change(ROOM, () => [{ after, before: missed[40].timestamp, token: "gap" }, older]);
+  await expect.poll(() => rows()[0].textContent).toContain("Missed 41.");
+  await eventWriter.writeMessages(missed.slice(45));
+  await expect.element(message("Missed 100.")).toBeInTheDocument();
+
+  await eventWriter.writeMessages(missed.slice(0, 40));
+  await historyGaps.change(ROOM, () => [older]);
+  eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  await rooms.updateRoom(ROOM, { joinedUpTo: undefined });
+  await expect.element(message("Missed 1.")).toBeInViewport();
+});
+
 test("a message above an old unsent one is read once it was shown", async () => {
   await fillPartlyRead(100, 100);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server

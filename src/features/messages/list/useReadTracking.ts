@@ -132,8 +132,9 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     await (isSmooth ? new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))) : nextTick());
     if (isEnded) return;
     const newest = timeline.messages.findLast(isIncoming)?.timestamp ?? 0;
-    chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
-    if (hasReadMarker()) seenUntil = skippedUntil = Math.max(seenUntil, newest);
+    const readUntil = Math.min(newest, timeline.completeUntil);
+    chat.advanceInboundWatermark(roomId, readUntil);
+    if (hasReadMarker()) [seenUntil, skippedUntil] = [Math.max(seenUntil, newest), readUntil];
     anchor().follow(isSmooth);
   }
 
