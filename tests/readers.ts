@@ -14,7 +14,7 @@ export interface Chat {
   name: string;
   /** Event ids of the received messages, oldest first. */
   texts: string[];
-  /** Never read on any device: messages from before the chat is opened may count as read. */
+  /** Never read on any device: the chat opens at its end, and earlier messages may count as read. */
   isNew: boolean;
   /** Messages that were on the screen, if only in part or for a moment, or that the user scrolled past. */
   shown: Set<string>;
@@ -57,8 +57,8 @@ export async function newReader() {
 
   function noteShown(ids: string[]): void {
     for (const chat of chats) {
-      const isOpenedFirst = chat.isNew && chat.texts.some((id) => ids.includes(id));
-      for (const id of isOpenedFirst ? chat.texts : ids) chat.shown.add(id);
+      const newest = chat.texts.findLastIndex((id) => ids.includes(id));
+      for (const id of chat.isNew ? chat.texts.slice(0, newest + 1) : ids) chat.shown.add(id);
     }
   }
   /** Includes the messages between them. */
