@@ -12,6 +12,7 @@ import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/async/timeout";
+import { useConnectivity } from "#shared/lib/page/connectivity";
 import { isSystemLine } from "../bubble/index";
 import type { ScrollAnchor } from "./scrollAnchor";
 import type { ListItem, Unread } from "./timelineItems";
@@ -39,6 +40,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   const chat = useChatStore();
   const { timeline } = chat;
   const visibility = useDocumentVisibility();
+  const { isOnline } = useConnectivity();
   /** The list has its first position, and can be shown. */
   const isOpen = ref(false);
   /** Stands above the messages that were unread before the user looked. */
@@ -51,8 +53,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   let readBefore = chat.wasEverRead(roomId) ? 0 : serverNow();
   /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
   let hasJumped = false;
-  /** Since the chat was opened, or the page became visible again. Messages from before were missed. */
-  let visibleSince = serverNow();
+  /** Since the chat was opened, or the page became visible or the device online again. Messages from before were missed. */
+  let watchedSince = serverNow();
   let isEnded = false;
 
   const readMarker = () => chat.getReadMarker(roomId);
@@ -185,7 +187,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const unread = timeline.messages.filter((one) => isUnread(one, unreadAfter));
     if (!unread.length) return;
     const [{ timestamp }] = unread;
-    const isMissed = visibility.value === "hidden" || timestamp < Math.max(visibleSince, serverNow() - LATE_MS);
+    const isMissed = visibility.value === "hidden" || timestamp < Math.max(watchedSince, serverNow() - LATE_MS);
     const isAboveDivider = !!divider.value && timestamp <= divider.value.timestamp; // a gap was filled
     if (isAboveDivider || (isMissed && anchor().isAtEnd.value)) divider.value = { timestamp, count: unread.length };
   }
@@ -204,8 +206,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     () => timeline.completeUntil,
     () => onViewChange(),
   );
-  watch(visibility, () => {
-    visibleSince = serverNow();
+  watch([visibility, isOnline], () => {
+    watchedSince = serverNow();
     onViewChange();
   });
   onScopeDispose(() => (isEnded = true));
