@@ -196,7 +196,7 @@ test("after an offline time, shows where the unread messages begin, and marks on
   for (let n = 1; n <= 8; n++) await write(ylva, `Dream ${n}. ${"It went on and on. ".repeat(30)}`);
   await message(ylva, "Dream 8.").getByRole("img", { name: "Sent" }).waitFor();
   await knut.context().setOffline(false);
-  await conversation(knut).getByText("8 unread messages").waitFor();
+  await knut.getByRole("log").getByText("8 unread messages").waitFor();
   await message(ylva, "Dream 1.").getByRole("img", { name: "Read" }).waitFor();
   expect(await message(ylva, "Dream 8.").getByRole("img", { name: "Sent" }).count()).toBe(1);
 

@@ -255,7 +255,7 @@ test("stops at the first message of a burst that doesn't fit into the viewport",
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
-  for (let n = 1; n <= 60; n++) await say(`Burst ${n}.`);
+  await Promise.all(Array.from({ length: 60 }, (_, i) => say(`Burst ${i + 1}.`)));
   await expect.element(message("Burst 60.")).toBeInTheDocument();
   await expect.element(message("Burst 1.")).toBeInViewport();
   expect(message("Burst 60.").element().getBoundingClientRect().top).toBeGreaterThan(600);
