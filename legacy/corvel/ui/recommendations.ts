@@ -18,7 +18,7 @@ interface Options {
 const OPEN_DELAY_MS = 300;
 
 /** Shuffles the posts. The order depends on the post's id, so it is the same each time. */
-export function shuffleFor<T>(posts: T[], txid: string): T[] {
+function shuffleFor<T>(posts: T[], txid: string): T[] {
   const digits = (txid.replace(/\D/, "") || "49").slice(-2);
   if (posts.length < 2 || !/^\d\d$/.test(digits)) return posts;
   const keyOf = (i: number) => Number(`${i}${Number(digits)}`) % (posts.length - 1);

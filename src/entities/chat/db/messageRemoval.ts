@@ -23,7 +23,7 @@ const NO_CONTENT = {
 } satisfies Partial<LocalMessage>;
 
 /** Has to be called inside `ChatDatabase.changeMessages`. */
-export async function deletePendingWork(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
+async function deletePendingWork(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
   await deleteReactionTargets(db, messages);
   const undecrypted = messages.flatMap(({ eventId, encryptedBody }) => (eventId && encryptedBody ? eventId : []));
   const unsent = messages.filter(({ eventId }) => !eventId);
