@@ -13,16 +13,16 @@ import {
 import type { MatrixClientService } from "./clientService";
 import { type Content, untyped } from "./untypedClient";
 
-export async function setDisplayName({ running }: MatrixClientService, name: string): Promise<void> {
-  await running.setDisplayName(name);
+export async function setDisplayName({ runningClient }: MatrixClientService, name: string): Promise<void> {
+  await runningClient.setDisplayName(name);
 }
 
-export async function setAvatarMxc({ running }: MatrixClientService, mxc: string): Promise<void> {
-  await running.setAvatarUrl(mxc);
+export async function setAvatarMxc({ runningClient }: MatrixClientService, mxc: string): Promise<void> {
+  await runningClient.setAvatarUrl(mxc);
 }
 
-export async function searchUserDirectory({ running }: MatrixClientService, term: string, limit = 20) {
-  const { limited, results } = await running.searchUserDirectory({ term, limit });
+export async function searchUserDirectory({ runningClient }: MatrixClientService, term: string, limit = 20) {
+  const { limited, results } = await runningClient.searchUserDirectory({ term, limit });
   return { limited, results: results ?? [] };
 }
 
@@ -31,8 +31,8 @@ export const getAccountData = ({ client }: MatrixClientService, type: string): C
 
 /** The client's own copy has the new content at once, however late the sync returns it. */
 export async function setAccountData(service: MatrixClientService, type: string, content: Content): Promise<void> {
-  await retryNetworkOperation(5, () => untyped(service.running).setAccountDataRaw(type, content));
-  service.running.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
+  await retryNetworkOperation(5, () => untyped(service.runningClient).setAccountDataRaw(type, content));
+  service.runningClient.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
 }
 
 export async function setRoomAccountData(
@@ -41,7 +41,7 @@ export async function setRoomAccountData(
   type: string,
   content: Content,
 ): Promise<void> {
-  await untyped(service.running).setRoomAccountData(roomId, type, content);
+  await untyped(service.runningClient).setRoomAccountData(roomId, type, content);
 }
 
 const IGNORED = "m.ignored_user_list";
@@ -61,7 +61,7 @@ export const isMatrixUserIgnored = (service: MatrixClientService, userId: string
 export const setIgnored = (service: MatrixClientService, userId: string, isIgnored: boolean): Promise<void> =>
   service.runExclusive(IGNORED, async () => {
     const path = `/user/${encodeURIComponent(service.getUserId() ?? "")}/account_data/${IGNORED}`;
-    const list = await service.running.http
+    const list = await service.runningClient.http
       .authedRequest<Content>(Method.Get, path)
       .catch((error: unknown): Content => {
         if (error instanceof MatrixError && error.httpStatus === 404) return {};
@@ -82,12 +82,12 @@ export const mutedRoomsIn = ({ global }: IPushRules): string[] =>
 
 /** Rooms muted on any device of the account. Asks the server, since the sync reports later changes only. */
 export async function getMutedRoomIds(service: MatrixClientService): Promise<string[]> {
-  return mutedRoomsIn(await service.running.getPushRules());
+  return mutedRoomsIn(await service.runningClient.getPushRules());
 }
 
 export const setRoomMuted = (service: MatrixClientService, roomId: string, muted: boolean): Promise<void> =>
   service.runExclusive(`mute ${roomId}`, async () => {
-    const client = service.running;
+    const client = service.runningClient;
     if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: MUTE });
     else if ((await getMutedRoomIds(service)).includes(roomId))
       await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
@@ -97,9 +97,9 @@ const POLL_RULE = "m.merelin.poll";
 
 /** Adds a push rule, without which the server counts no poll as unread. */
 export async function countPollsAsUnread(service: MatrixClientService): Promise<void> {
-  const { global } = await service.running.getPushRules();
+  const { global } = await service.runningClient.getPushRules();
   if (global.underride?.some((rule) => rule.rule_id === POLL_RULE)) return;
-  await service.running.addPushRule("global", PushRuleKind.Underride, POLL_RULE, {
+  await service.runningClient.addPushRule("global", PushRuleKind.Underride, POLL_RULE, {
     conditions: [{ kind: ConditionKind.EventMatch, key: "type", pattern: "org.matrix.msc3381.poll.start" }],
     actions: [PushRuleActionName.Notify],
   });

@@ -40,10 +40,11 @@ export class MatrixClientService {
   private handlers: Partial<MatrixEventHandlers> = {};
   /** The first sync of the current client is complete: its rooms are known. */
   private chatsReady = false;
-  /** Hands its running calls over to the next client. */
+  /** The client that was stopped last. Its running calls are handed over to the next one. */
   private formerClient?: MatrixClient;
-  /** Has sent the last typing notice. */
+  /** The client that has sent the last typing notice. */
   private typingClient?: MatrixClient | null;
+  /** Counts the attempts to build a client. Only the latest one continues. */
   private newestBuild = 0;
   private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
@@ -81,7 +82,7 @@ export class MatrixClientService {
     this.longPoll.renew();
   }
 
-  /** Includes those of users who were ignored until now. */
+  /** Also fetches invitations from users who were ignored until now. */
   async fetchInvitations(): Promise<void> {
     const fetching = this.syncRequests.fetchInvitations();
     this.longPoll.renew();
@@ -266,7 +267,7 @@ export class MatrixClientService {
   // Requests. Most are functions in files of their own, bound to this service.
 
   /** The client, for requests that fail without one. */
-  get running(): MatrixClient {
+  get runningClient(): MatrixClient {
     if (!this.client) throw new Error("Client not initialized");
     return this.client;
   }

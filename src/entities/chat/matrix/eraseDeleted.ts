@@ -1,6 +1,6 @@
 /**
- * The library stores the newest events of each room as they arrived. This erases the contents of those that were
- * redacted or cleared since, and rooms that were left.
+ * The library stores the newest events of each room as they arrived. This erases their contents once they are redacted,
+ * or once the user clears the history of the room.
  */
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { CLEAR_TYPE } from "./syncFilter";
@@ -19,7 +19,10 @@ interface StoredEvent {
 
 export type StoredRooms = Record<string, { _timeline: { event: StoredEvent }[] }>;
 
-/** `response` is the newest sync response, which `joinRooms` includes already. Returns whether anything was erased. */
+/**
+ * `response` is the newest sync response, which `joinRooms` includes already. Returns whether anything was erased. Rooms
+ * that the account has left count, too: the library has removed them itself.
+ */
 export function eraseDeleted(joinRooms: StoredRooms, response: ISyncResponse): boolean {
   const { rooms } = response;
   // Between two syncs, the account may have left a room and been invited again. The stored room would make the library

@@ -33,7 +33,12 @@ export async function fetchHistory(
   direction: `${Direction}` = "b",
 ): Promise<{ events: RoomEvent[]; end?: string }> {
   for (let token = from; ;) {
-    const page = await service.running.createMessagesRequest(roomId, token ?? null, limit, direction as Direction);
+    const page = await service.runningClient.createMessagesRequest(
+      roomId,
+      token ?? null,
+      limit,
+      direction as Direction,
+    );
     // many servers return a token even before a room's creation
     const isBeginning = direction === "b" && page.chunk.some(({ type }) => type === "m.room.create");
     token = isBeginning ? undefined : nextTokenOf(page);
@@ -48,7 +53,7 @@ export async function* eventsFrom(
   roomId: string,
   type?: string,
 ): AsyncGenerator<RoomEvent> {
-  const client = service.running;
+  const client = service.runningClient;
   const path = `/rooms/${encodeURIComponent(roomId)}/messages`;
   const filter = JSON.stringify({ ...(userId && { senders: [userId] }), ...(type && { types: [type] }) });
   let from: string | undefined;
@@ -70,7 +75,7 @@ export async function findSentEvent(
   transactionId: string,
   since: number,
 ): Promise<string | undefined> {
-  for await (const event of eventsFrom(service, service.running.getUserId()!, roomId)) {
+  for await (const event of eventsFrom(service, service.runningClient.getUserId()!, roomId)) {
     if (event.unsigned?.transaction_id === transactionId) return event.event_id;
     if (event.origin_server_ts < since) return undefined;
   }
@@ -96,7 +101,7 @@ export async function fetchEditIds(service: MatrixClientService, roomId: string,
   const editIds: string[] = [];
   let from: string | undefined;
   do {
-    const page = await service.running.fetchRelations(roomId, eventId, RelationType.Replace, null, { from });
+    const page = await service.runningClient.fetchRelations(roomId, eventId, RelationType.Replace, null, { from });
     editIds.push(...page.chunk.map((event) => event.event_id));
     from = page.next_batch ?? undefined;
   } while (from);
@@ -127,7 +132,9 @@ export async function fetchEventContext(
   limit = 50,
 ): Promise<EventContext> {
   const path = `/rooms/${[roomId, "context", eventId].map(encodeURIComponent).join("/")}`;
-  const response = await service.running.http.authedRequest<ContextResponse>(Method.Get, path, { limit: `${limit}` });
+  const response = await service.runningClient.http.authedRequest<ContextResponse>(Method.Get, path, {
+    limit: `${limit}`,
+  });
   const { events_before: before = [], event, events_after: after = [], start, end } = response;
   return { events: [...before.reverse(), ...(event ? [event] : []), ...after], start, end };
 }

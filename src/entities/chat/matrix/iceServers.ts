@@ -17,7 +17,7 @@ export interface IceServer {
   _type: Tier;
 }
 
-/** The list is renewed so long before it expires. */
+/** The list is renewed this long before it expires. */
 const REFRESH_BEFORE_MS = 600_000;
 const MAX_VALIDITY_MS = 1_000_000_000;
 const REFRESH_TIMEOUT_MS = 3000;

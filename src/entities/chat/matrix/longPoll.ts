@@ -1,5 +1,5 @@
 const NETWORK_CHANGED = "network changed";
-/** The server may respond so long after the time that the request allows it to wait. */
+/** The server may respond this much later than the timeout in the request. */
 const GRACE_MS = 20_000;
 /** Proxies in front of a home server close idle connections, most after a minute, none before this time. */
 const MIN_PROXY_TIMEOUT_MS = 25_000;
@@ -28,7 +28,7 @@ export class LongPoll {
     const timer = holdMs ? setTimeout(abort, holdMs + GRACE_MS) : undefined;
     const isClosedByProxy = () => !pending.signal.aborted && Date.now() - startedAt > MIN_PROXY_TIMEOUT_MS;
     try {
-      // with a cache, the browser would let the same request of another account's tab wait for this response
+      // with a cache, the browser would hold back the same request of another tab until this one has its response
       const response = await fetch(input, { ...init, cache: "no-store", signal: pending.signal });
       clearTimeout(timer);
       const complete = new Response(await response.text(), response); // a connection lost in the body is handled here, too

@@ -23,13 +23,14 @@ async function fetchCallEvents(client: MatrixClient, roomId: string, token: stri
   return latest.reverse().map(client.getEventMapper());
 }
 
-export function fetchMissedCalls(client: MatrixClient): void {
+/** Replaces the library's handling of call events after a sync, and adds the events that the sync left out. */
+export function watchForMissedCalls(client: MatrixClient): void {
   const handler = client.callEventHandler as unknown as CallEventHandler | undefined;
   if (!handler) return;
   let syncedAt = 0;
   client.off(ClientEvent.Sync, handler.onSync);
   client.on(ClientEvent.Sync, (_state, _before, response) => {
-    if (!response?.nextSyncToken || response.fromCache) return; // a call that was stored while it rang may be over by now
+    if (!response?.nextSyncToken || response.fromCache) return; // a call in the stored state may be over by now
     syncedAt = serverNow();
     handler.onSync();
   });

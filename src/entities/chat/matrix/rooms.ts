@@ -9,16 +9,16 @@ import { type Content, untyped } from "./untypedClient";
  */
 export async function createRoom(service: MatrixClientService, request: ICreateRoomOpts): Promise<{ room_id: string }> {
   try {
-    return await service.running.createRoom({ room_version: "11", ...request });
+    return await service.runningClient.createRoom({ room_version: "11", ...request });
   } catch (error) {
     if (!(error instanceof MatrixError && error.errcode === "M_UNSUPPORTED_ROOM_VERSION")) throw error;
-    return await service.running.createRoom(request);
+    return await service.runningClient.createRoom(request);
   }
 }
 
 /** The client counts the account as a member from then on, however late the sync confirms it. */
 export async function joinRoom(service: MatrixClientService, roomIdOrAlias: string): Promise<Room> {
-  const room = await service.running.joinRoom(roomIdOrAlias);
+  const room = await service.runningClient.joinRoom(roomIdOrAlias);
   const known = service.getRoom(room.roomId);
   if (known?.getMyMembership() === "invite") known.updateMyMembership("join");
   return room;
@@ -33,22 +33,22 @@ async function removeAfter(
   roomId: string,
   request: () => Promise<unknown>,
 ): Promise<void> {
-  const { store } = service.running;
+  const { store } = service.runningClient;
   const ownMembership = () => service.getRoom(roomId)?.getMember(service.getUserId()!)?.events.member;
   const before = ownMembership();
   await request();
   if (ownMembership() === before || service.getRoom(roomId)?.getMyMembership() === "leave") store.removeRoom(roomId);
 }
 
-/** The request outlives the page, since the user has seen the room vanish. That of the library does not. */
+/** The library's own request would be cancelled with the page, although the user has seen the room vanish. */
 export const leaveRoom = (service: MatrixClientService, roomId: string): Promise<void> =>
   removeAfter(service, roomId, () => {
     const path = `/rooms/${encodeURIComponent(roomId)}/leave`;
-    return service.running.http.authedRequest(Method.Post, path, undefined, {}, { keepAlive: true });
+    return service.runningClient.http.authedRequest(Method.Post, path, undefined, {}, { keepAlive: true });
   });
 
 export const forgetRoom = (service: MatrixClientService, roomId: string): Promise<void> =>
-  removeAfter(service, roomId, () => service.running.forget(roomId, false));
+  removeAfter(service, roomId, () => service.runningClient.forget(roomId, false));
 
 export async function sendStateEvent(
   service: MatrixClientService,
@@ -57,7 +57,7 @@ export async function sendStateEvent(
   content: Content,
   stateKey = "",
 ): Promise<{ event_id: string }> {
-  return await untyped(service.running).sendStateEvent(roomId, type, content, stateKey);
+  return await untyped(service.runningClient).sendStateEvent(roomId, type, content, stateKey);
 }
 
 /** The event holds the levels of all members: without the mutex, a second change would undo the first. */
@@ -68,13 +68,13 @@ export const setPowerLevel = (
   level: number,
 ): Promise<void> =>
   service.runExclusive(roomId, async () => {
-    const levels = await service.running.getStateEvent(roomId, "m.room.power_levels", "");
+    const levels = await service.runningClient.getStateEvent(roomId, "m.room.power_levels", "");
     const users = { ...levels.users, [userId]: level };
     await sendStateEvent(service, roomId, "m.room.power_levels", { ...levels, users });
   });
 
 export async function invite(service: MatrixClientService, roomId: string, userId: string): Promise<void> {
-  await service.running.invite(roomId, userId);
+  await service.runningClient.invite(roomId, userId);
 }
 
 export async function kick(
@@ -83,7 +83,7 @@ export async function kick(
   userId: string,
   reason?: string,
 ): Promise<void> {
-  await service.running.kick(roomId, userId, reason);
+  await service.runningClient.kick(roomId, userId, reason);
 }
 
 export async function ban(
@@ -92,15 +92,15 @@ export async function ban(
   userId: string,
   reason?: string,
 ): Promise<void> {
-  await service.running.ban(roomId, userId, reason);
+  await service.runningClient.ban(roomId, userId, reason);
 }
 
 export async function unban(service: MatrixClientService, roomId: string, userId: string): Promise<void> {
-  await service.running.unban(roomId, userId);
+  await service.runningClient.unban(roomId, userId);
 }
 
 export async function setRoomTopic(service: MatrixClientService, roomId: string, topic: string): Promise<void> {
-  await service.running.setRoomTopic(roomId, topic);
+  await service.runningClient.setRoomTopic(roomId, topic);
 }
 
 export async function getRoomIdForAlias({ client }: MatrixClientService, alias: string): Promise<string | null> {

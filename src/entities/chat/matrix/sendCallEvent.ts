@@ -3,7 +3,7 @@ import { sleep } from "#shared/lib/async/timeout";
 import { retryDelayOf } from "./rateLimit";
 import { sendRoomEvent } from "./sendEvent";
 
-/** The library ends a call after so long without a network. */
+/** The library ends a call that has been without a network for this long. */
 const RETRY_TIMEOUT_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 const RETRY_DELAY_MS = 1000;

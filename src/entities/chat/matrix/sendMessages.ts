@@ -10,7 +10,7 @@ import type { Content } from "./untypedClient";
 const sendAs =
   (type: string) =>
   async (service: MatrixClientService, roomId: string, content: Content, transactionId?: string): Promise<string> =>
-    await sendRoomEvent(service.running, roomId, type, content, transactionId);
+    await sendRoomEvent(service.runningClient, roomId, type, content, transactionId);
 
 export const sendEncryptedText = sendAs("m.room.message");
 export const sendPollStart = sendAs("org.matrix.msc3381.poll.start");
@@ -38,10 +38,10 @@ export async function redactEvent(
 ): Promise<{ event_id: string }> {
   const transactionId = `m${Date.now()}.${Math.floor(Math.random() * 100)}`;
   const path = `/rooms/${[roomId, "redact", eventId, transactionId].map(encodeURIComponent).join("/")}`;
-  return await service.running.http.authedRequest(Method.Put, path, undefined, reason ? { reason } : {});
+  return await service.runningClient.http.authedRequest(Method.Put, path, undefined, reason ? { reason } : {});
 }
 
-/** The request to end the notice outlives the page. That of the library does not. */
+/** The library's own request to end the notice would be cancelled when the page is closed. */
 export async function sendTyping(client: MatrixClient, roomId: string, typing: boolean): Promise<void> {
   const path = `/rooms/${[roomId, "typing", client.getUserId() ?? ""].map(encodeURIComponent).join("/")}`;
   const content = typing ? { typing, timeout: 20_000 } : { typing };

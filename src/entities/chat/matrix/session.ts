@@ -121,7 +121,7 @@ export async function signOut(address: string, whenTabsFinished = async () => {}
   });
 }
 
-/** Where the browser has no locks. */
+/** Replaces the browser's locks where it has none. */
 const mutex = new KeyedMutex();
 
 /**

@@ -1,5 +1,5 @@
 import { ClientEvent, Filter, type MatrixClient } from "matrix-js-sdk";
-import { fetchMissedCalls } from "./missedCalls";
+import { watchForMissedCalls } from "./missedCalls";
 import { SYNC_FILTER } from "./syncFilter";
 
 export async function startSync(client: MatrixClient): Promise<void> {
@@ -41,7 +41,7 @@ function startCallHandling(client: MatrixClient): void {
     client.off(ClientEvent.Sync, hooks.startMatrixRTC); // another kind of call, which would watch every room's state
     client.off(ClientEvent.Sync, hooks.startCallEventHandler);
     client.callEventHandler?.start();
-    fetchMissedCalls(client);
+    watchForMissedCalls(client);
     hooks.startCallEventHandler = () => {};
     console.info("[matrix-client] CallEventHandler started eagerly, SDK auto-start unregistered");
   } catch (error) {

@@ -33,15 +33,16 @@ export class StoredSync {
   /** Returns the stored rooms; as a `copy` if the caller changes them. */
   async open(copy: boolean): Promise<ISavedSync | null> {
     await this.backend.connect();
-    // earlier versions have stored them in full length
+    // earlier versions have stored long names and texts in invitations
     for (const { invite_state: state } of Object.values(this.accumulator.inviteRooms))
       truncateState(state?.events ?? [], true);
     const saved = await this.backend.getSavedSync(copy);
-    // the state of each room is there twice, and the client would process both
+    // a room has its state from before and from after its newest events, and the client would process both
     for (const room of Object.values(saved?.roomsData.join ?? {})) room.state = { events: [] };
     return saved;
   }
 
+  /** Merges a sync response into the stored rooms. They are written to the disk from time to time. */
   async keep(response: ISyncResponse): Promise<void> {
     await this.backend.setSyncData(response);
     if (eraseDeleted(this.accumulator.joinRooms, response) && !this.isDeletionUnsaved) {

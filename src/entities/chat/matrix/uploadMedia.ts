@@ -5,14 +5,14 @@ import { nativeUploadFor } from "./nativeUpload";
 import { uploadWithXhr } from "./xhrUpload";
 import type { MediaUploadEndpoint, UploadProgress } from "./types";
 
-/** The web view ends a service worker's request then. */
+/** A web view ends requests that take longer in a service worker. */
 const SERVICE_WORKER_TIMEOUT_MS = 300_000;
 
 export async function getMediaUploadEndpoint(
-  { running, baseUrl }: MatrixClientService,
+  { runningClient, baseUrl }: MatrixClientService,
   fileName?: string,
 ): Promise<MediaUploadEndpoint> {
-  const token = running.getAccessToken();
+  const token = runningClient.getAccessToken();
   if (!token) throw new Error("No access token");
   const query = fileName ? `?${new URLSearchParams({ filename: fileName })}` : "";
   return { url: `${baseUrl}/_matrix/media/v3/upload${query}`, authorization: `Bearer ${token}` };
@@ -25,7 +25,7 @@ export async function uploadContent(
   onProgress?: (progress: UploadProgress) => void,
   signal?: AbortSignal,
 ): Promise<string> {
-  const native = service.running && nativeUploadFor(file.size);
+  const native = service.runningClient && nativeUploadFor(file.size); // without a client, this throws
   const mxc = native
     ? await native.upload({
         blob: file,
@@ -40,7 +40,7 @@ export async function uploadContent(
 
 /** Resolves to the mxc address. */
 export async function uploadContentMxc(
-  { running }: MatrixClientService,
+  { runningClient }: MatrixClientService,
   file: Blob,
   onProgress?: (progress: UploadProgress) => void,
   signal?: AbortSignal,
@@ -49,13 +49,13 @@ export async function uploadContentMxc(
     // through a service worker, an XMLHttpRequest reports no progress
     const headers = { "Content-Type": file.type || "application/octet-stream" };
     const options = { prefix: MediaPrefix.V3, headers, localTimeoutMs: SERVICE_WORKER_TIMEOUT_MS, abortSignal: signal };
-    const upload = running.http.authedRequest<{ content_uri: string }>(Method.Post, "/upload", {}, file, options);
+    const upload = runningClient.http.authedRequest<{ content_uri: string }>(Method.Post, "/upload", {}, file, options);
     return (await upload).content_uri;
   }
-  return (await uploadWithXhr(running, file, onProgress, signal)).content_uri;
+  return (await uploadWithXhr(runningClient, file, onProgress, signal)).content_uri;
 }
 
 /** The size in bytes of the largest file that the server accepts; undefined when the server names no limit. */
-export async function getUploadLimit({ running }: MatrixClientService): Promise<number | undefined> {
-  return (await running.getMediaConfig())["m.upload.size"];
+export async function getUploadLimit({ runningClient }: MatrixClientService): Promise<number | undefined> {
+  return (await runningClient.getMediaConfig())["m.upload.size"];
 }

@@ -5,7 +5,7 @@ import type { UrlPreview } from "./types";
 /** Null when the server finds nothing at the web address. Fails when the server can't be reached. */
 export async function getUrlPreview(service: MatrixClientService, url: string): Promise<UrlPreview | null> {
   try {
-    const fields = await service.running.getUrlPreview(url.split("#", 1)[0], Date.now());
+    const fields = await service.runningClient.getUrlPreview(url.split("#", 1)[0], Date.now());
     const text = (name: string) => (typeof fields[name] === "string" ? fields[name] : undefined);
     const size = (name: string) => Number(fields[name]) || undefined;
     return {
