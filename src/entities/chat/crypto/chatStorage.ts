@@ -11,7 +11,7 @@ interface ChatStorageRecord {
 }
 
 const DEFAULT_TTL_SECONDS = 30 * 24 * 3600;
-/** Writing starts when no value was set for so long, so that it does not delay reads. */
+/** Values are written once none was set for this long, so that writing does not delay reads. */
 const WRITE_DELAY_MS = 1000;
 /** More records in one write would block the page. */
 const BATCH_SIZE = 100;

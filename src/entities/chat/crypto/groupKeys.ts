@@ -10,8 +10,8 @@ import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 const EVENT_TYPE = "m.room.encryption";
 
 /**
- * With more recipients, the event of a long key can be too large for the server. Up to this number, devices with an
- * earlier version derive the same key for the account.
+ * With more recipients, the key text is shorter, since the event could be too large for the server: see `numbersInKey`.
+ * Up to this number, devices with an earlier version derive the same key for the account.
  */
 const MAX_LONG_KEYS = 92;
 

@@ -6,15 +6,21 @@ import { runCrypto } from "./workerPool";
 import { decryptedFileType, encryptBytes, encryptFile, numbersInKey, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
 import { isUnencryptedRoom } from "./unencryptedGroups";
-import { HCRYPTO_KEY_COUNT } from "./keyCount";
+import { HCRYPTO_KEY_COUNT } from "./publishedKeys";
 import { PairwiseCipher } from "./pairwiseCipher";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
 
-/** The event of a file also has a caption, and that of a document contains its keys twice. */
+/**
+ * With more recipients, the key text of a file is shorter: see `numbersInKey`. Its event also has a caption, and that of
+ * a document contains the encrypted keys twice.
+ */
 const MAX_LONG_KEYS = 40;
 
-/** Encrypts and decrypts for one room. */
+/**
+ * Encrypts and decrypts for one room. In a conversation of two, each text is encrypted for the other person. In a group,
+ * each sender has a key that the members know (`GroupKeys`).
+ */
 export class HcryptoRoom {
   readonly #cipher: PairwiseCipher;
   readonly #groupKeys: GroupKeys;

@@ -5,6 +5,6 @@ export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom } from "./hcryptoRoom";
 export { isUnencryptedGroup, isUnencryptedRoom } from "./unencryptedGroups";
 export { decryptRecord, encryptRecord } from "./encryptedRecords";
-export { HCRYPTO_KEY_COUNT } from "./keyCount";
+export { HCRYPTO_KEY_COUNT } from "./publishedKeys";
 export { cryptoTrace } from "./trace";
 export type { MemberKeys } from "./types";

@@ -1,7 +1,7 @@
 import { accountHexId, matrixId } from "#entities/chat/identifiers";
 import { withTimeout } from "#shared/lib/async/timeout";
 import type { Room } from "matrix-js-sdk";
-import { HCRYPTO_KEY_COUNT } from "./keyCount";
+import { HCRYPTO_KEY_COUNT } from "./publishedKeys";
 import type { CryptoSession, MemberKeys, ParticipantOrder } from "./types";
 
 const LOAD_TIMEOUT_MS = 15_000;

@@ -5,7 +5,7 @@ import { accountHexId, base64Text } from "#entities/chat/identifiers";
 import { runInSlices } from "#shared/lib/async/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./workerPool";
-import { INVALID_KEYS_OF } from "./keyCount";
+import { INVALID_KEYS_OF } from "./publishedKeys";
 import { RoomMembers } from "./members";
 import type { CryptoSession, EncryptedEntries, EncryptedEntry, MemberKeys, ParticipantOrder, RawEvent } from "./types";
 

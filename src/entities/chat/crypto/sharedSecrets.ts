@@ -10,7 +10,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
 import { sha224Digest } from "#entities/chat/directRoomAlias";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
-import { HCRYPTO_KEY_COUNT, INVALID_KEYS_OF } from "./keyCount";
+import { HCRYPTO_KEY_COUNT, INVALID_KEYS_OF } from "./publishedKeys";
 import type { MemberKeys } from "./types";
 
 const { Point } = secp256k1;
