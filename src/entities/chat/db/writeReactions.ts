@@ -1,4 +1,5 @@
 /** Stores and removes reactions of messages. */
+import type { LocalMessage } from "#entities/chat/types";
 import type { EventContext } from "./eventContext";
 import { lastReactionOf } from "./lastMessage";
 import { newReactionsAmong, storeReactionTargets, targetOf } from "./reactionTargets";
@@ -6,7 +7,7 @@ import { withoutRemovedReactions } from "./removedReactions";
 import { addReaction, isEmoji, removeReactionEvent, type IncomingReaction } from "./votesAndReactions";
 
 export async function addReactions(context: EventContext, reactions: readonly IncomingReaction[]): Promise<void> {
-  const { db, messages, rooms, pending, redacted } = context;
+  const { db, messages, pending, redacted } = context;
   const byTarget = new Map<string, IncomingReaction[]>();
   for (const reaction of reactions) {
     if (!isEmoji(reaction.emoji) || redacted.get(reaction.eventId)) continue;
@@ -18,22 +19,31 @@ export async function addReactions(context: EventContext, reactions: readonly In
     for (const message of await messages.getOfAnyRoom([...byTarget.keys()])) {
       const isInRoom = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
       const received = (byTarget.get(message.eventId!) ?? []).filter((one) => isInRoom(one) && unstored.has(one));
-      const added = await withoutRemovedReactions(db, message.roomId, received);
+      await addToMessage(context, message, received);
       byTarget.delete(message.eventId!);
-      if (!added.length) continue;
-      await messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
-      await storeReactionTargets(db, added);
-      const newest = added.findLast(({ emoji, eventId }) => !message.reactions?.[emoji]?.eventIds?.[eventId]);
-      if (!newest) continue; // all were known
-      const { emoji, senderAddress } = newest;
-      const last = { emoji, senderAddress, timestamp: Date.now() };
-      await rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
     }
-    for (const [eventId, withoutMessage] of byTarget) {
-      const changes = withoutMessage.map((reaction) => ({ reaction }));
-      await pending.add(withoutMessage[0].roomId ?? "", eventId, changes);
+    // the messages of the remaining reactions are not stored yet
+    for (const [eventId, early] of byTarget) {
+      const changes = early.map((reaction) => ({ reaction }));
+      await pending.add(early[0].roomId ?? "", eventId, changes);
     }
   });
+}
+
+async function addToMessage(
+  { db, messages, rooms }: EventContext,
+  message: LocalMessage,
+  received: readonly IncomingReaction[],
+): Promise<void> {
+  const added = await withoutRemovedReactions(db, message.roomId, received);
+  if (!added.length) return;
+  await messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
+  await storeReactionTargets(db, added);
+  const newest = added.findLast(({ emoji, eventId }) => !message.reactions?.[emoji]?.eventIds?.[eventId]);
+  if (!newest) return; // all were known
+  const { emoji, senderAddress } = newest;
+  const last = { emoji, senderAddress, timestamp: Date.now() };
+  await rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
 }
 
 /** Resolves to false if the deleted event was no reaction. */
