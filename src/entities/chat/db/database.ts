@@ -51,7 +51,10 @@ const schemas: Record<number, Record<string, string>> = {
   },
 };
 
-/** The next version is 21: some databases are at 20, which changed only data. An upgrade fails on a full disk. */
+/**
+ * Raise this only if necessary, since an upgrade fails on a full disk. The next version is 21: some databases are at 20,
+ * which changed only data.
+ */
 const SCHEMA_VERSION = 19;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
@@ -72,7 +75,7 @@ export class ChatDatabase extends Dexie {
   declare earlyChanges: EntityTable<PendingRelationsRow, "eventId">;
   declare callProviders: EntityTable<CallProvider, "id">;
 
-  /** Deletes copies that are kept elsewhere: those of one message, or without `message` those of the whole room. */
+  /** Deletes the decrypted texts and the cached files of one message, or without `message` those of the whole room. */
   onMessagesDeleted?: (roomId: string, message?: LocalMessage) => void;
 
   /** Deletes data that can be downloaded again. Resolves to false when there is none. */

@@ -3,7 +3,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import type { DecryptionJob } from "./rows";
 
-/** The delay before the first attempt, and those after the first three failures. */
+/** The delays after the first three failures. The first one also precedes the first attempt. */
 export const DECRYPT_RETRY_FAST_DELAYS_MS = [2000, 5000, 10_000] as const;
 
 type Undecrypted = Pick<LocalMessage, "eventId" | "roomId" | "encryptedBody">;
@@ -22,8 +22,8 @@ function newDecryptionJob({ eventId, roomId, encryptedBody }: Undecrypted, isDef
 }
 
 /**
- * Queues the undecrypted ones of these messages that are not queued yet. Those with their event id in `deferred` are only
- * decrypted once their room is shown. Returns how many were added.
+ * Adds a job for each undecrypted message that has none yet, and returns how many were added. Messages whose event id is in
+ * `deferred` are only decrypted once their room is shown.
  */
 export async function addDecryptionJobs(
   db: ChatDatabase,

@@ -227,7 +227,7 @@ export class EventWriter implements EventContext {
     storing: ReadonlySet<string>,
     added: ReadonlySet<string>,
   ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
-    // the first sync does this for thousands of rooms: those without a last message need no request
+    // the first sync does this for thousands of rooms: those without a last message need no query
     if (!this.gaplessRooms.hasNoGap(id, storing))
       return joinedUpTo === undefined
         ? { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 }

@@ -1,6 +1,7 @@
 /**
  * Rooms without an unknown gap between the stored messages and those that arrive next. When the page starts, there are
- * none. A room is added once it was compared with the client, and removed when the sync may have skipped events.
+ * none. A room is added once its stored messages were compared with the client's, and removed when the sync may have skipped
+ * events.
  */
 export class GaplessRooms {
   private readonly rooms = new Set<string>();

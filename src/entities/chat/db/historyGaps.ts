@@ -10,8 +10,8 @@ export interface HistoryGap {
   /** Pagination token for loading forwards from the start of the gap, behind messages that the user has jumped to. */
   next?: string;
   /**
-   * Messages stored within the gap, after this time, are shown before it is filled, since hardly any are missing between them:
-   * an older version took them for complete, or the newest are all the user's own.
+   * Messages that are stored within the gap, after this time, are shown even before the gap is filled. Hardly any can be
+   * missing between them: an older version stored them without recording every gap, or the newest are all the user's own.
    */
   believedAfter?: number;
 }

@@ -80,6 +80,7 @@ export type PendingOp = Operation & {
   errorMessage?: string;
 };
 
+/** Any small record, found by its key, such as the gaps in the history of a room. */
 export interface SyncStateEntry {
   key: string;
   value: unknown;
