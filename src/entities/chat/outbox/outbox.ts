@@ -106,6 +106,7 @@ export class Outbox implements OutboxData {
   private sendingSince?: number;
   private disposed = false;
   private processing = false;
+  /** Whether the queue has to be processed again at the end of the current run. */
   private rekick = false;
   private scheduledAt = Infinity;
   private scheduledTimer?: ReturnType<typeof setTimeout>;
@@ -425,12 +426,18 @@ export class Outbox implements OutboxData {
       await this.db.pendingOps.update(op.id!, { status, retries, lastAttemptAt: now, nextAttemptAt });
       return;
     }
+    await this.giveUpAfter(error, { ...op, retries, lastAttemptAt: now });
+  }
+
+  private async giveUpAfter(error: unknown, op: PendingOp): Promise<void> {
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
     const isTooLarge = isRefusedForSize(error);
-    const isForGood = isTooLarge && !(error instanceof FileRefusedError); // the connection may have been the cause
-    await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: isForGood ? DECLINED : String(error) });
-    if (isTooLarge)
-      useToast().toast(isUpload ? await this.fileLimitText(error) : translate("errors.send.textTooLong"), "error");
+    // after a `FileRefusedError`, an automatic retry may succeed: the connection may have been the cause
+    const mayRetry = !isTooLarge || error instanceof FileRefusedError;
+    await this.giveUp({ ...op, errorMessage: mayRetry ? String(error) : DECLINED });
+    if (!isTooLarge) return;
+    const isUpload = op.status === "uploading";
+    useToast().toast(isUpload ? await this.fileLimitText(error) : translate("errors.send.textTooLong"), "error");
   }
 
   private async fileLimitText(error: unknown): Promise<string> {
