@@ -1,7 +1,7 @@
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo, FileSecrets } from "#entities/chat/types";
 
-interface Described {
+interface FileFields {
   url?: unknown;
   secrets?: FileSecrets;
 }
@@ -16,7 +16,7 @@ export async function findServerFile(
 ): Promise<FileInfo | undefined> {
   if (!id.startsWith("$") || !fileInfo) return undefined;
   const event = await chat.service.fetchRoomEvent(roomId, id);
-  const content = (event?.content ?? {}) as Described & { info?: Described; pbody?: Described };
+  const content = (event?.content ?? {}) as FileFields & { info?: FileFields; pbody?: FileFields };
   const { url, secrets = content.info?.secrets ?? content.pbody?.secrets } = content;
   if (typeof url !== "string") return undefined;
   const found = { ...fileInfo, url, ...(secrets && { secrets }) };

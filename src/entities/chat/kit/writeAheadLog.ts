@@ -13,7 +13,7 @@ type Action = (...args: any[]) => Promise<unknown>; // each has other arguments
 interface Entry {
   /** Begins with the time, so that entries are replayed in order. */
   id: string;
-  /** That of the action. */
+  /** The key of the action in `Actions`. */
   name: string;
   args: unknown[];
 }

@@ -13,10 +13,10 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
     if (!message || isDeletedMessage(message)) return false;
     const linkPreview = previewAfterEdit(message.linkPreview, newContent);
     const waiting = await queue.waiting(message.roomId, "send_message");
-    const own = waiting.find(({ clientId }) => clientId === message.clientId);
-    if (own && (own.isUnsent || !own.lastAttemptAt)) {
-      // the message was not sent yet, so its text is simply replaced
-      await db.pendingOps.update(own.id!, { payload: { ...own.payload, content: newContent } });
+    const sending = waiting.find(({ clientId }) => clientId === message.clientId);
+    if (sending && (sending.isUnsent || !sending.lastAttemptAt)) {
+      // the server can't have the message yet, so its text is simply replaced
+      await db.pendingOps.update(sending.id!, { payload: { ...sending.payload, content: newContent } });
       await updateMessage(outbox, message, { content: newContent, linkPreview });
       return true;
     }

@@ -15,6 +15,9 @@ export function isSentUnencrypted(
   return !!room && !row?.peer && !new MatrixKit(service).isTetatetChat(room) && isUnencryptedRoom(room);
 }
 
-/** Whether the user has agreed to that. In a private group whose size is around the limit, this is only asked once. */
+/**
+ * Whether the user has agreed to send unencrypted messages to the room. For a private group whose size is around the limit,
+ * the user is only asked once.
+ */
 export const hasUserConsent = (room: Room, { isOpen, isOpenWhenLarge }: LocalRoom): boolean =>
   !!isOpen || (!!isOpenWhenLarge && getJoinRule(room) !== "public");
