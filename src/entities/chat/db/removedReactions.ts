@@ -3,10 +3,10 @@ import { operationsOf } from "./pendingOperations";
 import type { IncomingReaction } from "./votesAndReactions";
 
 /**
- * Filters out own reactions that the user removed while they were being sent. The outbox still has to remove them at the
- * server, so their event ids are added to its operations. Has to be called inside `ChatDatabase.changeMessages`.
+ * Returns the reactions except the own ones that the user removed while they were being sent. The outbox still has to remove
+ * those at the server, so this adds their event ids to its operations. Has to be called inside `ChatDatabase.changeMessages`.
  */
-export async function withoutRemovedReactions(
+export async function skipRemovedReactions(
   db: ChatDatabase,
   roomId: string,
   reactions: readonly IncomingReaction[],

@@ -3,7 +3,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import type { EventContext } from "./eventContext";
 import { lastReactionOf } from "./lastMessage";
 import { newReactionsAmong, storeReactionTargets, targetOf } from "./reactionTargets";
-import { withoutRemovedReactions } from "./removedReactions";
+import { skipRemovedReactions } from "./removedReactions";
 import { addReaction, isEmoji, removeReactionEvent, type IncomingReaction } from "./votesAndReactions";
 
 export async function addReactions(context: EventContext, reactions: readonly IncomingReaction[]): Promise<void> {
@@ -35,7 +35,7 @@ async function addToMessage(
   message: LocalMessage,
   received: readonly IncomingReaction[],
 ): Promise<void> {
-  const added = await withoutRemovedReactions(db, message.roomId, received);
+  const added = await skipRemovedReactions(db, message.roomId, received);
   if (!added.length) return;
   await messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
   await storeReactionTargets(db, added);
