@@ -5,6 +5,7 @@ import type { LinkChecker } from "./article/types";
 import { AJAX } from "./http/index";
 import * as dates from "./lib/dates";
 import * as device from "./lib/device";
+import { easeOutQuint } from "./lib/easing";
 import * as encodings from "./lib/encodings";
 import * as files from "./lib/files";
 import * as links from "./lib/findLinks";
@@ -40,6 +41,7 @@ Object.assign(globalThis, {
   ...toolkit,
   ...values,
   decodeEntities,
+  easeOutQuint,
   edjsHTML,
   edjsHTMLCnt,
   globalpreloaderid: null,

@@ -114,8 +114,6 @@ export const monthsInYear = (year: number): Period[] =>
     end: secondsOf(new Date(year, i + 1, 1)),
   }));
 
-export const easeOutQuint = (x: number): number => 1 - (1 - x) ** 10;
-
 /** Pages call `date.addSeconds(30)`. */
 export function extendDates(): void {
   function addSeconds(this: Date, seconds: number): Date {
