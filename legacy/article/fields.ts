@@ -1,4 +1,7 @@
-/** Applies a function to every text of an article's block. `isSingle` is true for texts that are not running text. */
+/**
+ * Applies a function to every text of an article's block. `isSingle` is false for paragraphs, list items and the author of a
+ * quote, and true for all other texts.
+ */
 import type { BlockData } from "./types";
 
 export type MapText = (text: any, isSingle: boolean) => any;

@@ -14,6 +14,7 @@ interface Entry {
   text?(): string;
   /** Offers a way to solve the problem. */
   action?(key: string, mayAct?: boolean, more?: string): void;
+  /** Not used here, but kept for older pages. */
   relay?: true;
 }
 

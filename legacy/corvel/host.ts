@@ -86,7 +86,7 @@ export interface Host extends PlatformApp {
     peertubeCreds?: { client_id?: string; client_secret?: string };
   };
   api: Api;
-  /** The action queue. It is made before the platform object and stays after a sign-out. */
+  /** The action queue. It is created before the platform object and stays after a sign-out. */
   Actions: Actions;
   hsdk: hSDK;
   platform: Platform;

@@ -27,6 +27,7 @@ export const mp = {
     masked(value, format?.precision ?? 2, { prefix: "$&nbsp;", ...format }),
   coin: (value: unknown, format?: Format): string =>
     masked(value, format?.precision ?? coinDecimals(Number(value) || 0), format),
+  /** Differs from `coin` in the number of decimals. */
   acoin: (value: unknown, format?: Format): string =>
     masked(value, format?.precision ?? exactDecimals(Number(value) || 0), format),
 

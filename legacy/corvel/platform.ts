@@ -1,4 +1,4 @@
-/** The main object of the older client. A page makes it after its node client, queue and client SDK, and calls `prepare`. */
+/** The main object of the older client. A page creates it after the node client, the queue and the SDK, and calls `prepare`. */
 import { makeid } from "#entities/platform/lib/random";
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import type { IpcBridge } from "../desktop/index";

@@ -17,6 +17,7 @@ export class SiteRules {
   /** Blocked everywhere, and only in browsers. */
   readonly bch = setOf();
   readonly bchl = setOf();
+  /** Not used here, but kept for older pages. */
   readonly nvadr = setOf();
   /** Treated as deleted before the chain says so. */
   readonly deletedtest = setOf();

@@ -12,7 +12,7 @@ const PREVIEW_LENGTH = 90;
 
 const toFlag = (value: unknown): 0 | 1 => (Number(value) === 1 ? 1 : 0);
 
-/** The address to which the comment replies. Undefined for replies to its own author. */
+/** The address to which the comment replies. Null for replies to its own author. */
 function addressee(form: any, author: string): string | null {
   const isOther = (address?: string) => address && address !== author;
   if (isOther(form.addressCommentAnswer)) return form.addressCommentAnswer;

@@ -76,6 +76,7 @@ export interface AjaxRequest {
   main?: boolean;
   method?: string;
   parameters?: unknown;
+  /** If it is set, no other node is tried after an error. */
   nodeFix?: object;
   /** Set to the service that the request uses. */
   api?: true;

@@ -41,6 +41,7 @@ function pathInSite(link: string): string | undefined {
 export const getcommonlinkProtocol = (): string =>
   globalThis.location?.protocol === "http:" && !isInOlderShell() ? "http:" : "https:";
 
+/** Whether the link leads to the platform's site. */
 export const thislink = (link = ""): boolean => pathInSite(link) !== undefined;
 
 /** As a web address, for display. */

@@ -13,6 +13,7 @@ export function apply(value: unknown, action: (value: any) => void): void {
 const isPlain = (value: unknown) =>
   value !== undefined && value !== null && typeof value !== "object" && typeof value !== "function";
 
+/** Whether the value is plain, or an object such as a record's field, whose `v` or `c` is plain. */
 export function isVal(value: any): boolean {
   if (typeof value === "function" || (typeof value === "object" && value !== null))
     return isPlain(value.v) || isPlain(value.c);
@@ -58,6 +59,7 @@ export function prevElCircle<T>(list: T[], element: T): T {
 
 export const nextElCircle = <T>(list: T[], element: T): T => list[(list.indexOf(element) + 1) % list.length];
 
+/** Returns the element after the first one that passes the test. */
 export function nextElH<T>(list: T[], test: (element: T) => boolean): T | null {
   const index = list.findIndex((element) => test(element));
   return index < 0 ? null : (list[index + 1] ?? null);

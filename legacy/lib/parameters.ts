@@ -4,8 +4,8 @@ const pageMode = globalThis as { _SEO?: unknown; _SEOuri?: string };
 const queryOf = (address: string): string => address.split("?")[1] ?? "";
 
 /**
- * Parses the parameters of a URL or a query. "!!" in a value stands for "&". A source that consists only of letters and digits
- * is returned unchanged.
+ * Parses the parameters of a query, or with `split` those of a whole URL. By default, it reads the page's own address. "!!" in a
+ * value stands for "&". A query that consists only of letters and digits is returned unchanged.
  */
 export function parameters(address?: string, split = false): Record<string, string> | string {
   const query = address ? (split ? queryOf(address) : address) : pageQuery();

@@ -82,4 +82,5 @@ export const removeFolder = (folder: DirectoryEntry): Promise<void> =>
   new Promise((done, fail) => folder.removeRecursively(done, fail));
 
 /** The web view on iPhones needs a special URL to display a file. */
-export const shownAt = (url: string): string => (isios() && page.WkWebView ? page.WkWebView.convertFilePath(url) : url);
+export const displayUrlOf = (url: string): string =>
+  isios() && page.WkWebView ? page.WkWebView.convertFilePath(url) : url;

@@ -89,6 +89,7 @@ export const resize = (
 export const resizePromise = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
   scale(source, boxWidth, boxHeight, format);
 
+/** Like `resizePromise`, but also encodes a picture that already fits. */
 export const resizeNew = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
   scale(source, boxWidth, boxHeight, format, { forceEncode: true });
 

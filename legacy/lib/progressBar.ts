@@ -6,6 +6,7 @@ const FADE_MS = 300;
 /** The timer for hiding the bar. A new progress cancels it. */
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
+/** Older pages call this. It has no effect. */
 export function topPreloader(_percent?: number): void {}
 
 /** Shows the progress in the page's element `_topPreloader`, if there is one. At 0 and 100 percent it is hidden. */

@@ -24,6 +24,7 @@ async function fetchFile(url: string, typeOf: (header: string) => string): Promi
   }
 }
 export const fetchLocal = (address: string) => fetchFile(address, (type) => type);
+/** Removes the character set from the file's type. */
 export const fetchLocalAppCopy = (address: string) => fetchFile(address, (type) => type.replace(" charset=UTF-8", ""));
 
 /** Names of connection types in the phone shell's plugin, and the ones that pages expect. */

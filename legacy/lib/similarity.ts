@@ -22,6 +22,6 @@ export function localSearch(text = "", query = "", level = 0.6): number {
   return Math.max(0, ...scores.filter((score) => score > level));
 }
 
-/** Maps a text to a number below `most`, always to the same one. */
-export const strToNumHash = (text = "", most = 1): number =>
-  Array.from({ length: text.length }, (_, i) => text.charCodeAt(i) % most).reduce((sum, unit) => sum + unit, 0) % most;
+/** A simple hash: a number from 0 to `size` - 1. */
+export const strToNumHash = (text = "", size = 1): number =>
+  Array.from({ length: text.length }, (_, i) => text.charCodeAt(i) % size).reduce((sum, unit) => sum + unit, 0) % size;

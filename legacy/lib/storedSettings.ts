@@ -41,6 +41,7 @@ export function settingsLocalstorage({ options: { localStoragePrefix: prefix }, 
     },
     set: (section: Section, name: string | null | undefined, value: unknown) =>
       write(section, name ? { ...read(section), [name]: value } : value),
+    /** Sets all existing settings of the section to the same value. */
     setAll(section: Section, value: unknown) {
       const names = Object.keys(read(section));
       return write(section, names.length ? Object.fromEntries(names.map((name) => [name, value])) : null);

@@ -44,6 +44,7 @@ export interface SearchOptions {
   id?: string;
   class?: string;
   right?: boolean;
+  /** Uses an editable element instead of an input. */
   collectresults?: boolean;
   /** The page removes the results itself. */
   closeByHtmlRemove?: boolean;

@@ -16,6 +16,7 @@ interface SwipeDirection {
   basevalue?(): number;
   /** Calls back as soon as the distance is reached, not when the finger is lifted. */
   endmove?: boolean;
+  /** These two have no effect. */
   cancellable?: boolean;
   restrict?: boolean;
 }

@@ -38,10 +38,14 @@ export interface WindowOptions {
   noCloseButton?: boolean;
   allowHide?: boolean;
   class?: string;
+  /** Adds a class for the page's styles. */
   showbetter?: boolean;
+  /** Calls `clbk` before the animation on phones. */
   fastClbk?: boolean;
+  /** The part that closes the window when it is swiped down, or up with `reversePrlx`. */
   parallaxselector?: string;
   reversePrlx?: boolean;
+  /** Keeps the window open if the user clicks beside it. */
   noCloseBack?: boolean;
   /** A selector for elements whose scroll position is kept by `redraw`. */
   scrollers?: string;

@@ -64,6 +64,7 @@ export function openers(platform: Platform) {
   const instanceIds = (id: string) => ({ eid: id, mid: id });
   const instanceIdOf = (id: string | null, { eid }: Settings) => (id ?? "") + (eid ?? "");
 
+  /** Opens a feed. Its settings decide which posts it has. */
   function clenta(el: Target, done?: Done, p: Settings = {}): void {
     const hasshares = (posts: unknown) => {
       showHorizontalList(p);
@@ -73,6 +74,7 @@ export function openers(platform: Platform) {
     load(el, done, { id: "lenta", animation: false, ...instanceIds(p.id ?? makeid()), essenseData });
   }
 
+  /** Opens a list of the given posts. */
   function lenta(ids: string | string[], el?: Target, done?: Done, p: Settings = {}): void {
     const fixed = { notscrollloading: true, txids: [ids].flat(), second: true, allowblocked: true };
     const essenseData = { ...pick(p, POST_LIST_SETTINGS), enterFullScreenVideo: p.fullscreenvideo, ...fixed };

@@ -42,6 +42,7 @@ export class Toasts {
     this.platform = platform;
   }
 
+  /** Shows a toast. */
   fastMessage = (html: string, destroyclbk?: () => void, { click }: { click?(): void } = {}): Toast => {
     const id = makeid(true);
     const content = new Markup(html);

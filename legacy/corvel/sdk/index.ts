@@ -15,7 +15,7 @@ import { Collections } from "./content/collections";
 import { ExternalLinks } from "./content/external";
 import { FaqLanguages } from "./content/faqLangs";
 import { Feed } from "./content/feed";
-import { Places } from "./content/geolocation";
+import { DevicePosition } from "./content/geolocation";
 import { Jury } from "./content/jury";
 import { FeedMethod } from "./content/lentaMethod";
 import { LocalShares } from "./content/localshares";
@@ -101,7 +101,7 @@ export const createSdk = (platform: Platform) => ({
   external: new ExternalLinks(platform),
   payments: new Payments(platform),
   broadcaster: new NetworkStatistics(),
-  geolocation: new Places(),
+  geolocation: new DevicePosition(),
   translate: new Translate(platform),
   faqLangs: new FaqLanguages(platform),
   registrations: new Registrations(platform),

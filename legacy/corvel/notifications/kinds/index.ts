@@ -15,6 +15,7 @@ export function createKinds(platform: Platform, templates: Templates): Record<st
   const kinds: Record<string, Kind> = {
     /** Confirms that the proxy has registered an address. */
     registered: { loadMore: ({ addr }) => platform.ws?.acknowledge(addr) },
+    /** Dropped, since `done` is not called. */
     connectionfailed: { loadMore: () => {} },
     transaction: transactionKind(context),
     ...blockKinds(context),

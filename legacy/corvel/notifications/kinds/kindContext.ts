@@ -9,17 +9,20 @@ type ToastHandler = (notification: AppNotification, toast: Toast, close: () => v
 
 export interface Kind {
   /** Loads the data that the other functions need. Without a call of `done` the notification is dropped. */
-  loadMore?(notification: AppNotification, done: (promise?: unknown) => void): void;
+  loadMore?(notification: AppNotification, done: (loaded?: unknown) => void): void;
   /** Listeners for all notifications of this kind, by name. */
-  clbks?: Record<string, ((notification: AppNotification, promise: unknown) => void) | null | undefined>;
+  clbks?: Record<string, ((notification: AppNotification, loaded: unknown) => void) | null | undefined>;
   /** The sounds while the page has the focus, and while it has none. */
-  audio?: { focus?: string; unfocus?: string; if?(notification: AppNotification, promise: unknown): boolean };
+  audio?: { focus?: string; unfocus?: string; if?(notification: AppNotification, loaded: unknown): boolean };
   /** Switches off toasts for a `RefID`, or for all. */
   refs?: Record<string, unknown>;
   /** Returns the HTML of the toast, or an empty text for no toast. */
-  fastMessage?(notification: AppNotification, promise: unknown): string;
+  fastMessage?(notification: AppNotification, loaded: unknown): string;
+  /** Adds the click listeners of the toast. */
   fastMessageEvents?: ToastHandler;
+  /** Plays an effect when the toast appears. */
   fastMessageEventsFst?: ToastHandler;
+  /** A summary as plain text, for older pages. */
   notificationData?(
     notification: AppNotification,
     user?: { address: { value: string | null } },

@@ -36,7 +36,7 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
       const { comment } = app.hsdk;
       notification.i = notification.value < 0 ? "👎" : "👍";
       const cached = comment.get(notification.commentid);
-      // otherwise `load` below fetches the comment with the new rating included
+      // a comment that isn't cached is loaded below, and includes the new rating
       if (cached) cached[notification.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;
       const [user] = await Promise.all([
         loadAuthor(notification.addrFrom),
@@ -64,6 +64,7 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
 
   // ---- posts ----
 
+  /** `txid` is the new repost, `txidRepost` the user's post. */
   const reshare: Kind = {
     loadMore: loadWith(async (notification) => {
       const [user] = await Promise.all([
@@ -99,6 +100,7 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
     return content ? templates.user(user, content, true, e("e13332"), "", time) : "";
   };
 
+  /** A new post of another account. */
   const postfromprivate: Kind = {
     loadMore: loadWith(loadNewPost),
     audio: soundIf(({ share }) => Boolean(share)),
@@ -115,6 +117,7 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
       user && share ? { caption: `${templates._user(user)} ${e("e13332")}`, text: summary(share) } : undefined,
   };
 
+  /** A post that the platform announces. */
   const sharehalvora: Kind = {
     loadMore: loadWith((notification) => {
       notification.addrFrom ||= settings.platformAccount;

@@ -71,7 +71,7 @@ export class Articles {
   });
 
   /** A copy without properties that a block's type doesn't have. */
-  #copy = (article: Article): Article => edjsHTMLCnt(null)().apply(structuredClone(article));
+  #cleanCopy = (article: Article): Article => edjsHTMLCnt(null)().apply(structuredClone(article));
 
   fromshare = (post: Share): ArticleDraft => ({
     ...this.empty(null, 2),
@@ -83,7 +83,7 @@ export class Articles {
     cover: post.images.v[0],
     editing: post.aliasid,
     shash: post.shash(),
-    content: this.#copy(post.message.v as Article),
+    content: this.#cleanCopy(post.message.v as Article),
   });
 
   copy = ({ id, u, caption, images, content }: ArticleDraft): ArticleDraft => ({
@@ -96,7 +96,7 @@ export class Articles {
 
   /** Creates the record that publishes the draft. */
   share = (draft: ArticleDraft): Share => {
-    const { blocks, version } = this.#copy(draft.content as Article);
+    const { blocks, version } = this.#cleanCopy(draft.content as Article);
     const post = new Share(draft.language || this.#platform.app.localization.key);
     post.tags.set([...draft.tags]);
     post.caption.set(draft.caption.value);
@@ -110,6 +110,7 @@ export class Articles {
   getImages = getImages;
   getVideos = getVideos;
   lightVideo = lightVideo;
+  /** The HTML of an article of the first editor. */
   echo = ({ content }: ArticleDraft): string =>
     Object.values((content ?? {}) as OldContent)
       .map(({ value }) => value)

@@ -6,7 +6,7 @@ import { elementsOf, type Elements } from "../../../toolkit/selection";
 import { callBack, type Done } from "../../callbacks";
 import type { Platform } from "../../platform";
 
-interface Profile {
+interface CollectionList {
   contents: hCollection[];
 }
 
@@ -64,7 +64,7 @@ export class Collections {
     document.getElementById(id)?.classList.toggle(SELECTED_CLASS, isAdded);
   }
 
-  /** Returns true if another collection is in the editor now, or none. */
+  /** Without a collection, ends editing. Returns true unless the same collection was in the editor before. */
   enableEditMode = (collection?: Collection | null, clbks: Collections["clbks"] = {}): true | undefined => {
     const previousId = this.current?.internalid;
     this.current = collection ?? null;
@@ -104,18 +104,18 @@ export class Collections {
 
     profile: (
       address: string,
-      done?: (answer: Profile | [], error?: unknown) => void,
+      done?: (answer: CollectionList | [], error?: unknown) => void,
       count = 100,
       rpc?: object,
     ): void =>
-      callBack(this.#loadOfProfile(address, count, rpc), (answer, error) => {
+      callBack(this.#loadOfAuthor(address, count, rpc), (answer, error) => {
         if (answer) return done?.(answer);
         console.warn("[corvel] collections not loaded:", error);
         done?.([], error);
       }),
   };
 
-  async #loadOfProfile(address: string, count: number, rpc?: object): Promise<Profile> {
+  async #loadOfAuthor(address: string, count: number, rpc?: object): Promise<CollectionList> {
     const { currentBlock, app } = this.#platform;
     const { collection } = app.hsdk;
     const method = "getprofilecollections";

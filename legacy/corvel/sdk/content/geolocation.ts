@@ -3,8 +3,8 @@ interface PositionCallbacks {
   onError?(error: GeolocationPositionError): void;
 }
 
-export class Places {
-  /** Gets the current position of the device. */
+/** The current position of the device. */
+export class DevicePosition {
   get = ({ onSuccess, onError }: PositionCallbacks): void =>
     navigator.geolocation.getCurrentPosition(onSuccess, onError);
 }

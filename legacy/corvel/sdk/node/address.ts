@@ -18,6 +18,7 @@ export class Address {
   path = (n: number): string => `m/44'/0'/0'/${n}'`;
   path33 = (n: number): string => `m/33'/0'/0'/${n}'`;
 
+  /** The usual kind of payment for a public key. */
   hvrasimple = (pubkey: Uint8Array) => bitcoin.payments.p2pkh({ pubkey });
 
   /** Returns a payment of the chain library, which contains the address. Uses the signed-in user's key by default. */

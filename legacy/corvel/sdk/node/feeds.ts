@@ -8,6 +8,7 @@ import { setDefaults, feedParameters, type FeedQuery } from "./feedQuery";
 import { FeedSettings } from "./feedSettings";
 
 export type FeedDone<T = hShare> = (posts: T[], error?: unknown, query?: FeedQuery) => void;
+/** "cache" returns the loaded list without a request, "clear" starts at the first page. Otherwise the next page is loaded. */
 type Cache = "cache" | "clear" | string | null;
 interface MethodOptions {
   method?: string;
@@ -32,6 +33,7 @@ export class Feeds {
   protected readonly platform: Platform;
   /** Lists of posts by their query, and single posts by id. */
   storage: Record<string, any> = {};
+  /** Lists of promoted posts by their query. */
   storagelights: Record<string, BoostEntry[]> = {};
   readonly parameters: FeedSettings;
   /** The first and last post that a node returned for a query, even if the post was filtered out. */
@@ -63,6 +65,7 @@ export class Feeds {
       done([] as unknown as { contents: hShare[] }, error);
     });
 
+  /** Uses the proxy's second endpoint for node calls. */
   getex = (...[parameters, done, method, options]: Parameters<Feeds["get"]>): void =>
     this.get(parameters, done, method, { ...options, ex: true });
 
@@ -170,6 +173,7 @@ export class Feeds {
   getrecomendedcontents = (query?: FeedQuery, done?: FeedDone, cache?: Cache): void =>
     this.hierarchical(query, done, cache, { method: "getrecommendedcontentbyaddress", ...CACHED_BY_PROXY });
 
+  /** Loads the ids of the promoted posts, and what was paid for each. */
   lightsid = (query: FeedQuery = {}, done?: FeedDone<BoostEntry>, cache?: Cache, options: MethodOptions = {}): void => {
     const { method = "getboostfeed", rpc } = options;
     const all = method === "getboostfeed" && { count: MAX_BOOSTS, tagsfilter: [], author: undefined };

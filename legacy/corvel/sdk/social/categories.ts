@@ -133,7 +133,10 @@ export class Categories {
     return this.get(language).flatMap(({ id, tags }) => (marks[id] ? tags : []));
   }
 
-  /** The tags for a feed. `mode` is "onlytags" for the single tags, and anything else for those of categories. */
+  /**
+   * The tags for a feed: those of selected categories, and single ones. With the mode "onlytags", only single ones are
+   * returned, and with any other mode only those of categories.
+   */
   gettags = (language?: string | null, mode?: string | boolean): string[] => {
     const added = mode && mode !== "onlytags" ? [] : this.getaddedtags(language);
     return mode === "onlytags" ? added : [...this.#tagsOf("selected", language), ...added];

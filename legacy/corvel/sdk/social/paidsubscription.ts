@@ -23,6 +23,7 @@ interface Period {
 }
 
 interface PaidCheck {
+  /** "paid" means that the user still has to pay. */
   result: "paid_success" | "paid";
   balance: Record<string, number>;
   data: Record<string, Period>;

@@ -5,6 +5,6 @@ export class Upvotes {
 
   constructor(_platform: Platform) {}
 
-  /** Accepts every value. */
+  /** Pages call this before a rating. Every value is accepted. */
   checkvalue = (_value: number, done?: () => void, _refused?: () => void): void => done?.();
 }

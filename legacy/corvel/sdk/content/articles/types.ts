@@ -9,6 +9,7 @@ export interface ArticleDraft {
   images: string[];
   content?: Article | OldContent;
   tags: string[];
+  /** Not used here, but kept for older pages. */
   u: string;
   /** 1 for the first editor, 2 or more for the one with blocks. */
   version: number;

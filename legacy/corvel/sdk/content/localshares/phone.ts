@@ -1,13 +1,13 @@
 /** Saved posts as files of the phone shell: posts/POST/share.json, and videos/VIDEO/ with the video, its preview and info.json. */
 import {
   contentOf,
+  displayUrlOf,
   download,
   entriesOf,
   folderIn,
   readJson,
   removeFolder,
   rootFolder,
-  shownAt,
   writeJson,
 } from "../../../../lib/phoneFiles";
 import type { LocalShares } from "../localshares";
@@ -37,7 +37,7 @@ async function readVideo(folder: DirectoryEntry): Promise<SavedVideo> {
   for (const file of files) {
     const { type, size } = await contentOf(file);
     if (file.name === INFO || (type && type !== "video/mp4")) continue;
-    return { ...saved, size, video: Object.assign(file, { internalURL: shownAt(file.toInternalURL()) }) };
+    return { ...saved, size, video: Object.assign(file, { internalURL: displayUrlOf(file.toInternalURL()) }) };
   }
   return saved;
 }
@@ -85,7 +85,7 @@ export function phoneStorage(shares: LocalShares): ShareStorage {
       const target = await folderIn(videos, fileNameOf(original.uuid), true);
       const infos = { thumbnail: urlOn(original, original.thumbnailPath), videoDetails: { ...original } };
       try {
-        const picture = shownAt((await download(infos.thumbnail!, target, PREVIEW)).toURL());
+        const picture = displayUrlOf((await download(infos.thumbnail!, target, PREVIEW)).toURL());
         infos.thumbnail = infos.videoDetails.previewPath = picture;
       } catch (error) {
         console.warn("[corvel] download thumbnail error", error);

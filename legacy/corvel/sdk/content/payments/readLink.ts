@@ -127,6 +127,7 @@ function toNumber(value: unknown, name: string): number {
   return number;
 }
 
+/** Converts the field to a number, and returns the amount in units. */
 function readAmount(link: ExternalLink, field: "discount" | "tax" | "shipmentValue"): number {
   if (!link[field]) return 0;
   const amount = toNumber(link[field], field);

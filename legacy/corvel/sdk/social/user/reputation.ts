@@ -98,8 +98,10 @@ export class Reputation extends NameRules {
 
   canuseimagesincomments = (address = this.#me()): boolean => (this.#standing(address)?.reputation ?? 0) > 100;
 
+  /** Older pages call this. It hides nothing. */
   scamcriteria = (_address?: string): boolean => false;
 
+  /** Users with a low reputation may not give bad ratings. */
   upvotevalueblockcriteria = (value: number, address = this.#me()): boolean => {
     const profile = this.#profile(address);
     return Boolean(profile) && value <= 3 && profile!.reputation < 100;
