@@ -72,6 +72,7 @@ test("a phone calls and is called, also through its native screens, and can turn
   await button(phone, "Turn camera on").press("Enter");
   await expect.poll(() => countPlayingVideos(desk)).toBe(2);
 
+  // if the phone can't turn them off, the user gets a warning
   await phone.evaluate(() => void (shell.answers.NativeWebRTC.setLocalTrackEnabled = { error: "unknown here" }));
   await Promise.all([waitForToast(phone, "still hears you"), button(phone, "Mute").press("Enter")]);
   await Promise.all([waitForToast(phone, "still sees you"), button(phone, "Turn camera off").press("Enter")]);
@@ -106,6 +107,7 @@ test("a phone calls and is called, also through its native screens, and can turn
     },
     pushOf({ callId: second, roomId }),
   );
+  // the late push doesn't ring, and an older shell rings by another method
   const third = await startCall(desk);
   await expect.poll(() => lastOptionsOf(phone, "reportIncomingCall")).toMatchObject(third);
   const rung = await phone.evaluate(() => shell.calls.filter(({ name }) => name === "reportIncomingCall"));

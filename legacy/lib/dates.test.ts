@@ -8,22 +8,22 @@ const date = (year: number, month: number, ...rest: number[]) => new Date(year, 
 const march5 = () => date(2024, 2, 5, 9, 7, 30, 45);
 
 test.each([
-  [dates.dateToStrSmall(date(2024, 2, 5)), "20240305"],
-  [dates.dateToStr(date(2024, 2, 5, 9, 7)), "202403050907"],
-  [dates.convertDate("202401"), "2024 JAN"],
-  [dates.dateNow(date(2024, 10, 12, 14, 45)), [2024, 11, 12, 14, 45]],
-  [dates.dateNow(date(2024, 2, 5, 9, 7)), [2024, "03", "05", "09", "07"]],
-  [dates.strToDateArr("202403050907"), ["2024", "03", "05"]],
-  [dates.secInTime(59), "00:59"],
-  [dates.secInTime(65), "01:05"],
-  [dates.secInTime(3661), "01:01:01"],
-  [dates.secInTime(59.7), "01:00"],
-  [dates.getWeekNumber(date(2021, 0, 3)), [2020, 53]],
-  [dates.getWeekNumber(date(2021, 0, 4)), [2021, 1]],
-  [dates.getWeek(date(2024, 0, 6, 23)), 1],
-  [dates.getWeek(date(2024, 0, 7)), 2],
-  [dates.getWeek(date(2024, 10, 3, 23)), 45],
-])("case %#: %j", (found, expected) => expect(found).toEqual(expected));
+  ["a day has eight digits", dates.dateToStrSmall(date(2024, 2, 5)), "20240305"],
+  ["a minute has twelve digits", dates.dateToStr(date(2024, 2, 5, 9, 7)), "202403050907"],
+  ["missing parts of a date are not shown", dates.convertDate("202401"), "2024 JAN"],
+  ["a date is split into its fields", dates.dateNow(date(2024, 10, 12, 14, 45)), [2024, 11, 12, 14, 45]],
+  ["fields below 10 have two digits", dates.dateNow(date(2024, 2, 5, 9, 7)), [2024, "03", "05", "09", "07"]],
+  ["a formatted date is split into year, month and day", dates.strToDateArr("202403050907"), ["2024", "03", "05"]],
+  ["a duration below a minute has minutes", dates.secInTime(59), "00:59"],
+  ["a duration has minutes and seconds", dates.secInTime(65), "01:05"],
+  ["a long duration has hours", dates.secInTime(3661), "01:01:01"],
+  ["a duration is rounded to seconds", dates.secInTime(59.7), "01:00"],
+  ["an ISO week belongs to the year of its Thursday", dates.getWeekNumber(date(2021, 0, 3)), [2020, 53]],
+  ["an ISO week starts on Monday", dates.getWeekNumber(date(2021, 0, 4)), [2021, 1]],
+  ["the first week ends on Saturday", dates.getWeek(date(2024, 0, 6, 23)), 1],
+  ["the second week starts on Sunday", dates.getWeek(date(2024, 0, 7)), 2],
+  ["the end of daylight saving time doesn't change the week", dates.getWeek(date(2024, 10, 3, 23)), 45],
+])("%s", (_name, found, expected) => expect(found).toEqual(expected));
 
 test("formatted dates can be parsed", () => {
   expect(dates.strToDate("20240305")).toEqual(date(2024, 2, 5));

@@ -38,14 +38,18 @@ test.each<[Parameters<typeof vis>, unknown]>([
   expect(vis(...values)).toBe(text);
 });
 
-test("file sizes, masked texts and highlighted JSON", () => {
+test("file sizes are shown in the largest unit", () => {
   expect([0, 1023, 1536, 1024 ** 2 - 1].map((size) => formatBytes(size))).toEqual([
     "0 Bytes",
     "1023 Bytes",
     "1.5 KB",
     "1024 KB",
   ]);
-  expect(hideString("abcdef")).toBe("****ef");
+});
+
+test("the first two thirds of a text can be hidden", () => expect(hideString("abcdef")).toBe("****ef"));
+
+test("JSON is highlighted by types, and its texts are escaped", () => {
   const marked = syntaxHighlight({ "<a>": [true, null, -1.5e3, "b: 1"] });
   expect([...marked.matchAll(/class="(\w+)">([^<]*)</g)].map(([, name, token]) => `${name} ${token}`)).toEqual([
     'key "&lt;a&gt;":',

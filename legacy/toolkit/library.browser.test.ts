@@ -19,7 +19,7 @@ Object.assign(globalThis, { jQuery });
 afterAll(() => void Reflect.deleteProperty(globalThis, "jQuery"));
 beforeEach(() => document.body.replaceChildren());
 
-test("dialogs", () => {
+test("callbacks of dialogs get jQuery selections, and a click that jQuery triggers closes them", () => {
   const clbk = vi.fn((element: any) => element.find(".text").text("changed"));
   const success = vi.fn((question: any) => question.el.hasClass("one"));
   dialog({ html: "text", class: "one", clbk, success });
@@ -33,13 +33,13 @@ test("dialogs", () => {
   expect(document.querySelector(".dialog")).toBeNull();
 });
 
-test("containers for content", async () => {
+test("content is added to a container that jQuery has selected", async () => {
   const container = jQuery("<div>").appendTo("body");
   successCheck({ el: container });
   await expect.poll(() => container.children().length).toBe(1);
 });
 
-test("windows, tooltips and search boxes", async () => {
+test("windows, tooltips and search boxes accept and return jQuery selections", async () => {
   const [clbk, shown, fastsearch] = [vi.fn(), vi.fn(), vi.fn()];
   const container = jQuery("<div>").appendTo("body");
   const app: any = { localization: { e: (key: string) => key } };
@@ -57,7 +57,7 @@ test("windows, tooltips and search boxes", async () => {
   expect(fastsearch.mock.lastCall![0]).toBe("ab");
 });
 
-test("forms", async () => {
+test("form fields react to events that jQuery triggers", async () => {
   const form = jQuery("<div>").appendTo("body");
   const onFocus = vi.fn((field: any) => field.val("5").trigger("change"));
   const field = new Parameter({ onFocus });
@@ -78,7 +78,7 @@ test("forms", async () => {
   expect(success).toHaveBeenCalledWith([7]);
 });
 
-test('the "dragout" event', () => {
+test('jQuery handlers get "dragout" events', () => {
   startPage();
   expect(jQuery).toHaveProperty("browser.webkit", true);
   const left = vi.fn();

@@ -25,13 +25,13 @@ test.each([
   ["kavro://share?text=hello", null, null],
   [`https://elsewhere.example/invite?ref=${address}`, null, null],
   ["no link at all", null, null],
-])("%s", (url, called, value) => {
+])("the link %s is passed to %s", (url, called, value) => {
   links.routeDeepLink(url, handlers);
   for (const [name, handler] of Object.entries(handlers))
     expect(handler.mock.calls, name).toEqual(name === called ? [[value]] : []);
 });
 
-test("links wait for their handlers, at most sixteen, and one that throws does not stop the rest", () => {
+test("up to sixteen links wait for the handlers, and an error in one doesn't stop the others", () => {
   vi.spyOn(console, "warn").mockReturnValue();
   vi.spyOn(console, "error").mockReturnValue();
   for (let i = 0; i < 17; i++) links.dispatchDeepLink(`kavro://join?room=!${i}:server.example`, "listener");
@@ -43,7 +43,7 @@ test("links wait for their handlers, at most sixteen, and one that throws does n
   expect(handlers.onJoin).toHaveBeenLastCalledWith({ roomId: "!15:server.example" });
 });
 
-test("the link that launched the application counts once, though reported twice", () => {
+test("the link that launched the application is handled once, even if it is reported twice", () => {
   vi.useFakeTimers();
   const url = `kavro://invite?ref=${address}`;
   links.setDeepLinkHandlers(handlers);

@@ -24,7 +24,7 @@ vi.mock("@capacitor/filesystem", () => ({
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("keeps the texts and the first file, under a safe name; without a copy the file's own address", async () => {
+test("stores the shared texts and the first file, or the file's original address if it can't be copied", async () => {
   const setItem = vi.fn();
   const getItem = (key: string) => (key.endsWith("share-data") ? `{"fileUri":"cache/share-2-waiting.pdf"}` : null);
   vi.stubGlobal("localStorage", { setItem, getItem });

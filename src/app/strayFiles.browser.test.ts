@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { refuseStrayFiles } from "#app/strayFiles";
 
-test("a file that nobody takes does not replace the page, and a dropped text still reaches its field", () => {
+test("a file dropped outside of a drop zone doesn't replace the page, but text can be dropped into fields", () => {
   refuseStrayFiles();
   const isRefused = (content: File | string) => {
     const dataTransfer = new DataTransfer();

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createApp, h, ref } from "vue";
 import { keepTranslationFresh } from "#app/translatedPage";
 
-test("what changes on a page that the browser has translated shows its new words", async () => {
+test("a text that changes is updated even if the browser has translated the page", async () => {
   keepTranslationFresh();
   const text = ref("See you at six");
   const isEdited = ref(false);

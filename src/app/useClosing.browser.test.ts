@@ -40,7 +40,7 @@ const press = (key: KeyboardEventInit) =>
 const expectOpen = (...names: Name[]) =>
   expect.poll(() => ({ opened: opened(), steps: steps() })).toEqual({ opened: names, steps: names.length });
 
-test("Escape and the browser's back button close one thing after the other, in one order", async () => {
+test("Escape and the browser's back button close the dialog, the panel and the chat one after the other", async () => {
   Object.assign(open, { chat: true, panel: true, dialog: true });
   await expectOpen("chat", "panel", "dialog");
   press({ isComposing: true }); // belongs to the input method
@@ -53,7 +53,7 @@ test("Escape and the browser's back button close one thing after the other, in o
   await expectOpen();
 });
 
-test("what closes by other means leaves no step behind, and going forward opens nothing", async () => {
+test("closing a panel in another way removes its history entry, and the forward button opens nothing", async () => {
   const address = location.href;
   Object.assign(open, { chat: true, dialog: true });
   await expectOpen("chat", "dialog");

@@ -3,7 +3,7 @@ import { page } from "vitest/browser";
 import { createApp, h } from "vue";
 import { useKeyboardInset } from "#app/useKeyboardInset";
 
-test("the field that one types in stays above a keyboard that covers the page", async () => {
+test("the focused field stays visible above a keyboard that covers the page", async () => {
   const style = "height: 100vh; padding-bottom: var(--app-bottom-inset); display: grid; align-items: end";
   const app = createApp({
     setup: useKeyboardInset,

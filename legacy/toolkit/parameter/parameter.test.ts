@@ -32,11 +32,18 @@ test("a reset restores the default value, even if the value was changed in place
   parameter.set("c");
   parameter.set();
   expect(parameter.value).toEqual(["a"]);
+});
 
+test("a default value may contain functions", () => {
   const act = () => {};
   expect(new Parameter({ type: "valuesmulti", defaultValue: [{ act }] }).value).toEqual([{ act }]);
-  expect(new Parameter({ type: "numberrange", value: [0, 5] }).render(false, 0)).toBe(0);
+});
 
+test("render returns one bound of a range, even if it is 0", () => {
+  expect(new Parameter({ type: "numberrange", value: [0, 5] }).render(false, 0)).toBe(0);
+});
+
+test("changing a location keeps its other fields until a reset", () => {
   const place = new Parameter({ type: "location" });
   place.set({ using: false, place: "Oslo" });
   expect(place.value).toMatchObject({ using: false, place: "Oslo", zip: "10003" });

@@ -35,7 +35,7 @@ afterEach(async () => {
   await deleteChatDb();
 });
 
-test("a conversation takes the place of the channel, also when it opens from a page that covers both", async () => {
+test("an opened conversation replaces the channel, and a page that covers both", async () => {
   app.runWithContext(useChannelStore).setActiveChannel("PNews");
   await page.getByRole("button", { name: "New group" }).click();
   await expect.element(page.getByRole("heading", { name: "New Group" })).toBeVisible();
@@ -54,7 +54,7 @@ test("the searched text is highlighted in the chat of a result until the user wr
   await expect.element(highlighted).not.toBeInTheDocument();
 });
 
-test("whoever invites to a chat can be blocked before it is accepted", async () => {
+test("the sender of an invitation can be blocked before the user accepts it", async () => {
   const address = "P".padEnd(34, "a");
   const block = vi.spyOn(chat, "blockPerson").mockResolvedValue(true);
   const room = { isGroup: false, members: [hexEncodeName(address)], unreadCount: 0, updatedAt: 1 };
@@ -67,7 +67,7 @@ test("whoever invites to a chat can be blocked before it is accepted", async () 
   expect(block).toHaveBeenCalledExactlyOnceWith(address, "!invited");
 });
 
-test("with text of double size, the header has room for the name and the line below", async () => {
+test("at double text size, the header still fits the name and the status below it", async () => {
   document.documentElement.style.fontSize = "200%";
   chat.setActiveRoom("!0");
   const line = page.getByRole("paragraph");
@@ -77,7 +77,7 @@ test("with text of double size, the header has room for the name and the line be
   document.documentElement.style.fontSize = "";
 });
 
-test("typing draws no message and no row of the sidebar anew", async () => {
+test("typing renders neither the messages nor the rows of the sidebar again", async () => {
   chat.setActiveRoom("!0");
   await expect.element(page.getByText("Hello")).toBeVisible();
   await userEvent.click(page.getByRole("textbox", { name: "Message" }));

@@ -20,16 +20,16 @@ test.each([
   ["ru", 1, "1 участник"],
   ["ru", 22, "22 участника"],
   ["ru", 11, "11 участников"],
-])("the form follows the number: %s, %i", (locale, count, text) => {
+])("the plural form depends on the number: %s, %i", (locale, count, text) => {
   expect(translate("chat.members", { count }, locale)).toBe(text);
 });
 
-test("a name from the right to the left keeps the sentence in order", () => {
+test("a name written from right to left doesn't change the order of the sentence", () => {
   expect(translate("contactList.typingNamed", { name: "Анна" }, "en")).toBe("Анна is typing...");
   expect(translate("contactList.typingNamed", { name: "דנה" }, "en")).toBe("\u2068דנה\u2069 is typing...");
 });
 
-test("a name with quotation marks has others inside a quotation", () => {
+test("the quotation marks of a name become inner ones if the text quotes the name", () => {
   const name = "Hike «White nights» “B”";
   expect(translate("chat.noLongerMemberOf", { name }, "ru")).toBe(
     "Вы больше не участник чата «Hike „White nights“ “B”»",

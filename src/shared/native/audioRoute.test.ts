@@ -18,7 +18,7 @@ test.each([
   ["", "earpiece"],
 ])("the output %j is the phone's %s", (label, type) => expect(classifyOutputDevice(label)).toBe(type));
 
-test("the sound is asked for until the phone gives it, but not after the call", async () => {
+test("audio routing is requested until the phone provides it, but not after the call", async () => {
   phone.startAudioRouting.mockRejectedValue(new Error("busy")).mockClear();
   void startAudioRouting("voice");
   await vi.advanceTimersByTimeAsync(150);

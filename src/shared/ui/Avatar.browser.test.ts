@@ -22,7 +22,7 @@ test("pictures of unsolicited contacts are not loaded from unknown hosts", async
   app.unmount();
 });
 
-test("a picture that would fill the memory is never drawn", async () => {
+test("a picture with too many pixels is never shown", async () => {
   const gif = (side: number) => {
     const size = [side & 255, side >> 8];
     const pixel = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b];

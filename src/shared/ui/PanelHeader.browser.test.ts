@@ -19,7 +19,7 @@ const Screen = defineComponent(() => {
       : ["Search", "Storage"].map((name) => h("button", { onClick: () => (opened.value = name) }, name));
 });
 
-test("a page that replaces what opened it has the focus at its title, unless one types there", async () => {
+test("the title of a new page gets the focus, unless a field of the page has it", async () => {
   app = createApp(Screen);
   app.use(createPinia()).mount(document.body.appendChild(document.createElement("main")));
   await page.getByRole("button", { name: "Storage" }).click();

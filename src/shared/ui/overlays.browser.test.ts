@@ -48,7 +48,7 @@ const Screen = defineComponent(() => {
   ];
 });
 
-test("menus and dialogs take the keyboard, close one by one from the newest, and give the focus back", async () => {
+test("menus and dialogs take the focus, close one by one from the newest, and give it back", async () => {
   mount(Screen);
   await button("Open").click();
   await expect.poll(focused).toBe("Nothing");
@@ -79,7 +79,7 @@ test("menus and dialogs take the keyboard, close one by one from the newest, and
   await expect.poll(focused).toBe("Open");
 });
 
-test("what is closed is not there for a screen reader while it fades out", async () => {
+test("a closed menu or dialog is hidden from screen readers while it fades out", async () => {
   mount(Screen);
   const faded = document.body.appendChild(document.createElement("style"));
   faded.textContent = "[class*=-leave-active] { transition: opacity 3600s !important }";
@@ -91,7 +91,7 @@ test("what is closed is not there for a screen reader while it fades out", async
   expect(document.querySelectorAll("[role=menu], [role=dialog]")).toHaveLength(2);
 });
 
-test("Tab stays in a dialog when a second one has removed what led to it", async () => {
+test("Tab stays in a dialog even if a second one has removed the button that opened it", async () => {
   const state = ref<"there" | "asking" | "gone">("there");
   const first = () => [
     state.value !== "gone" && h("button", { onClick: () => (state.value = "asking") }, "Remove"),
@@ -114,7 +114,7 @@ test("Tab stays in a dialog when a second one has removed what led to it", async
   expect(focused()).toBe("Rest");
 });
 
-test("a dialog begins at its first button, and Tab also reaches what it can unfold", async () => {
+test("a dialog's first button gets the focus, and Tab also reaches expandable parts", async () => {
   const content = () => [h("details", [h("summary", "Private key"), "…"]), h("button", "Cancel"), h("button", "Leave")];
   mount(() => h(Modal, { show: true, ariaLabel: "Leave?" }, { default: content }));
   await expect.poll(focused).toBe("Cancel");
@@ -122,7 +122,7 @@ test("a dialog begins at its first button, and Tab also reaches what it can unfo
   expect(focused()).toBe("Private key");
 });
 
-test("with text of double size, the buttons of a dialog show all that they say", async () => {
+test("at double text size, the buttons of a dialog still show their whole text", async () => {
   await page.viewport(375, 667);
   const root = document.documentElement;
   root.style.fontSize = "200%";
@@ -155,7 +155,7 @@ test.each([
   ["mouse", (name: string, position: { x: number; y: number }) => button(name).dblClick({ position })],
   ["finger", tapTwice],
 ])(
-  "who presses twice, by %s, presses nothing that has come there since, and closes nothing",
+  "a double click by %s neither presses a button that appears there meanwhile nor closes a dialog",
   async (_by, pressTwice) => {
     const stage = ref<"list" | "post" | "dialog">("list");
     const presses = ref(0);
@@ -184,7 +184,7 @@ test.each([
   },
 );
 
-test("a tap presses nothing in what has just come by itself", async () => {
+test("a tap presses no button in a dialog that has just opened by itself", async () => {
   const presses = ref(0);
   const isShown = ref(false);
   const pause = () => new Promise((resolve) => setTimeout(resolve, 400));
@@ -201,7 +201,7 @@ test("a tap presses nothing in what has just come by itself", async () => {
   expect(presses.value).toBe(1);
 });
 
-test("a key that is held presses nothing in what it has opened, and goes on in the field where it was pressed", async () => {
+test("a held key presses no button in the dialog that it has opened, but repeats in a text field", async () => {
   blockAccidentalClicks();
   const isAsking = ref(false);
   const presses = ref(0);
@@ -224,7 +224,7 @@ test("a key that is held presses nothing in what it has opened, and goes on in t
   expect(field.value).toBe("\n\n\n");
 });
 
-test("who presses a way out twice leaves two places, and presses nothing in the third", async () => {
+test("a double tap on the back button goes back twice, and presses no button that appears there", async () => {
   const depth = ref(2);
   const presses = ref(0);
   const style = "position: fixed; inset: 0 auto auto 0";
@@ -242,7 +242,7 @@ test("who presses a way out twice leaves two places, and presses nothing in the 
   expect([depth.value, presses.value]).toEqual([0, 0]);
 });
 
-test("a picture that failed gives way to initials, until there is another one", async () => {
+test("initials replace a picture that can't be loaded, until there is another one", async () => {
   const src = ref("data:image/png;base64,AAAA");
   mount(() => h(Avatar, { src: src.value, name: "Anna Petrova" }));
   const picture = () => document.querySelector("img");

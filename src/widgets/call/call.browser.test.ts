@@ -57,7 +57,7 @@ function picture(width: number, height: number): MediaStream {
   return canvas.captureStream();
 }
 
-test("who types when somebody calls does not answer by it; the keyboard accepts and declines", async () => {
+test("typing during an incoming call doesn't answer it, but its buttons work by keyboard", async () => {
   const field = document.body.appendChild(document.createElement("input"));
   field.focus();
   call.setActiveCall(ANNA);
@@ -77,7 +77,7 @@ test("who types when somebody calls does not answer by it; the keyboard accepts 
   expect(service.rejectCall).toHaveBeenCalledOnce();
 });
 
-test("the sound goes on while the window is small, and the bar leads back", async () => {
+test("a minimized call keeps its sound, and a button opens its window again", async () => {
   const sound = picture(2, 2);
   call.setRemoteStream(sound);
   call.setActiveCall({ ...ANNA, status: "connected" });
@@ -93,7 +93,7 @@ test("the sound goes on while the window is small, and the bar leads back", asyn
   await expect.element(callWindow).not.toBeInTheDocument();
 });
 
-test("a shared screen is the large picture, until another is pressed or the sharing ends", async () => {
+test("a shared screen is the large picture until the user selects another one or the sharing ends", async () => {
   call.setLocalStream(picture(160, 90));
   call.setRemoteStream(picture(90, 160));
   call.setActiveCall({ ...ANNA, type: "video", status: "connected" });
@@ -113,7 +113,7 @@ test("a shared screen is the large picture, until another is pressed or the shar
   expect(call.pinnedTile).toBeNull();
 });
 
-test("another microphone is chosen by the keyboard, for this call and the next", async () => {
+test("another microphone can be chosen by keyboard, for this call and the next", async () => {
   call.setActiveCall({ ...ANNA, status: "connected" });
   await button("Devices").click();
   await expect.element(page.getByRole("menuitemradio").first()).toHaveFocus();
@@ -130,7 +130,7 @@ test.each([
   ["microphone", "no_input_device", [], /No microphone was found.*try again\. ?Close$/],
   ["microphone", "audio_source_busy", ["Recorder", ""], /in use by: Recorder\./],
   ["microphone", "audio_source_busy", [], /currently used by another app/],
-] as const)("why there was no call: %s, %s %j", async (device, reason, conflicting, text) => {
+] as const)("a dialog explains why a call was not possible: %s, %s %j", async (device, reason, conflicting, text) => {
   permissionDeniedInfo.value = { device, reason, conflicting: [...conflicting] };
   await expect.element(page.getByRole("dialog", { name: "Device access denied" })).toHaveTextContent(text);
   await button("Close").click();

@@ -6,13 +6,13 @@ test.each([
   ["a wide camera", 16 / 9, false, { width: 160, height: 90 }, { x: 400 - 176, y: 800 - 202 }],
   ["an upright camera", 0.5625, false, { width: 90, height: 160 }, { x: 400 - 106, y: 800 - 272 }],
   ["a very narrow picture", 0.3, false, { width: 64, height: 160 }, { x: 400 - 80, y: 800 - 272 }],
-])("the own picture keeps clear of the controls: %s", (_, ratio, isNarrow, size, place) => {
+])("the user's own picture doesn't cover the controls: %s", (_, ratio, isNarrow, size, place) => {
   const area = { width: 400, height: 800 };
   expect(pictureSize(ratio, isNarrow)).toEqual(size);
   expect(placeInCorner({ right: true, bottom: true }, size, area, isNarrow)).toEqual(place);
 });
 
-test("a picture dropped in the very middle goes to the lower right", () => {
+test("a picture dropped exactly in the middle moves to the lower right corner", () => {
   const [picture, area] = [
     { width: 100, height: 50 },
     { width: 300, height: 250 },

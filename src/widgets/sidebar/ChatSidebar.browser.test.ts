@@ -76,7 +76,7 @@ const rows = () =>
     .map((element) => element.ariaLabel);
 const focused = () => document.activeElement?.ariaLabel;
 
-test("each folder has its rooms, and only those in sight exist", async () => {
+test("each folder lists its rooms, and only those near the viewport are rendered", async () => {
   const newest = ["Lake house, 2 unread messages", "Anna", "Reading club", "Room 1"];
   await expect.poll(() => rows().slice(0, 4)).toEqual(newest);
   expect(rows().length).toBeLessThan(30);
@@ -105,7 +105,7 @@ test("a chat can be clicked as soon as the list has been scrolled to it", async 
   expect(document.elementFromPoint(200, 400)!.closest("[role=listitem]")).not.toBeNull();
 });
 
-test("while a new device still loads the chats, it says so below the channels", async () => {
+test("a new device shows below the channels that the chats are still loading", async () => {
   app.unmount();
   leaveChat();
   app = createApp(ChatSidebar).use(createPinia());
@@ -115,7 +115,7 @@ test("while a new device still loads the chats, it says so below the channels", 
   await expect.element(page.getByText("Loading your chats")).toBeVisible();
 });
 
-test("a typed letter draws no row, and news only the one that it concerns", async () => {
+test("a draft renders no row again, and a typing member only the row of that room", async () => {
   await row("Anna").click();
   await expect.poll(() => opened.mock.calls.length).toBe(1);
   const drawn: string[] = [];
@@ -129,7 +129,7 @@ test("a typed letter draws no row, and news only the one that it concerns", asyn
   observer.disconnect();
 });
 
-test("by keyboard the list is one stop, with arrows from row to row and a menu for each", async () => {
+test("Tab reaches the list once, arrow keys move between the rows, and each row has a menu", async () => {
   await addChannel();
   await tab("All").click();
   await userEvent.keyboard("{Tab}");
@@ -151,7 +151,7 @@ test("by keyboard the list is one stop, with arrows from row to row and a menu f
   expect(document.activeElement?.role).toBe("tab");
 });
 
-test("deleting a group leaves it, and ends it for nobody else; its only administrator is warned", async () => {
+test("deleting a group only leaves it, and its only administrator gets a warning", async () => {
   vi.spyOn(chat, "roomRights").mockReturnValue({ isLastAdministrator: true } as ReturnType<ChatStore["roomRights"]>);
   const left = vi.spyOn(chat, "deleteChat").mockResolvedValue(true);
   const ended = vi.spyOn(chat, "removeRoom").mockResolvedValue(true);
@@ -173,7 +173,7 @@ async function putFingerOn(name: string): Promise<() => Promise<unknown>> {
   return () => cdp().send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
 }
 
-test("a tap opens the room that was under the finger, also when another one comes there meanwhile", async () => {
+test("a tap opens the room that was touched, even if another one has moved there meanwhile", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const finger = { bubbles: true, pointerType: "touch", isPrimary: true };
   for (const type of ["pointerdown", "pointerup"]) row("Anna").element().dispatchEvent(new PointerEvent(type, finger));
@@ -185,7 +185,7 @@ test("a tap opens the room that was under the finger, also when another one come
   expect(chat.activeRoomId).toBe(idOf("#4f2a"));
 });
 
-test("a click without a finger concerns its own row; what a mouse pressed before it moved away opens nothing", async () => {
+test("a screen reader's click opens its own row, and dragging the mouse to another row opens nothing", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const [club, lake] = [row("Anna").element(), row("Lake house").element()];
   const click = (detail: number) => lake.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
@@ -199,13 +199,13 @@ test("a click without a finger concerns its own row; what a mouse pressed before
   expect(chat.activeRoomId).toBeNull();
 });
 
-test("the invitation glows now and then, and has the page drawn for no frame between", async () => {
+test("the invitation button glows from time to time, and is not animated in between", async () => {
   const glow = () => button("Invite").element().getAnimations({ subtree: true }).length;
   await expect.poll(glow, { timeout: 20_000 }).toBe(1);
   await expect.poll(glow).toBe(0);
 });
 
-test("a finger held on a room chooses it, and lifting it changes nothing", async () => {
+test("a finger held on a room selects it, and lifting the finger keeps it selected", async () => {
   const lift = await putFingerOn("Anna");
   await expect.element(page.getByText("Selected: 1")).toBeVisible();
   await expect.element(button("Add name")).toBeVisible();
@@ -230,7 +230,7 @@ test("a pen held on a room selects it, and lifting the pen keeps it selected", a
   await expect.element(page.getByText("Selected: 2")).toBeVisible();
 });
 
-test("a finger that stops the moving list and rests there chooses nothing", async () => {
+test("a finger that stops the scrolling list and rests there selects nothing", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const anna = row("Anna").element();
   const finger = new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch", isPrimary: true });
@@ -241,7 +241,7 @@ test("a finger that stops the moving list and rests there chooses nothing", asyn
   expect(page.getByText("Selected: 1").query()).toBeNull();
 });
 
-test("the search finds rooms by the people in them, and says when no chat can be opened", async () => {
+test("the search finds rooms by their members, and an error is shown if no chat can be opened", async () => {
   await page.getByRole("searchbox").fill("ann");
   await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Anna");
   await page.getByRole("list", { name: "Users" }).getByRole("button").click();
@@ -251,7 +251,7 @@ test("the search finds rooms by the people in them, and says when no chat can be
   await expect.element(row("Lake house")).toBeVisible();
 });
 
-test("contacts are the people one writes with", async () => {
+test("the contacts are the users with whom there is a direct chat", async () => {
   await button("Contacts").click();
   await expect.poll(rows).toEqual(["Anna"]);
   await button("Search contacts...").click();
@@ -262,7 +262,7 @@ test("contacts are the people one writes with", async () => {
   expect([chat.activeRoomId, opened.mock.calls.length]).toEqual([idOf("#4f2a"), 1]);
 });
 
-test("a link that can't be copied is no secret", async () => {
+test("an error is shown if the invitation link can't be copied", async () => {
   vi.spyOn(navigator.clipboard, "writeText").mockRejectedValue(new Error("denied"));
   vi.spyOn(document, "execCommand").mockReturnValue(false);
   await button("Invite").click();

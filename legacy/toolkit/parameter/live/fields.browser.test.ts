@@ -42,7 +42,7 @@ test.each<[string, ParameterOptions, string, string, unknown]>([
   expect(find().className).not.toContain("error");
 });
 
-test("number ranges, and amounts with their value in coins", async () => {
+test("the bounds of a number range are rounded, and an amount is also shown in coins", async () => {
   const range = show({ type: "numberrange", format: { Precision: 1 } });
   await type("1,000.55", "[index='0']");
   await type("-", "[index='1']");
@@ -124,7 +124,7 @@ const opened = () => find(".opened");
 const entry = (name: string) => page.getByRole("button", { name, exact: true });
 const field = () => find("[elementsid=vs_input]");
 
-test("a single choice", async () => {
+test("one entry of a list can be chosen, or typed", async () => {
   const values = show({ type: "values", ...LANGUAGES, value: "ru" });
   expect(field().value).toBe("Russian");
   find(".vc_textInput").click();
@@ -141,7 +141,7 @@ test("a single choice", async () => {
   expect([custom.value, field().value]).toEqual(["Klingon", "Klingon"]);
 });
 
-test("a choice that is found by searching", async () => {
+test("a choice can be searched, and an unknown text is replaced", async () => {
   const values = show({ type: "values", ...LANGUAGES, autoSearch: true, require: true, defaultValue: "en" });
   find(".vc_iconWrapper").click();
   await expect.poll(() => [field().value, document.activeElement]).toEqual(["", field()]);
@@ -163,7 +163,7 @@ test("a choice that is found by searching", async () => {
   await expect.poll(() => [values.value, field().value]).toEqual(["EN", "EN"]);
 });
 
-test("multiple choices", async () => {
+test("several choices can be selected, and removed again", async () => {
   const big = show({ type: "valuesmultibig", ...LANGUAGES });
   for (const name of ["Russian", "3"]) {
     find(".vc_iconWrapper").click();
@@ -195,7 +195,7 @@ test("a searched choice is added only once to multiple choices", async () => {
   expect([big.value, onChange.mock.calls.length]).toEqual([["RU"], 1]);
 });
 
-test("nested choices: selecting all choices of a group selects the group", async () => {
+test("selecting all choices of a group selects the group", async () => {
   const leaf = (id: string) => ({ id, name: `Leaf ${id}` });
   const inner = { id: "g", name: "Inner", values: [leaf("a"), leaf("b")] };
   const possibleValues = [{ id: "r", name: "Root", values: [inner, leaf("c")] }, leaf("d")];
@@ -219,7 +219,7 @@ test("nested choices: selecting all choices of a group selects the group", async
   await expect.element(box("Leaf c")).toBeChecked();
 });
 
-test("a location, its radius, and whether it is used", async () => {
+test("a location can be entered with a radius, and switched off", async () => {
   const location = show({ type: "location" });
   await type("Oslo", ".place input");
   await userEvent.selectOptions(find<HTMLSelectElement>("select"), "50 mi");
@@ -230,7 +230,7 @@ test("a location, its radius, and whether it is used", async () => {
   expect([find(".place input").value, find("select").value]).toEqual(["Oslo", "50000"]);
 });
 
-test("a suggested completion", async () => {
+test("the right arrow key accepts a suggested completion", async () => {
   const autoSearch = vi.fn((_text, _parameter, done) => done("Berlin <i>"));
   const string = show({ type: "string", autoSearch });
   await userEvent.type(find(), "ber");
@@ -257,7 +257,7 @@ test("pictures are uploaded and previewed", async () => {
   post.mockRestore();
 });
 
-test("fields that the application or the page renders", async () => {
+test("a category is chosen in a dialog of the application, and opening hours in the page's own fields", async () => {
   const load = vi.fn(({ essenseData }) => essenseData.onSelectCategory({ path: "1.2" }));
   const known = (path: string) => ({ path, canCreateItem: () => true, htmlpath: () => `<b>${path}</b>` });
   const app: any = {

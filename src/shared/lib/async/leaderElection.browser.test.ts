@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { replaceUnableLeader, runAsLeader } from "./leaderElection";
 
-it("waits until the leader closes, then leads until all jobs have ended", async () => {
+it("a tab waits until the leader closes, and then leads until all its jobs have ended", async () => {
   let closeOtherTab!: () => void;
   const otherTab = new Promise<void>((resolve) => (closeOtherTab = resolve));
   void navigator.locks.request("work", () => otherTab);
@@ -24,7 +24,7 @@ it("waits until the leader closes, then leads until all jobs have ended", async 
   await expect.poll(() => isLockFree()).toBe(true);
 });
 
-it("replaces a leader that can't do the work, but not one that can", async () => {
+it("a leader that can't do the work is replaced, but not one that can", async () => {
   const name = "shared work";
   let isAble = true;
   const otherTab = new BroadcastChannel(`lead:${name}`);

@@ -3,7 +3,7 @@ import { userEvent } from "vitest/browser";
 import { createApp, h, ref } from "vue";
 import { lazyComponent, cancelableLoading } from "./lazyComponent";
 
-test("what comes late does not open over what somebody does meanwhile", async () => {
+test("a part that is still loading no longer opens after the user has pressed a key", async () => {
   const isOpen = ref(true);
   const Late = lazyComponent(() => new Promise(() => {}), cancelableLoading);
   const app = createApp(() => h(Late, { onClose: () => (isOpen.value = false) }));

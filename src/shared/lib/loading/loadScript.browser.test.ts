@@ -3,7 +3,7 @@ import { loadScript } from "./loadScript";
 
 const source = (code: string) => URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
 
-test("a script runs before it counts as loaded; one that is missing or late fails with its path", async () => {
+test("a script counts as loaded after it has run, and the error for a missing or late script contains its path", async () => {
   const good = await loadScript(source("globalThis.hasRun = true"));
   expect([good.isConnected, (globalThis as { hasRun?: boolean }).hasRun]).toEqual([true, true]);
 

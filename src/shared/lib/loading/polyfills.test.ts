@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 
-it("gives browsers without it a signal that follows several, and has aborted if one of them has", async () => {
+it("AbortSignal.any is added to browsers without it, and aborts with the first of the signals", async () => {
   delete (AbortSignal as Partial<typeof AbortSignal>).any;
   vi.resetModules();
   await vi.importActual("./polyfills");

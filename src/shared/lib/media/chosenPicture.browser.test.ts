@@ -14,13 +14,13 @@ function choosePicture(): File | undefined {
 }
 
 const distortions: [string, (value: number, i: number) => number, boolean][] = [
-  ["what was drawn", (value) => value, true],
-  ["it with changes that nobody sees", (value) => value ^ 1, true],
+  ["the pixels as drawn", (value) => value, true],
+  ["pixels with invisible changes", (value) => value ^ 1, true],
   ["noise", (_value, i) => [143, 52, 61, 179][i], false],
   ["white", () => 255, false],
 ];
 it.each(distortions)(
-  "a chosen picture is not taken where it would go out as noise: the page reads %s",
+  "a picture is accepted only if the browser lets the page read a canvas, here: %s",
   (_given, distort, isTaken) => {
     vi.spyOn(CanvasRenderingContext2D.prototype, "getImageData").mockImplementation(function (this: unknown, ...area) {
       const pixels = read.apply(this, area);

@@ -12,7 +12,7 @@ test.each([
   ["https://http://old.example/a.png", "http://old.example/a.png"],
   ["https://videos9.example/a.jpg", "https://video-archive.halvora.example/a.jpg"],
   ["https://images.merelin.example:8092/i/1.jpg", "https://images.halvora.example:8092/i/1.jpg"],
-])("%s", (url, address) => {
+])("the picture %s is loaded from %j", (url, address) => {
   expect(normalizeImageUrl(url)).toBe(address);
 });
 
@@ -26,6 +26,6 @@ test.each([
   ["https://evil.example/merelin.example/a.png", false],
   ["https://merelin.example@evil.example/a.png", false],
   ["http://", false],
-])("loads by itself: %s %s", (url, isKnown) => {
+])("whether %s is loaded automatically: %s", (url, isKnown) => {
   expect(isKnownPicture(url)).toBe(isKnown);
 });

@@ -3,7 +3,7 @@ import { page } from "vitest/browser";
 import { createApp, h, ref } from "vue";
 import { useLostFocus } from "./pageTitle";
 
-test("a button that its own press sets to work has the focus again afterwards", async () => {
+test("a button that is disabled while it works gets the focus back afterwards", async () => {
   const isBusy = ref(false);
   const setup = () => {
     useLostFocus();

@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-test("a first visit speaks the browser's language everywhere; a choice is kept and followed at once", () => {
+test("the page starts in the browser's language, and a chosen one applies everywhere at once", () => {
   vi.spyOn(navigator, "language", "get").mockReturnValue("ru-RU");
   const { t } = useTranslator();
   expect([t("date.today"), translate("date.today"), root.lang]).toEqual(["Сегодня", "Сегодня", "ru"]);
@@ -25,7 +25,7 @@ test("a first visit speaks the browser's language everywhere; a choice is kept a
   expect([t("date.today"), t("chat.inviteGroup", { name: "$&" })]).toEqual(["Today", "You're invited to join $&"]);
 });
 
-test("the theme starts as the system's and stays as chosen; what is stored but not valid counts as missing", async () => {
+test("the theme is the system's until the user changes it, and invalid stored settings are ignored", async () => {
   localStorage.setItem("kavro-chat:font_size", '"enormous"');
   localStorage.setItem("kavro-chat:show_avatars", "false");
   localStorage.setItem("kavro-chat:quick_reactions", "[]");
@@ -49,7 +49,7 @@ test("the theme starts as the system's and stays as chosen; what is stored but n
   expect([later.theme, later.accentColor, later.showAvatarsInChat]).toEqual(["light", "#3B82F6", true]);
 });
 
-test("the back button closes the dialog opened last, then what lies below, and nothing once all is closed", async () => {
+test("the back button closes the last opened dialog, then the other one and the panel, and then nothing", async () => {
   const open = { panel: ref(true), first: ref(false), second: ref(false) };
   const closed: string[] = [];
   const part = (name: keyof typeof open, priority: number) => ({
@@ -80,7 +80,7 @@ test("the back button closes the dialog opened last, then what lies below, and n
   expect(handleBackButton()).toBe(false);
 });
 
-test("tells of a change of the network once, until the listener leaves", () => {
+test("a change of the network is reported once, and not after the listener was removed", () => {
   const online = vi.spyOn(navigator, "onLine", "get");
   const seen = vi.fn();
   const stop = onNetworkChange(seen);
@@ -96,7 +96,7 @@ test("tells of a change of the network once, until the listener leaves", () => {
   expect(seen).toHaveBeenCalledTimes(1);
 });
 
-test("the day changes as the clock strikes midnight", () => {
+test("the current day changes at midnight", () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 31, 23, 58, 30) });
   const scope = effectScope();
   const today = scope.run(useToday)!;

@@ -8,7 +8,7 @@ const opened = () =>
     request.onsuccess = () => resolve(request.result);
   });
 
-test("in Safari, a page that is kept when it is left keeps no other one from a database", async () => {
+test("in Safari, a page in the back/forward cache doesn't block the database for other pages", async () => {
   vi.spyOn(navigator, "vendor", "get").mockReturnValue("Apple Computer, Inc.");
   abortDatabaseWorkOnPageHide();
   const [left, other] = [await opened(), await opened()];

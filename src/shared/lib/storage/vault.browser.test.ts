@@ -19,7 +19,7 @@ let first: Vault;
 
 beforeEach(async () => (first = await tab()));
 
-test("keeps records across reloads, and none of them in clear", async () => {
+test("records survive a reload, and are stored only encrypted", async () => {
   await first.vault.set("account:P1", phrase);
   await first.sessionVault.set("phrase", phrase);
   const second = await tab();
@@ -38,7 +38,7 @@ test("keeps records across reloads, and none of them in clear", async () => {
   expect((await tab()).sessionVault.get("phrase")).toBeNull();
 });
 
-test("tells other tabs of changes and removals", async () => {
+test("changes and removals are reported to other tabs", async () => {
   const second = await tab();
   const changed = vi.fn<(name: string) => void>();
   second.onVaultChange(changed);
@@ -49,7 +49,7 @@ test("tells other tabs of changes and removals", async () => {
   await expect.poll(() => second.vault.get("tokens:P1")).toBeNull();
 });
 
-test("what is removed while another tab tells of it stays removed", async () => {
+test("a record that is removed right after another tab has changed it stays removed", async () => {
   const second = await tab();
   const told = new Promise((resolve) => (new BroadcastChannel(first.VAULT_DATABASE).onmessage = resolve));
   await first.vault.set("account:P3", phrase);
@@ -58,7 +58,7 @@ test("what is removed while another tab tells of it stays removed", async () => 
   expect(second.vault.get("account:P3")).toBeNull();
 });
 
-test("keeps secrets in memory only, and says so, where the browser offers no protected storage", async () => {
+test("secrets are kept only in memory if the browser has no protected storage, and the vault reports that", async () => {
   const open = vi.spyOn(indexedDB, "open").mockImplementation(() => {
     throw new DOMException("denied", "SecurityError");
   });

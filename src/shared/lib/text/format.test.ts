@@ -3,7 +3,7 @@ import { formatChatDate, formatDateLabel, formatDuration, formatTime, highlightS
 
 afterEach(() => vi.useRealTimers());
 
-test("days by name, then by date, across a turn of the year", () => {
+test("today and yesterday are named, and other days have a date, also around New Year", () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 1, 0, 30) });
   expect(formatDateLabel(new Date(2026, 0, 1, 0, 1), "en")).toBe("Today");
   expect(formatDateLabel(new Date(2025, 11, 31, 23, 59), "ru")).toBe("Вчера");
@@ -11,7 +11,7 @@ test("days by name, then by date, across a turn of the year", () => {
   expect(formatDateLabel(new Date(2026, 4, 2), "en")).toBe("May 2");
 });
 
-test("a list dates by how long ago it was", () => {
+test("a list shows the time, the weekday or the date, depending on the age", () => {
   vi.useFakeTimers({ now: new Date(2026, 5, 20, 12) });
   const label = (...date: [number, number, number, number]) => formatChatDate(new Date(...date), "en");
   expect(label(2026, 5, 20, 9)).toMatch(/^0?9:00/);
@@ -21,7 +21,7 @@ test("a list dates by how long ago it was", () => {
   expect(label(2025, 5, 12, 9)).toBe("Jun 12, 2025");
 });
 
-test("times follow the device into another time zone, for each date with its own summer time", () => {
+test("times are shown in the device's current time zone, with daylight saving time", () => {
   const times = ["Europe/Berlin", "Asia/Tokyo"].map((zone) => {
     vi.stubEnv("TZ", zone);
     return [1, 7].map((month) => formatTime(Date.UTC(2026, month, 1, 0, 30)).slice(0, 5));
@@ -47,6 +47,6 @@ test.each([
   ["", "x", []],
   ["Ёлка, елка", "ЕЛК", ["*Ёлк", "а, ", "*елк", "а"]],
   ["İzmir (1.5)", "(1.", ["İzmir ", "*(1.", "5)"]],
-])("finds in %j the text %j", (text, query, marked) =>
+])("highlights in %j the text %j", (text, query, marked) =>
   expect(highlightSegments(text, query).map((piece) => (piece.highlight ? "*" : "") + piece.text)).toEqual(marked),
 );

@@ -66,7 +66,7 @@ const tiles = () =>
   [...document.querySelectorAll<HTMLElement>("main button")].filter((b) => b.ariaLabel?.match(/^(Photo|Video)/));
 const inView = () => tiles().filter((tile) => tile.getBoundingClientRect().top < 680);
 
-test("of hundreds of pictures and videos only those near the view exist, and no video is downloaded", async () => {
+test("of 500 pictures and videos, only those near the viewport are rendered, and no video is downloaded", async () => {
   await open(Array.from({ length: 500 }, (_, i) => media(i % 5 ? "image" : "video", i)));
   const lacksPicture = (tile: HTMLElement) => tile.ariaLabel!.startsWith("Photo") && !tile.querySelector("img");
   await expect.poll(() => inView().length > 10 && !inView().some(lacksPicture)).toBe(true);
@@ -85,7 +85,7 @@ test("of hundreds of pictures and videos only those near the view exist, and no 
     .toBe("Video, Jan 15, 2025");
 });
 
-test("pictures open large, lead back to their message, and go when they are deleted", async () => {
+test("a picture can be enlarged, found in the conversation, and deleted", async () => {
   await open([1, 2, 3].map((n) => media("image", n)));
   await page
     .getByRole("button", { name: /^Photo/ })
@@ -113,7 +113,7 @@ test("pictures open large, lead back to their message, and go when they are dele
   await expect.poll(() => tiles().length).toBe(2);
 });
 
-test("each kind has its tab, and what arrives joins it", async () => {
+test("files, links and voice messages have their own tabs, and new ones appear there", async () => {
   const fileInfo = { name: "Plan.pdf", type: "application/pdf", size: 2048, url: "mxc://s/plan" };
   await open([{ type: "file", fileInfo }, { content: "See www.lake.example" }, { content: "No link" }]);
   await expect.element(page.getByText("No photos or videos yet")).toBeVisible();
@@ -129,7 +129,7 @@ test("each kind has its tab, and what arrives joins it", async () => {
   await expect.element(page.getByRole("button", { name: "Today" })).toBeVisible();
 });
 
-test("what the server still has is asked for while the gallery is open, and again after a failure", async () => {
+test("older messages are requested from the server while the gallery is open, and again after an error", async () => {
   let time = START;
   const fetchHistory = vi.spyOn(chat.service, "fetchHistory").mockRejectedValueOnce(new Error("offline"));
   await open([{ content: "Hello" }], { gap: true });

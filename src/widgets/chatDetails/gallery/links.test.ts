@@ -4,7 +4,7 @@ import { collectLinks, linkAddress, linkHost } from "./links";
 
 const message = (id: string, content: string) => ({ id, content, timestamp: 1 }) as DisplayMessage;
 
-test("each link stands once, with the newest message that has it", () => {
+test("each link is listed once, with the newest message that contains it", () => {
   const messages = [
     message("new", "www.a.example and https://b.example/x."),
     message("unsafe", "http://192.168.0.1/reboot http://localhost:8080 http://[broken"),
@@ -18,7 +18,7 @@ test("each link stands once, with the newest message that has it", () => {
   ]);
 });
 
-test("a link is named by its host", () => {
+test("a link is labelled with its host", () => {
   expect([linkHost("www.a.example/x"), linkAddress("www.a.example/x")]).toEqual([
     "www.a.example",
     "https://www.a.example/x",

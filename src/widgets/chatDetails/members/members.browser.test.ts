@@ -40,7 +40,7 @@ afterEach(() => {
   app.runWithContext(leaveChat);
 });
 
-test("of ten thousand members only those near the view have rows, and nobody is removed without a question", async () => {
+test("of ten thousand members, only those near the viewport are rendered, and removing one needs a confirmation", async () => {
   const may = (address: string) => address !== addressOf(0);
   const rights = { ...chat.roomRights(ROOM), isAdministrator: true, canRemove: may, levelOf: () => 0 };
   Object.assign(chat, { roomRights: () => rights });
@@ -62,7 +62,7 @@ test("of ten thousand members only those near the view have rows, and nobody is 
   expect(kick).toHaveBeenCalledExactlyOnceWith(ROOM, addressOf(5005));
 });
 
-test("by keyboard the list is one stop, with arrows from row to row and a pencil beside the chosen one", async () => {
+test("Tab reaches the list, arrow keys move between members, and the next Tab reaches the member's edit button", async () => {
   app.mount("main > :last-child");
   const column = document.querySelector("main")!;
   await expect.poll(() => column.scrollHeight).toBeGreaterThan(COUNT * 44);
@@ -77,7 +77,7 @@ test("by keyboard the list is one stop, with arrows from row to row and a pencil
   expect(document.querySelector("[role=list]:focus-within")).toBeNull();
 });
 
-test("the browser asks before it leaves the page while a group is being deleted, also when that goes on unseen", async () => {
+test("the browser warns before closing the page while a group is being deleted, even if the dialog is gone", async () => {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   vi.spyOn(chat, "removeRoom").mockReturnValue(promise);
   const dialog = createApp(() => h(DeleteGroupDialog, { show: true, roomId: ROOM, name: "All" }));

@@ -3,7 +3,7 @@ import type { DisplayRoom } from "#entities/chat/types";
 import type { Channel } from "#entities/platform/channels/index";
 import { withChannels } from "./folders";
 
-test("channels stand among the rooms by time, behind a room of the same time, and leave the rooms in their order", () => {
+test("channels are sorted among the rooms by time, and the rooms keep their order", () => {
   const room = (id: string, updatedAt: number) => ({ id, updatedAt }) as DisplayRoom;
   const channel = (name: string, time?: number) => ({ name, lastContent: time ? { time } : null }) as Channel;
   const rooms = [room("pinned", 4000), room("new", 5000), room("old", 2000)];
