@@ -71,7 +71,7 @@ test("typing during an incoming call doesn't answer it, but its buttons work by 
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
   expect(service.answerCall).toHaveBeenCalledOnce();
   await expect.element(button("Accept")).toBeDisabled();
-  answering.resolve(); // and it still rings: there was no relay for it
+  answering.resolve(); // the call could not be accepted, so it goes on ringing
   await expect.element(button("Accept")).toBeEnabled();
   await button("Decline").click();
   expect(service.rejectCall).toHaveBeenCalledOnce();
@@ -97,9 +97,9 @@ test("a shared screen is the large picture until the user selects another one or
   call.setLocalStream(picture(160, 90));
   call.setRemoteStream(picture(90, 160));
   call.setActiveCall({ ...ANNA, type: "video", status: "connected" });
-  const ownPicture = () => page.getByText("You").element().closest<HTMLElement>(".own-picture")?.style;
-  await expect.poll(() => ownPicture()?.height).toBe("68px");
-  const { bottom } = page.getByText("You").element().closest(".own-picture")!.getBoundingClientRect();
+  const preview = () => page.getByText("You").element().closest<HTMLElement>(".camera-preview")?.style;
+  await expect.poll(() => preview()?.height).toBe("68px");
+  const { bottom } = page.getByText("You").element().closest(".camera-preview")!.getBoundingClientRect();
   expect(bottom).toBeLessThan(page.getByRole("toolbar").element().getBoundingClientRect().top);
 
   call.setRemoteScreenStream(picture(320, 180));
@@ -109,7 +109,7 @@ test("a shared screen is the large picture until the user selects another one or
   await button("You").click();
   await expect.element(button("Anna (screen)")).toBeVisible();
   call.remoteScreenSharing = false;
-  await expect.poll(() => ownPicture()?.height).toBe("68px");
+  await expect.poll(() => preview()?.height).toBe("68px");
   expect(call.pinnedTile).toBeNull();
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nearestCorner, pictureSize, placeInCorner } from "./picturePlace";
+import { nearestCorner, positionInCorner, previewSize } from "./previewPosition";
 
 test.each([
   ["a wide camera on a phone", 16 / 9, true, { width: 120, height: 68 }, { x: 400 - 132, y: 800 - 160 }],
@@ -8,8 +8,8 @@ test.each([
   ["a very narrow picture", 0.3, false, { width: 64, height: 160 }, { x: 400 - 80, y: 800 - 272 }],
 ])("the user's own picture doesn't cover the controls: %s", (_, ratio, isNarrow, size, place) => {
   const area = { width: 400, height: 800 };
-  expect(pictureSize(ratio, isNarrow)).toEqual(size);
-  expect(placeInCorner({ right: true, bottom: true }, size, area, isNarrow)).toEqual(place);
+  expect(previewSize(ratio, isNarrow)).toEqual(size);
+  expect(positionInCorner({ right: true, bottom: true }, size, area, isNarrow)).toEqual(position);
 });
 
 test("a picture dropped exactly in the middle moves to the lower right corner", () => {

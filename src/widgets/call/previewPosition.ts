@@ -1,4 +1,4 @@
-/** Positions the preview of the own camera, in px, clear of the header and the controls. */
+/** The size and position of the preview of the user's camera, in px, clear of the header and the controls. */
 interface Size {
   width: number;
   height: number;
@@ -14,7 +14,7 @@ export interface Corner {
 
 const HEADER = 64;
 
-export function pictureSize(ratio: number | undefined, isNarrow: boolean): Size {
+export function previewSize(ratio: number | undefined, isNarrow: boolean): Size {
   const base = isNarrow ? 120 : 160;
   const shape = Math.min(2.4, Math.max(0.4, ratio ?? 4 / 3));
   return shape >= 1
@@ -22,7 +22,7 @@ export function pictureSize(ratio: number | undefined, isNarrow: boolean): Size 
     : { width: Math.round(base * shape), height: base };
 }
 
-export function placeInCorner({ right, bottom }: Corner, picture: Size, area: Size, isNarrow: boolean): Point {
+export function positionInCorner({ right, bottom }: Corner, picture: Size, area: Size, isNarrow: boolean): Point {
   const margin = isNarrow ? 12 : 16;
   const controls = isNarrow ? 80 : 96;
   return {
