@@ -15,15 +15,15 @@ let app: App;
 let kit: ChatDbKit;
 let chat: ChatStore;
 let downloads: Set<string>;
-const wentTo = vi.fn();
+const goToMessage = vi.fn();
 
-/** `gap`: what is older than the messages is still at the server. */
+/** With `gap`, earlier messages are still on the server. */
 async function open(messages: Partial<IncomingMessage>[], { gap = false } = {}): Promise<void> {
   const rows = messages.map((message, i) => incoming({ timestamp: START + i * HOUR, ...message }));
   await kit.db.messages.bulkAdd(rows.map((row) => kit.eventWriter.toLocalMessage(row)));
   await kit.historyGaps.change(ROOM, () => (gap ? [{ after: 0, before: START, token: "older" }] : []));
   chat.setActiveRoom(ROOM);
-  app = createApp(() => h(ChatInfoGallery, { onGoToMessage: wentTo }));
+  app = createApp(() => h(ChatInfoGallery, { onGoToMessage: goToMessage }));
   app.use(getActivePinia()!).mount(document.querySelector("main")!);
 }
 
@@ -100,9 +100,9 @@ test("a picture can be enlarged, found in the conversation, and deleted", async 
     .nth(1)
     .click({ button: "right" });
   await expect.element(page.getByRole("menuitem", { name: "Forward" })).toBeVisible();
-  await expect.element(page.getByRole("menuitem", { name: "Delete" })).not.toBeInTheDocument(); // it is Peer's
+  await expect.element(page.getByRole("menuitem", { name: "Delete" })).not.toBeInTheDocument(); // another person has sent it
   await page.getByRole("menuitem", { name: "Go to message" }).click();
-  expect(wentTo).toHaveBeenCalledWith("$2");
+  expect(goToMessage).toHaveBeenCalledWith("$2");
 
   await page
     .getByRole("button", { name: /^Photo/ })
@@ -147,9 +147,9 @@ test("older messages are requested from the server while the gallery is open, an
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.poll(() => fetchHistory.mock.calls.length).toBeGreaterThan(4);
   app.unmount();
-  const readOn = () => chat.readOlderMessages(ROOM, START); // takes its turn after what the gallery still loads
-  await readOn();
+  const readOlder = () => chat.readOlderMessages(ROOM, START); // waits for the last request of the gallery
+  await readOlder();
   const { length } = fetchHistory.mock.calls;
-  await readOn();
+  await readOlder();
   expect(fetchHistory.mock.calls.length).toBe(length + 1);
 });

@@ -82,11 +82,11 @@ test("the browser warns before closing the page while a group is being deleted, 
   vi.spyOn(chat, "removeRoom").mockReturnValue(promise);
   const dialog = createApp(() => h(DeleteGroupDialog, { show: true, roomId: ROOM, name: "All" }));
   dialog.use(getActivePinia()!).mount("main > :last-child");
-  const isPageFree = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
-  expect(isPageFree()).toBe(true);
+  const mayUnload = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(mayUnload()).toBe(true);
   await page.getByRole("button", { name: "Delete" }).click();
   dialog.unmount();
-  expect(isPageFree()).toBe(false);
+  expect(mayUnload()).toBe(false);
   resolve(true);
-  await expect.poll(isPageFree).toBe(true);
+  await expect.poll(mayUnload).toBe(true);
 });
