@@ -13,18 +13,18 @@ const SLIDE_MS = 250;
 export function usePanes(chat: ChatStore) {
   const channels = useChannelStore();
   const isMobile = useIsMobile();
-  const { activeTab, settingsSubView, isMakingGroup, setTab, showConversation, closeSettingsContent } =
+  const { activeTab, settingsSubView, isCreatingGroup, setTab, showConversation, closeSettingsContent } =
     useSidebarTabs();
   const timers = new Timers();
   onScopeDispose(() => {
     timers.clearAll();
-    isMakingGroup.value = false;
+    isCreatingGroup.value = false;
   });
 
   /** The conversation slides out, and still shows its messages. */
   const isLeaving = ref(false);
   /** Whether a page replaces the conversation. It also covers the other pane of a narrow screen. */
-  const page = computed(() => (settingsSubView.value ? "settings" : isMakingGroup.value ? "group" : null));
+  const page = computed(() => (settingsSubView.value ? "settings" : isCreatingGroup.value ? "group" : null));
   /** The id of the open conversation or channel. */
   const opened = computed(() => chat.activeRoomId ?? channels.activeChannelAddress);
   watch(
@@ -43,7 +43,7 @@ export function usePanes(chat: ChatStore) {
     showConversation();
   }
   watch(opened, (id) => {
-    if (id) isMakingGroup.value = false;
+    if (id) isCreatingGroup.value = false;
     if (id && isMobile.value) keepChat();
   });
 
@@ -80,7 +80,7 @@ export function usePanes(chat: ChatStore) {
 
   function closePage(): void {
     closeSettingsContent();
-    isMakingGroup.value = false;
+    isCreatingGroup.value = false;
   }
 
   useBackButtonHandler("chat-page", 70, closePage, () => !!page.value);
@@ -91,5 +91,5 @@ export function usePanes(chat: ChatStore) {
     () => setTab("chats"),
     () => isMobile.value && activeTab.value !== "chats",
   );
-  return { isMobile, page, isAway, closeChat, keepChat, closePage, makeGroup: () => void (isMakingGroup.value = true) };
+  return { isMobile, page, isAway, closeChat, keepChat, closePage, makeGroup: () => void (isCreatingGroup.value = true) };
 }

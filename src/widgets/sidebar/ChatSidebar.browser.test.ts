@@ -118,14 +118,14 @@ test("a new device shows below the channels that the chats are still loading", a
 test("a draft renders no row again, and a typing member only the row of that room", async () => {
   await row("Anna").click();
   await expect.poll(() => opened.mock.calls.length).toBe(1);
-  const drawn: string[] = [];
-  const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
+  const rendered: string[] = [];
+  const observer = new PerformanceObserver((list) => rendered.push(...list.getEntries().map(({ name }) => name)));
   observer.observe({ type: "measure" });
   drafts.set(idOf("#4f2a"), "H");
   await nextTick();
   chat.setTypingUsers(idOf("Lake house"), [ANNA]);
   await expect.element(row("Lake house")).toHaveTextContent("Anna is typing...");
-  await expect.poll(() => drawn.filter((name) => name === "<RoomRow> render")).toHaveLength(1);
+  await expect.poll(() => rendered.filter((name) => name === "<RoomRow> render")).toHaveLength(1);
   observer.disconnect();
 });
 
@@ -164,7 +164,7 @@ test("deleting a group only leaves it, and its only administrator gets a warning
   expect(ended).not.toHaveBeenCalled();
 });
 
-async function putFingerOn(name: string): Promise<() => Promise<unknown>> {
+async function startTouch(name: string): Promise<() => Promise<unknown>> {
   await expect.element(row(name)).toBeVisible();
   const { x, y } = row(name).element().getBoundingClientRect();
   const frame = frameElement!.getBoundingClientRect();
@@ -190,9 +190,9 @@ test("a screen reader's click opens its own row, and dragging the mouse to anoth
   const [club, lake] = [row("Anna").element(), row("Lake house").element()];
   const click = (detail: number) => lake.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
   club.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch" }));
-  click(0); // a screen reader's
+  click(0); // by a screen reader
   expect(chat.activeRoomId).toBe(idOf("Lake house"));
-  click(1); // older versions of Safari don't say of which finger
+  click(1); // of the touch: older versions of Safari don't report the pointer of a click
   expect(chat.activeRoomId).toBe(idOf("#4f2a"));
   chat.setActiveRoom(null);
   await userEvent.dragAndDrop(row("Anna"), row("Lake house"));
@@ -218,7 +218,7 @@ test("a finger held on a room selects it, and lifting the finger keeps it select
   expect(opened).not.toHaveBeenCalled();
 });
 
-test("a pen held on a room selects it, and lifting the pen keeps it selected", async () => {
+test("a long press with a pen selects a room, and lifting the pen keeps it selected", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const { x, y } = row("Anna").element().getBoundingClientRect();
   const frame = frameElement!.getBoundingClientRect();

@@ -5,7 +5,7 @@ export type SidebarTab = "contacts" | "chats" | "settings";
 
 const activeTab = ref<SidebarTab>("chats");
 const settingsSubView = ref<string | null>(null);
-const isMakingGroup = ref(false);
+const isCreatingGroup = ref(false);
 
 const openSettingsContent = (view: string) => void (settingsSubView.value = view);
 const closeSettingsContent = () => void (settingsSubView.value = null);
@@ -17,14 +17,14 @@ function setTab(tab: SidebarTab): void {
 
 /** Closes the page that covers the conversation. */
 function showConversation(): void {
-  isMakingGroup.value = false;
+  isCreatingGroup.value = false;
   setTab("chats");
 }
 
 export const useSidebarTabs = () => ({
   activeTab,
   settingsSubView,
-  isMakingGroup,
+  isCreatingGroup,
   setTab,
   showConversation,
   openSettingsContent,

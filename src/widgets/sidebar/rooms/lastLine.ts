@@ -14,17 +14,17 @@ interface LastLine {
 }
 
 /** A text that is not decrypted by then shows as encrypted. */
-const MAX_WAIT_MS = 10_000;
-const givenUp = new Set<string>();
+const DECRYPTION_TIMEOUT_MS = 10_000;
+const timedOut = new Set<string>();
 
 /** Whether decryption has taken too long. */
-function useLongWait(roomId: string, isWaiting: () => boolean) {
-  const isOver = ref(givenUp.has(roomId));
+function useDecryptionTimeout(roomId: string, isWaiting: () => boolean) {
+  const isOver = ref(timedOut.has(roomId));
   function end(): void {
-    givenUp.add(roomId);
+    timedOut.add(roomId);
     isOver.value = true;
   }
-  const { start, stop } = useTimeoutFn(end, MAX_WAIT_MS, { immediate: false });
+  const { start, stop } = useTimeoutFn(end, DECRYPTION_TIMEOUT_MS, { immediate: false });
   watch(isWaiting, (waits) => (waits && !isOver.value ? start() : stop()), { immediate: true });
   return isOver;
 }
@@ -40,12 +40,12 @@ export function useLastLine(room: () => DisplayRoom) {
     const { lastMessage } = room();
     return !lastMessage && chat.awaitsLastMessages ? "" : formatPreview(lastMessage, room());
   });
-  const isHopeless = useLongWait(room().id, () => !preview.value);
+  const hasTimedOut = useDecryptionTimeout(room().id, () => !preview.value);
 
   const message = computed<LastLine>(() => {
     const { lastMessage, lastMessageReaction } = room();
     if (!preview.value) {
-      const isOver = isHopeless.value || lastMessage?.decryptionStatus === "failed";
+      const isOver = hasTimedOut.value || lastMessage?.decryptionStatus === "failed";
       return isOver ? { kind: "note", text: t("message.encryptedPreview") } : { kind: "waiting", text: "" };
     }
     const isOwn = lastMessage?.senderId === chat.accountAddress;
@@ -62,7 +62,7 @@ export function useLastLine(room: () => DisplayRoom) {
     return drafts.get(roomId) || (note ? t(note === "voice" ? "message.voiceMessage" : "message.videoMessage") : "");
   }
 
-  function newest(): LastLine {
+  function chooseLine(): LastLine {
     const { id, membership, lastMessage } = room();
     if (typing.value) return { kind: "typing", text: typing.value };
     // the user may have left the chat before it could say why the message waits
@@ -75,7 +75,7 @@ export function useLastLine(room: () => DisplayRoom) {
   }
   // returns the same object while its content is unchanged, so that the row is not rendered again
   return computed<LastLine>((before) => {
-    const line = newest();
+    const line = chooseLine();
     return before && isEqual(before, line) ? before : line;
   });
 }
