@@ -22,7 +22,10 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
   if (result.state === "needs-funds") logInterop("auth", "the account has no chat keys, and no coins to publish them");
 }
 
-/** Publishes missing keys in a new profile record. It copies the record on the chain, so that one must be known for certain. */
+/**
+ * Publishes missing keys in a new profile record. The new record replaces the one on the chain and repeats its texts, so
+ * these must be verified first.
+ */
 export async function republishKeys(state: AuthState): Promise<KeyRepublishResult> {
   const account = activeKeys(state);
   if (!account) return { state: "skipped", reason: "no-credentials" };

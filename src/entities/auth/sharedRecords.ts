@@ -5,16 +5,16 @@
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
-const stored = () => useStoredValue<string[]>("common_records", []);
+const listedKeys = () => useStoredValue<string[]>("common_records", []);
 
 export function storeSharedRecord(key: string, value: string): void {
   storeIfSpace(key, value);
-  const { value: keys, setLSValue } = stored();
+  const { value: keys, setLSValue } = listedKeys();
   if (!keys.includes(key)) setLSValue([...keys, key]);
 }
 
 export function removeSharedRecords(): void {
-  const { value: keys, setLSValue } = stored();
+  const { value: keys, setLSValue } = listedKeys();
   for (const key of keys) localStorage.removeItem(key);
   setLSValue([]);
 }

@@ -123,12 +123,12 @@ export class ChatRun {
       cryptoReady
         .then((hcrypto) => hcrypto.forgetTexts(roomId, eventId))
         .catch(logFailure("forgetting decrypted texts"));
-      files.forget(roomId, message).catch(logFailure("forgetting files"));
+      mediaCache.forget(roomId, message).catch(logFailure("forgetting files"));
     };
     const db = initChatDb(address, getRoomCrypto, forget, (url) => fetchPreview(chat.service, url));
     db.outbox.beforeSending = (roomId) => chat.reinvitePeer(roomId);
     chat.setChatDbKit(db);
-    const files = openMediaCache(db);
+    const mediaCache = openMediaCache(db);
     setChannelStorage(db.channels);
     void useChannelStore().hydrateFromDatabase();
     chat.loadLocalAliases().catch(logFailure("loadLocalAliases"));

@@ -1,3 +1,4 @@
+/** The accounts that are signed in on this device: their keys, databases, unread counts and logouts. */
 export { accountDatabases } from "./accountDatabases";
 export { BackgroundSync } from "./backgroundSync";
 export { pendingLogouts } from "./pendingLogouts";
