@@ -1,6 +1,6 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { noteRequest } from "./directRequests.ts";
+import { recordRequest } from "./directRequests.ts";
 
 /** A server on loopback that tests can stop, which closes its connections, and start again on the same port. */
 export interface LocalServer {
@@ -14,8 +14,8 @@ export interface LocalServer {
 export async function openServer(port = 0, listener?: RequestListener): Promise<LocalServer> {
   const server = createServer(listener);
   server.keepAliveTimeout = 0; // else the server could close a connection just as its next request arrives
-  server.prependListener("request", noteRequest);
-  server.prependListener("upgrade", noteRequest);
+  server.prependListener("request", recordRequest);
+  server.prependListener("upgrade", recordRequest);
   const local: LocalServer = {
     port,
     server,

@@ -5,7 +5,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { Readable } from "node:stream";
 import type { ReadableStream } from "node:stream/web";
-import { directRequests, noteRequest, TOR_MARK } from "./directRequests.ts";
+import { directRequests, recordRequest, TOR_HEADER } from "./directRequests.ts";
 import { openServer } from "./localServer.ts";
 
 export interface TorProxyControls {
@@ -20,7 +20,7 @@ export interface TorProxyControls {
   };
   /** Forwarded requests, oldest first. */
   requests: string[];
-  /** A browser's requests without the proxy since the first call for it. `browser` is a part of its user agent. */
+  /** The requests that a browser has sent without the proxy since the first call. `browser` is a part of its user agent. */
   direct(browser: string): string[];
 }
 
@@ -51,7 +51,7 @@ export async function startTorProxy() {
     response.once("close", () => closed.abort());
     const answer = await fetch(url, {
       method,
-      headers: [...forwarded, [TOR_MARK, "1"]],
+      headers: [...forwarded, [TOR_HEADER, "1"]],
       body: /^(GET|HEAD)$/.test(method) ? undefined : (Readable.toWeb(request) as BodyInit),
       duplex: "half",
       redirect: settings.passRedirects ? "manual" : "follow",
@@ -70,7 +70,7 @@ export async function startTorProxy() {
   const server = await openServer(0, (request, response) => {
     forward(request, response).catch(() => (response.headersSent ? response.destroy() : response.writeHead(502).end()));
   });
-  server.server.off("request", noteRequest); // requests to the proxy itself are not direct
+  server.server.off("request", recordRequest); // requests to the proxy itself are not direct
   const controls: TorProxyControls = { port: server.port, settings, requests, direct: directRequests };
   return { controls, close: () => server.stop() };
 }

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright";
 import { beforeAll, expect, inject, onTestFinished, test } from "vitest";
-import { TOR_MARK } from "../devnet/directRequests";
+import { TOR_HEADER } from "../devnet/directRequests";
 import { fakeDevices } from "../tools/browser.js";
 import { waitForToast, openPage, useChromium } from "./chromium";
 import { newAccount, readSettings } from "./people";
@@ -146,7 +146,7 @@ test("the desktop shell sends the page's requests through Tor, also after a relo
 async function openServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const direct: string[] = [];
   const server = createServer((request, response) => {
-    if (!request.headers[TOR_MARK]) direct.push(request.url!);
+    if (!request.headers[TOR_HEADER]) direct.push(request.url!);
     response.setHeader("access-control-allow-origin", "*");
     answer(request, response);
   });

@@ -42,15 +42,15 @@ export function createRoom({ store, session, body }: Call) {
   const alias = options.room_alias_name && `#${options.room_alias_name}:${store.name}`;
   if (alias && store.aliases.has(alias)) throw badRequest("M_ROOM_IN_USE", "Room alias already taken");
 
-  const own = version === "12";
+  const isVersion12 = version === "12";
   const createId = randomBytes(32).toString("base64url");
-  const room = newRoom(own ? `!${createId}` : `!${randomLetters()}:${store.name}`, version);
+  const room = newRoom(isVersion12 ? `!${createId}` : `!${randomLetters()}:${store.name}`, version);
   const sender = session.userId;
   const put = (type: string, content: Content, key = "", eventId?: string) =>
     send(store, room, { type, sender, state_key: key, content }, { session, eventId });
   try {
     const creator = version === "10" ? { creator: sender } : {};
-    const others = own && invitedCreators(options).length ? { additional_creators: invitedCreators(options) } : {};
+    const others = isVersion12 && invitedCreators(options).length ? { additional_creators: invitedCreators(options) } : {};
     put(
       "m.room.create",
       { ...options.creation_content, ...creator, ...others, room_version: version },
@@ -77,11 +77,11 @@ export function createRoom({ store, session, body }: Call) {
 
 function firstPowerLevels(room: Room, sender: string, options: CreateRoomOptions) {
   const override = options.power_level_content_override ?? {};
-  const above = room.version === "12";
-  if (!above && override.users && !(sender in (override.users as object)))
+  const isVersion12 = room.version === "12"; // the creators are above all power levels
+  if (!isVersion12 && override.users && !(sender in (override.users as object)))
     throw badRequest("M_UNKNOWN", `Not a valid power_level_content_override: 'users' did not contain ${sender}`);
   const content = {
-    users: Object.fromEntries((above ? [] : [sender, ...invitedCreators(options)]).map((userId) => [userId, 100])),
+    users: Object.fromEntries((isVersion12 ? [] : [sender, ...invitedCreators(options)]).map((userId) => [userId, 100])),
     users_default: 0,
     events: {
       "m.room.name": 50,
@@ -91,7 +91,7 @@ function firstPowerLevels(room: Room, sender: string, options: CreateRoomOptions
       "m.room.history_visibility": 100,
       "m.room.encryption": 100,
       "m.room.server_acl": 100,
-      "m.room.tombstone": above ? 150 : 100,
+      "m.room.tombstone": isVersion12 ? 150 : 100,
     },
     events_default: 0,
     state_default: 50,

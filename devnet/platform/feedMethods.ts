@@ -30,7 +30,7 @@ function isWanted(post: Entry, { height, lang, tags, types, excluded }: FeedQuer
 const newestFirst = (chain: Chain) => [...chain.social.posts.values()].toSorted((a, b) => b.time - a.time);
 
 /** A page of the feed after the post `start`. With a negative count, the posts before it, which are newer. */
-function strip(chain: Chain, parameters: any[], isFollowed = (_author: string) => true) {
+function feedPage(chain: Chain, parameters: any[], isFollowed = (_author: string) => true) {
   const [height, start, count, lang, tags, types, , , excluded] = parameters;
   const query: FeedQuery = {
     height: Number(height),
@@ -48,7 +48,7 @@ function strip(chain: Chain, parameters: any[], isFollowed = (_author: string) =
   return { height: chain.height, contents: page.map((post) => postRecord(chain, post)) };
 }
 
-const all = (chain: Chain, parameters: any[]) => strip(chain, parameters);
+const all = (chain: Chain, parameters: any[]) => feedPage(chain, parameters);
 const ranked = (chain: Chain, count: unknown) =>
   newestFirst(chain)
     .slice(0, Number(count) || 20)
@@ -60,7 +60,7 @@ export const feedMethods = {
   gettopfeed: all,
   getsubscribesfeed(chain: Chain, parameters: any[]) {
     const followed = chain.social.followedBy(textOf(parameters[10], "address"));
-    return strip(chain, parameters, (author) => followed.includes(author));
+    return feedPage(chain, parameters, (author) => followed.includes(author));
   },
   getrecommendedcontentbyaddress: (chain: Chain, [address, , types, , count]: any[]) => {
     const wanted = listOf(types, "types");

@@ -25,12 +25,12 @@ export class Registration {
   }
 
   /** Creates a captcha, which replaces an unsolved one with that id. A solved one is returned as it is. */
-  captcha(wanted: unknown) {
-    const known = this.#captchas.get(String(wanted));
-    const id = known ? String(wanted) : randomUUID();
+  captcha(requestedId: unknown) {
+    const known = this.#captchas.get(String(requestedId));
+    const id = known ? String(requestedId) : randomUUID();
     const captcha = known?.solved ? known : { solution: this.fixedSolution || randomLetters(), solved: false };
     this.#captchas.set(id, captcha);
-    return { id, img: drawing(captcha.solution), done: captcha.solved };
+    return { id, img: drawCaptcha(captcha.solution), done: captcha.solved };
   }
 
   /** Each captcha allows one attempt. */
@@ -53,7 +53,7 @@ export class Registration {
 
 const randomLetters = () => Array.from({ length: 5 }, () => LETTERS[randomInt(LETTERS.length)]).join("");
 
-function drawing(text: string): string {
+function drawCaptcha(text: string): string {
   const letters = [...text].map((letter, i) => {
     const turn = randomInt(-25, 26);
     return `<text x="${24 + i * 32}" y="46" transform="rotate(${turn} ${24 + i * 32} 40)">${letter}</text>`;

@@ -43,40 +43,41 @@ interface ServiceRequest {
 export function answerRepository(state: RepositoryState, request: ServiceRequest): Buffer | object {
   const { method, path, headers, body, address } = request;
   if (method === "GET" && path === `repos/${RELEASES}/releases/latest`) return release(address);
+  // without the name of the repository: "POST repos/issues"
   const call = `${method} ${path.replace(`${REPORTS}/`, "")}`;
   const issue = state.issues.find(({ number }) => number === Number(/issues\/(\d+)/.exec(path)?.[1]));
-  const show = (one: Issue) => ({ ...one, html_url: `${address}/${REPORTS}/issues/${one.number}` });
+  const withUrl = (one: Issue) => ({ ...one, html_url: `${address}/${REPORTS}/issues/${one.number}` });
   if (method === "GET" && state.files[path]) return Buffer.from(state.files[path], "base64");
-  if (call.startsWith("GET issues") && issue) return show(issue);
+  if (call.startsWith("GET issues") && issue) return withUrl(issue);
 
   if (headers.authorization !== `Bearer ${REPORTS_TOKEN}`) throw new Refusal(401, "Bad credentials");
   if (headers["x-github-api-version"] !== "2022-11-28") throw new Refusal(400, "Unsupported API version");
-  const given = JSON.parse(body || "{}") as Record<string, any>; // each call checks the fields that it reads
-  const need = (valid: unknown) => {
-    if (!valid) throw new Refusal(422, "Validation Failed");
+  const fields = JSON.parse(body || "{}") as Record<string, any>; // each call checks the fields that it reads
+  const requireValid = (isValid: unknown) => {
+    if (!isValid) throw new Refusal(422, "Validation Failed");
   };
   if (call === "POST repos/issues") {
-    need(typeof given.title === "string" && given.title && !(given.body?.length > MAX_TEXT_LENGTH));
-    const { title, body: text = "", labels = [] } = given;
+    requireValid(typeof fields.title === "string" && fields.title && !(fields.body?.length > MAX_TEXT_LENGTH));
+    const { title, body: text = "", labels = [] } = fields;
     const created: Issue = { number: state.issues.length + 1, title, body: text, labels, state: "open", comments: [] };
     state.issues.push(created);
-    return show(created);
+    return withUrl(created);
   }
   if (/^PUT repos\/contents\/./.test(call)) {
     const file = call.replace("PUT repos/contents/", "");
-    need(given.message && /^[\w+/]+={0,2}$/.test(given.content) && !state.files[file]);
-    state.files[file] = given.content;
+    requireValid(fields.message && /^[\w+/]+={0,2}$/.test(fields.content) && !state.files[file]);
+    state.files[file] = fields.content;
     return { content: { path: file, download_url: `${address}/${file}` } };
   }
   if (/^PATCH repos\/issues\/\d+$/.test(call) && issue) {
-    need(["open", "closed"].includes(given.state));
-    issue.state = given.state;
-    return show(issue);
+    requireValid(["open", "closed"].includes(fields.state));
+    issue.state = fields.state;
+    return withUrl(issue);
   }
   if (/^POST repos\/issues\/\d+\/comments$/.test(call) && issue) {
-    need(typeof given.body === "string" && given.body && given.body.length <= MAX_TEXT_LENGTH);
-    issue.comments.push(given.body);
-    return { id: issue.comments.length, body: given.body };
+    requireValid(typeof fields.body === "string" && fields.body && fields.body.length <= MAX_TEXT_LENGTH);
+    issue.comments.push(fields.body);
+    return { id: issue.comments.length, body: fields.body };
   }
   throw new Refusal(404, "Not Found");
 }

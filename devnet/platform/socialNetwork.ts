@@ -72,20 +72,20 @@ export class SocialNetwork {
       .flatMap(({ id }) => this.ratings(id))
       .reduce((sum, { value }) => sum + value, 0);
 
-  /** Throws if the network's rules forbid the record. Records in the mempool (`waiting`) count, too. */
-  check(author: string, { kind, data }: ChainRecord, waiting: ChainTransaction[]): void {
-    const others = waiting.filter(({ record }) => record?.kind === kind);
+  /** Throws if the network's rules forbid the record. Records in the mempool count, too. */
+  check(author: string, { kind, data }: ChainRecord, mempool: ChainTransaction[]): void {
+    const sameKind = mempool.filter(({ record }) => record?.kind === kind);
     if (kind === "userInfo") {
       if (!String(data.n).trim()) throw new NodeError(rejection.nameNotAllowed, "the name is blank");
       const owner = this.byName(data.n)?.address;
-      const taken = others.some((other) => other.author !== author && sameName(other.record!.data.n, data.n));
+      const taken = sameKind.some((other) => other.author !== author && sameName(other.record!.data.n, data.n));
       if (taken || (owner && owner !== author))
         throw new NodeError(rejection.nameNotAllowed, `the name ${data.n} is taken`);
     }
     if (kind === "upvoteShare") {
       const rated =
         this.ratings(data.share).some(({ address }) => address === author) ||
-        others.some((other) => other.author === author && other.record!.data.share === data.share);
+        sameKind.some((other) => other.author === author && other.record!.data.share === data.share);
       if (rated) throw new NodeError(rejection.tooManyRatings, "rated already");
       if (this.posts.get(data.share)?.address === author) throw new NodeError(rejection.ownPost, "own post");
     }
