@@ -1,4 +1,4 @@
 import { Api, Proxy16, ProxyNode, ProxyRequest, txidnodestorage } from "#entities/platform/node/index";
-import { isonline, sequence } from "#entities/platform/node/sequence";
+import { isonline, sequence } from "#entities/platform/node/legacyHelpers";
 
 Object.assign(globalThis, { Api, Proxy16, ProxyNode, ProxyRequest, txidnodestorage, isonline, sequence });

@@ -158,12 +158,12 @@ export class AppInitializer {
     queued?.forEach((action) => action.rejectedByUser());
   }
 
-  private async lookUp<T>(name: string, unknown: T, ask: (api: Api) => Promise<T>): Promise<T> {
+  private async lookUp<T>(name: string, fallback: T, ask: (api: Api) => Promise<T>): Promise<T> {
     try {
       return await ask(await this.readyApi());
     } catch (error) {
       console.warn(`[appInit] ${name} error:`, error);
-      return unknown;
+      return fallback;
     }
   }
 

@@ -1,4 +1,4 @@
-/** The client for the platform's proxies and nodes, and the loading of the older client's scripts. */
+/** The messenger's interface to the platform, `AppInitializer`, and the loading of the older client's scripts. */
 export { loadPlatform, type AppInitializer } from "./appInitializer";
 export { legacyAppConfig, LegacyInstanceBridge, type RequestSignature } from "./legacyApp";
 export type { EditUserDataResult } from "./profileEdit";

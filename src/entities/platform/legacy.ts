@@ -10,7 +10,7 @@ import type { hSDK, RawProfile } from "#entities/platform/sdk/index";
 
 export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UpvoteShare, UserInfo };
 
-/** A profile as the client SDK hands it out. */
+/** A profile as the client SDK returns it. */
 export type PlatformProfile = NonNullable<ReturnType<hSDK["userInfo"]["get"]>>;
 
 interface LegacyGlobals {

@@ -86,7 +86,7 @@ export function validateMnemonic(mnemonic: string, wordlist?: Wordlist): boolean
   }
 }
 
-/** The word list that contains the first five words, or the default one. */
+/** Validates a phrase with the word list that contains its first five words, or else with the default one. */
 export function validateMnemonickWithLangDetection(mnemonic: string): boolean {
   const words = mnemonic.split(" ").slice(0, 5);
   const wordlist = Object.values(wordlists).findLast((list) => words.every((word) => list.includes(word)));

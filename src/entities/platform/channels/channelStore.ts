@@ -36,7 +36,7 @@ export const useChannelStore = defineStore("channel", () => {
   /** Replaced when the account changes, so that running requests can tell that their result is outdated. */
   let session = {};
 
-  /** The list comes from a single server, so names and pictures are taken from the user store where it has them. */
+  /** A single proxy may have made up the name and picture in the list, so those of the user store replace them. */
   const people = useUserStore();
   function withKnownProfile(channel: Channel): Channel {
     const { address } = channel;

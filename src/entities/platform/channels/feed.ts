@@ -29,6 +29,40 @@ function appendKnown(loaded: FeedPost[], known: FeedPost[]): FeedPost[] {
   return overlap < 0 ? loaded : [...loaded, ...known.slice(overlap).filter(({ txid }) => !ids.has(txid))];
 }
 
+/** Creates a list that shows its posts in the feed as they arrive. The known posts stay in place meanwhile. */
+function createList(feed: Feed, address: string): MergedList {
+  // not part of the first screen's code
+  const loadingPosts = import("#entities/platform/posts/index");
+  const known = feed.posts;
+  const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
+  const signed = new Map<unknown, boolean>();
+  const list: MergedList = new MergedList("txid", PAGE_SIZE, async () => {
+    const { cachePost, isSignedByAuthor, loadMyPostScore } = await loadingPosts;
+    const show = () => {
+      if (feed.list !== list) return;
+      const shown = new Set(feed.posts.map(({ txid }) => txid));
+      const isOwn = (entry: NodeRecord) => entry.address === address && signed.get(entry.txid) !== false;
+      const entries = list.entries.map(([entry]) => entry).filter(isOwn);
+      for (const entry of entries) {
+        if (shown.has(String(entry.txid))) continue;
+        cachePost(entry);
+        void loadMyPostScore(String(entry.txid)); // in one batch, before each card requests its own
+      }
+      feed.hasMorePosts = list.hasMore;
+      // a lagging proxy may lack posts that the next one returns
+      if (known.length && entries.every(isKnown) && (list.isAwaitingOthers || !entries.length)) return;
+      const loaded = entries.map(readFeedPost);
+      feed.posts = list.hasMore ? appendKnown(loaded, known) : loaded;
+    };
+    show();
+    const check = async ({ txid }: NodeRecord) =>
+      void signed.set(txid, await isSignedByAuthor({ txid: String(txid), address }));
+    const unchecked = list.unconfirmed.filter(({ txid }) => !signed.has(txid));
+    if (unchecked.length) void Promise.all(unchecked.map(check)).then(show); // a single proxy could make them up
+  });
+  return list;
+}
+
 /**
  * Loads the next page, or with `reset` the first one, while the known posts stay in place. The result is dropped if the
  * feed has another list by then, or none. Never rejects.
@@ -43,39 +77,7 @@ export async function loadFeedPage(
   feed.isLoading = true;
   feed.postsError = null;
   if (reset) feed.requestedAt = Date.now();
-  // not part of the first screen's code
-  const loadingPosts = import("#entities/platform/posts/index");
-  const known = feed.posts;
-  const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);
-  const createList = () => {
-    const signed = new Map<unknown, boolean>();
-    const created: MergedList = new MergedList("txid", PAGE_SIZE, async () => {
-      const { cachePost, isSignedByAuthor, loadMyPostScore } = await loadingPosts;
-      const show = () => {
-        if (feed.list !== created) return;
-        const shown = new Set(feed.posts.map(({ txid }) => txid));
-        const isOwn = (entry: NodeRecord) => entry.address === address && signed.get(entry.txid) !== false;
-        const entries = created.entries.map(([entry]) => entry).filter(isOwn);
-        for (const entry of entries) {
-          if (shown.has(String(entry.txid))) continue;
-          cachePost(entry);
-          void loadMyPostScore(String(entry.txid)); // in one batch, before each card requests its own
-        }
-        feed.hasMorePosts = created.hasMore;
-        // a lagging proxy may lack posts that the next one returns
-        if (known.length && entries.every(isKnown) && (created.isAwaitingOthers || !entries.length)) return;
-        const loaded = entries.map(readFeedPost);
-        feed.posts = created.hasMore ? appendKnown(loaded, known) : loaded;
-      };
-      show();
-      const check = async ({ txid }: NodeRecord) =>
-        void signed.set(txid, await isSignedByAuthor({ txid: String(txid), address }));
-      const unchecked = created.unconfirmed.filter(({ txid }) => !signed.has(txid));
-      if (unchecked.length) void Promise.all(unchecked.map(check)).then(show); // a single proxy could make them up
-    });
-    return created;
-  };
-  const list = (feed.list = (!reset && feed.list) || createList());
+  const list = (feed.list = (!reset && feed.list) || createList(feed, address));
   try {
     const height = await heightNow();
     await list.load({

@@ -1,5 +1,7 @@
-/** The kind of device and shell that the page runs in. */
-interface Marks {
+/** Detects the kind of device and the shell that the page runs in. */
+
+/** Globals by which the page recognises a shell. */
+interface ShellGlobals {
   /** The phone shell, and the older client's desktop shell. */
   cordova?: unknown;
   _Desktop?: unknown;
@@ -8,18 +10,18 @@ interface Marks {
 }
 
 const APPLE = ["iPad Simulator", "iPhone Simulator", "iPod Simulator", "iPad", "iPhone", "iPod"];
-const marks = () => globalThis as Marks;
+const page = globalThis as ShellGlobals;
 
-export const isInOlderShell = (): boolean => Boolean(marks().cordova || marks()._Desktop);
+export const isInOlderShell = (): boolean => Boolean(page.cordova || page._Desktop);
 
 export function isios(): boolean {
-  const { cordova, device } = marks();
+  const { cordova, device } = page;
   if (cordova && device?.platform === "iOS") return true;
   // a tablet that presents itself as a desktop computer still has a touch screen
   return APPLE.includes(navigator.platform) || (navigator.userAgent.includes("Mac") && "ontouchend" in document);
 }
 
-export const istelevision = (): boolean => Boolean(marks().cordova && marks()._device?.television?.());
+export const istelevision = (): boolean => Boolean(page.cordova && page._device?.television?.());
 
 /** Whether the page was started from the home screen. */
 export const isInStandaloneMode = (): boolean =>

@@ -1,6 +1,9 @@
-/** Looks for elements by a pattern: a value, a test, or a list or map of patterns for some members. */
+/**
+ * Finds elements that match a pattern. A pattern is a value, a predicate, or an object (or list) with a pattern for each
+ * member that matters.
+ */
 
-/** With `any`, one matching member of a list or map is enough; without it, all of the pattern's members must match. */
+/** With `any`, it is enough that one member matches; otherwise all members of the pattern have to match. */
 export function isEqual(candidate: any, pattern: any, any = true): boolean {
   if (candidate === undefined || pattern === undefined) return candidate === pattern;
   if (typeof pattern === "function") return pattern(candidate);

@@ -12,6 +12,7 @@ export function makeid(letters = false): string {
   return `${a}${b}-${c}-${d}-${e}-${f}${g}${h}`;
 }
 
+/** 32 characters with a fixed prefix. */
 export const makesystemid = (letters = false): string => `afafafaf${makeid(letters).slice(8).replaceAll("-", "")}`;
 
 /** A whole number from min to max, both included. */

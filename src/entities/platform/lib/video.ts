@@ -18,8 +18,8 @@ const IPFS_ID = /ipfs\/([\dA-z]+)/;
 
 /** All fields are empty if the text is no link, or the link has no video. */
 export function parseVideo(link?: string | null): VideoRecord | Partial<VideoRecord> {
-  const isOwn = link?.startsWith("peertube:");
-  const address = isOwn ? link!.replace("peertube:", "http:") : link;
+  const isPeertube = link?.startsWith("peertube:");
+  const address = isPeertube ? link!.replace("peertube:", "http:") : link;
   const parsed = address && URL.parse(address);
   if (!parsed) return {};
 
@@ -32,7 +32,7 @@ export function parseVideo(link?: string | null): VideoRecord | Partial<VideoRec
     return { type, url: address, id, host_name: null, subType: null, ...more };
   };
 
-  if (isOwn) {
+  if (isPeertube) {
     const isStream = path.includes("stream");
     const subType = isStream ? "peertubeStream" : "common";
     return record("peertube", isStream ? parts[0] : path, { host_name: hostname, subType });

@@ -91,21 +91,22 @@ export class Api {
   ): Promise<unknown> {
     if (!method) throw "method";
     await this.initIf();
-    const isForAny = !options.proxy && !options.rpc?.fnode;
-    const untried = isForAny ? this.#inOrder().filter((one) => !tried.includes(one)) : [];
+    const mayUseAny = !options.proxy && !options.rpc?.fnode;
+    const untried = mayUseAny ? this.#inOrder().filter((one) => !tried.includes(one)) : [];
     const proxy = untried[0] ?? options.proxy ?? this.#inOrder()[0];
-    const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // which may take long
+    // a broadcast may take long, so no other proxy is asked while it runs
+    const mayAskOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw");
     let request: Promise<unknown> | undefined;
     try {
       request = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
-      const data = await (asksOthers ? withTimeout(request, GRACE_MS, method) : request);
+      const data = await (mayAskOthers ? withTimeout(request, GRACE_MS, method) : request);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
     } catch (error) {
       const failure = error ?? NETWORK_FAILURE;
       const code = codeOf(failure);
       const isUnresponsive = !code || code === TIMED_OUT;
-      if ((isUnresponsive || asksOthers) && tried.length + 1 < MAX_ATTEMPTS && !options.once) {
+      if ((isUnresponsive || mayAskOthers) && tried.length + 1 < MAX_ATTEMPTS && !options.once) {
         if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // outdated: the next check sends a new one
         if (isUnresponsive) void this.changeProxyIfNeedWithDirect();
         const others = this.rpc(method, parameters, options, [...tried, proxy]);

@@ -5,16 +5,16 @@
 import { readNodeInfo } from "./nodeInfo";
 import { askAll, type Proxies } from "./quorum";
 
-/** Blocks of one week: a node that lags by less supports a greater height. */
+/** The blocks of one week. A node that lags by no more than that still confirms a greater height. */
 const MAX_LAG = 10_080;
 /**
- * A proxy alone may report that many blocks more than the proxies last agreed on, and twice the usual number since
- * then.
+ * A height that only one proxy reports is plausible up to this many blocks above the last agreed one, plus twice the
+ * usual number for the time since then.
  */
 const MAX_AHEAD = 200;
 const MAX_BLOCKS_PER_MINUTE = 2;
 
-/** The greatest height that another proxy comes near to, or the lowest if none does. */
+/** The greatest height that a second proxy confirms, or the lowest one if none is confirmed. */
 export async function agreedHeight(api: Proxies): Promise<number | undefined> {
   const answers = await askAll(api, "getnodeinfo", []);
   const heights = answers.flatMap((answer) => readNodeInfo(answer).height || []).toSorted((a, b) => b - a);

@@ -5,7 +5,7 @@
 import { readNodeInfo } from "./nodeInfo";
 import { askAll, type Proxies } from "./quorum";
 
-/** Seconds. Such a difference does no harm. */
+/** Seconds. A smaller offset does no harm, so the answer of one proxy is enough. */
 const TOLERANCE = 120;
 /**
  * Seconds that a single proxy may differ from the device, as with a wrong time zone. A transaction that is signed for a
@@ -16,16 +16,17 @@ const MAX_UNCONFIRMED = 24 * 3600;
 const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now / 1000);
 
 /**
- * By how many seconds the chain's clock is ahead of this device, after a proxy has reported `time`. The request was
- * sent at `asked` (in ms). The `known` value stays if the difference is only the delay of the answer: else a later
- * signature could get an earlier time.
+ * By how many seconds the chain's clock is ahead of this device. `time` is the clock of the proxy that has just replied
+ * to a request sent at `asked` (in ms), and `known` is the previous result.
  */
 export async function chainClockOffset(api: Proxies, time: number, asked: number, known = 0): Promise<number> {
-  const ahead = aheadOfDevice(time);
-  if (Math.abs(ahead) <= TOLERANCE) return Math.max(ahead, Math.min(known, aheadOfDevice(time, asked)));
+  // the proxy read its clock between the request and its reply, so the offset is between these two
+  const [min, max] = [aheadOfDevice(time), aheadOfDevice(time, asked)];
+  // a known offset in this range stays: otherwise a later signature could get an earlier time
+  if (Math.abs(min) <= TOLERANCE) return Math.max(min, Math.min(known, max));
   const answers = await askAll(api, "getnodeinfo", []);
   const times = answers.map((answer) => readNodeInfo(answer).time).filter(Boolean);
   const offsets = times.map((one) => aheadOfDevice(one));
   if (offsets.length === 1 && offsets[0] <= MAX_UNCONFIRMED) return offsets[0];
-  return [0, ...offsets].toSorted((a, b) => a - b)[Math.floor(offsets.length / 2)];
+  return [0, ...offsets].toSorted((a, b) => a - b)[Math.floor(offsets.length / 2)]; // the median; 0 stands for the device
 }

@@ -5,7 +5,7 @@ import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failu
 import type { PlatformApp, ProxyMeta } from "./platformApp";
 import { ProxyRequest, type RequestOptions, type RpcOptions } from "./proxyRequest";
 
-export interface NodeRecord {
+interface SelectedNode {
   key: string;
 }
 
@@ -62,7 +62,7 @@ export class Proxy16 {
   /** Greatest block height that a ping has reported. */
   currentBlock = 0;
   /** The node that the proxy uses for this client. */
-  current?: NodeRecord;
+  current?: SelectedNode;
   /** Scope of signed requests. */
   session?: string;
   /** Until when the result of the last ping is valid. */
@@ -234,7 +234,7 @@ export class Proxy16 {
   }
 
   /** Returns true if it is another node than before. */
-  changeNode(node?: NodeRecord): true | undefined {
+  changeNode(node?: SelectedNode): true | undefined {
     if (!node || node.key === this.current?.key) return undefined;
     this.current = node;
     this.#app.platform?.ws?.reconnect();

@@ -80,7 +80,7 @@ test("starts with version 2 and the current time, which can be shifted", () => {
   expect(builder.__TX).toMatchObject({ version: 2, nTime: 1_700_000_000 - 30, locktime: 0 });
 });
 
-test("signatures close what they cover", () => {
+test("fields that a signature covers can't be changed any more", () => {
   const builder = signedBuilder();
   expect(() => builder.addInput("cd".repeat(32), 0)).toThrow(INVALIDATES);
   expect(() => builder.addOutput(address, 1)).toThrow(INVALIDATES);
@@ -91,7 +91,7 @@ test("signatures close what they cover", () => {
   builder.setNTime(5);
 });
 
-test("a transaction half signed by one owner is finished by the next", () => {
+test("a second owner can complete a partly signed transaction", () => {
   const redeemScript = p2ms;
   const first = new TransactionBuilder();
   first.addInput(SPENT, 0, null, inP2sh(p2ms));
@@ -152,7 +152,7 @@ describe("refuses", () => {
 });
 
 describe("HTLC outputs", () => {
-  test("the secret or its hash gives the same script; only locks of three bytes make the known type", async () => {
+  test("a secret and its hash give the same script, which is recognised only with a lock of three bytes", async () => {
     const { classify, crypto } = await import("../index");
     const { secret, ...rest } = record;
     const hashed = payments.htlc({ htlc: { ...rest, secrethash: hex(crypto.sha256(secret!)) } }).output!;
@@ -163,12 +163,12 @@ describe("HTLC outputs", () => {
     expect([late.length, classify.output(late)]).toEqual([94, "nonstandard"]);
   });
 
-  test("with another first byte, the sender can take it back after the lock, but not before, and nobody else can", () => {
+  test("with OP_IFDUP as the first opcode, the sender can spend the output, but only after the lock time", () => {
     const payment = { sender: address, reciever: payments.p2pkh({ pubkey: other.publicKey }).address!, lock: 500000 };
     const output = payments.htlc({ htlc: { ...payment, secret: "open" } }).output!;
     output[0] = opcodes.OP_IFDUP;
     expect(payments.htlc({ output }).htlc).toMatchObject(payment);
-    const isTaken = (keyPair: KeyPair, locktime: number, sequence: number | null, secret?: string) => {
+    const canSpend = (keyPair: KeyPair, locktime: number, sequence: number | null, secret?: string) => {
       const builder = new TransactionBuilder();
       builder.setLockTime(locktime);
       builder.addInput(SPENT, 0, sequence, output, secret ? { ...payment, secret } : undefined);
@@ -176,14 +176,14 @@ describe("HTLC outputs", () => {
       builder.sign({ prevOutScriptType: "htlc", vin: 0, keyPair });
       return verifyInput(builder.build(), 0, { script: output, value });
     };
-    expect(isTaken(own, 500000, 0xfffffffe)).toBe(true);
-    expect(isTaken(own, 499999, 0xfffffffe), "too early").toBe(false);
-    expect(isTaken(own, 500000, null), "a final input, for which no lock time counts").toBe(false);
-    expect(isTaken(own, 1_700_000_000, 0xfffffffe), "a time in place of a height").toBe(false);
-    expect(isTaken(own, 500000, 0xfffffffe, "open"), "with the secret").toBe(false);
-    expect(isTaken(other, 0, null, "open")).toBe(true);
-    expect(isTaken(other, 0, null, "another")).toBe(false);
-    expect(isTaken(other, 500000, 0xfffffffe), "the receiver without the secret").toBe(false);
+    expect(canSpend(own, 500000, 0xfffffffe)).toBe(true);
+    expect(canSpend(own, 499999, 0xfffffffe), "too early").toBe(false);
+    expect(canSpend(own, 500000, null), "a final input, for which no lock time counts").toBe(false);
+    expect(canSpend(own, 1_700_000_000, 0xfffffffe), "a time in place of a height").toBe(false);
+    expect(canSpend(own, 500000, 0xfffffffe, "open"), "with the secret").toBe(false);
+    expect(canSpend(other, 0, null, "open")).toBe(true);
+    expect(canSpend(other, 0, null, "another")).toBe(false);
+    expect(canSpend(other, 500000, 0xfffffffe), "the receiver without the secret").toBe(false);
   });
 
   test("refuses a record without secret, and no data at all", () => {

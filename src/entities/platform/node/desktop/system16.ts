@@ -6,7 +6,7 @@ interface Proxy {
   fetchauth(path: string, data: object): Promise<any>;
 }
 
-/** A regular notice of a proxy about itself. */
+/** A proxy regularly reports its settings and state. */
 interface Tick {
   settings?: object;
   state?: object;
@@ -21,7 +21,10 @@ interface LocalRequest {
 
 type TickListener = (settings: object, state: object | undefined, hasNewSettings: boolean) => void;
 
-/** Manages a proxy for its owner, and carries all requests to the proxy that the desktop shell runs on this device. */
+/**
+ * The management of a proxy by its owner: requests that change it, and its regular reports. If the desktop shell runs the
+ * proxy on this device, all other requests go through here, too, since the page reaches it only through the shell.
+ */
 export class System16 {
   /** Listeners by name. */
   readonly clbks: { tick: Record<string, TickListener> } = { tick: {} };
@@ -72,7 +75,7 @@ export class System16 {
     }
   }
 
-  /** Also called for notices from the notification socket of a remote proxy. */
+  /** Also called for reports that arrive through the notification socket of a remote proxy. */
   tick(message?: (Tick & { data?: Tick }) | null): void {
     const tick = message?.data ?? message;
     if (!tick) return;

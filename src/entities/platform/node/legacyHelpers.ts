@@ -1,3 +1,5 @@
+/** Functions that `legacy/api.ts` publishes for pages of the older client. */
+
 /** Runs the step on each item in turn and takes the items from the list as it goes. */
 export async function sequence<T, R>(
   items: T[] | undefined,
