@@ -50,7 +50,8 @@ export function createRoom({ store, session, body }: Call) {
     send(store, room, { type, sender, state_key: key, content }, { session, eventId });
   try {
     const creator = version === "10" ? { creator: sender } : {};
-    const others = isVersion12 && invitedCreators(options).length ? { additional_creators: invitedCreators(options) } : {};
+    const others =
+      isVersion12 && invitedCreators(options).length ? { additional_creators: invitedCreators(options) } : {};
     put(
       "m.room.create",
       { ...options.creation_content, ...creator, ...others, room_version: version },
@@ -81,7 +82,9 @@ function firstPowerLevels(room: Room, sender: string, options: CreateRoomOptions
   if (!isVersion12 && override.users && !(sender in (override.users as object)))
     throw badRequest("M_UNKNOWN", `Not a valid power_level_content_override: 'users' did not contain ${sender}`);
   const content = {
-    users: Object.fromEntries((isVersion12 ? [] : [sender, ...invitedCreators(options)]).map((userId) => [userId, 100])),
+    users: Object.fromEntries(
+      (isVersion12 ? [] : [sender, ...invitedCreators(options)]).map((userId) => [userId, 100]),
+    ),
     users_default: 0,
     events: {
       "m.room.name": 50,

@@ -91,5 +91,13 @@ export function usePanes(chat: ChatStore) {
     () => setTab("chats"),
     () => isMobile.value && activeTab.value !== "chats",
   );
-  return { isMobile, page, isAway, closeChat, keepChat, closePage, makeGroup: () => void (isCreatingGroup.value = true) };
+  return {
+    isMobile,
+    page,
+    isAway,
+    closeChat,
+    keepChat,
+    closePage,
+    makeGroup: () => void (isCreatingGroup.value = true),
+  };
 }
