@@ -132,8 +132,8 @@ test("removes comments that one proxy has forged, and keeps real ones that anoth
   controls.calm();
 });
 
-test.each(["is silent", "calls itself behind"])(
-  "what one proxy makes up goes though it %s once all are asked",
+test.each(["does not respond", "claims to lag"])(
+  "removes made-up posts and comments of one proxy, even if it then %s",
   async (how) => {
     const { controls } = platform;
     const { api } = await loadPlatform();
@@ -142,11 +142,11 @@ test.each(["is silent", "calls itself behind"])(
     controls.publish(boris.address, "comment", { postid: post, msg: '{"message":"True"}' });
     controls.mine();
     type Block = { time: number };
-    if (how !== "is silent") controls.lie(0, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: 1 }]);
+    if (how !== "does not respond") controls.lie(0, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: 1 }]);
     const lie = (call: string, change: (answer: object[]) => object[]) => {
       let calls = 0;
       controls.lie(0, call, (answer: object[]) => {
-        if (calls++ && how === "is silent") throw new Error("silent");
+        if (calls++ && how === "does not respond") throw new Error("silent");
         return change(answer);
       });
     };

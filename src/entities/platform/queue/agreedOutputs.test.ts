@@ -76,7 +76,7 @@ test.each<[string, (listed: List) => List]>([
 });
 
 test.each([0, 1])(
-  "a node that hides coins changes no balance, and they can be spent; it is asked first: %i",
+  "a node that hides outputs changes neither the balance nor what can be spent (asked first: %i)",
   async (isFirst) => {
     for (const text of ["one", "two"]) await write(openPage(), text);
     const hide = (call: () => unknown) => (call(), []);
@@ -306,19 +306,16 @@ test.each<[string, string, (call: () => unknown) => unknown]>([
     "txunspent",
     (call) => [...(call() as List), { ...(call() as List)[0], amount: 9, txid: randomBytes(32).toString("hex") }],
   ],
-])(
-  "a payment arrives though the node that is asked first %s, and the other one is slow",
-  async (_what, method, lie) => {
-    disturb[method] = Array(99).fill(lie);
-    second.answer = async (_method, call) => {
-      await new Promise((resolve) => setTimeout(resolve, 2000));
-      return call();
-    };
-    void pay(openPage(), 1);
-    await minutes(10);
-    expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(4e8);
-  },
-);
+])("a payment is mined though the first node %s and the other one is slow", async (_what, method, lie) => {
+  disturb[method] = Array(99).fill(lie);
+  second.answer = async (_method, call) => {
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    return call();
+  };
+  void pay(openPage(), 1);
+  await minutes(10);
+  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(4e8);
+});
 
 test("a fake payment from one node does not change the balance", async () => {
   const page = openPage();

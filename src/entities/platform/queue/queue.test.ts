@@ -276,7 +276,7 @@ test("records of an unknown kind can be shown", () => {
 });
 
 test.each([[[4]], [[1, 1, 1, 1]]])(
-  "a profile is edited often before the next block: all coins of %j stay in the balance, and the last edit counts",
+  "several profile edits before the next block keep the balance of outputs %j, and the last one wins",
   async (coins) => {
     const queue = await registeredPage(...coins);
     const account = queue.addAccount(address);

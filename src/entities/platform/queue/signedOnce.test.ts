@@ -44,7 +44,7 @@ beforeEach(() => {
 });
 
 test.each([0, 3])(
-  "a comment arrives though one node keeps it back and tells of %i confirmations",
+  "a comment is mined though one node withholds it and reports %i confirmations",
   async (confirmations) => {
     const page = openPage();
     const keep = () => page.addAccount(address).actions.value[0].txid!;

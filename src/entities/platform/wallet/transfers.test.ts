@@ -520,7 +520,7 @@ test("a payment that a node withholds is sent in the end, though the node report
 });
 
 test.each([0, -20, 20])(
-  "a payment that the network loses arrives all the same, the clock set by %i hours",
+  "a payment that the network has lost is mined in the end, even if the clock is set by %i hours",
   async (hours) => {
     fund(5);
     const queue = openPage();
