@@ -6,7 +6,7 @@ test.each([
   ["a wide camera", 16 / 9, false, { width: 160, height: 90 }, { x: 400 - 176, y: 800 - 202 }],
   ["an upright camera", 0.5625, false, { width: 90, height: 160 }, { x: 400 - 106, y: 800 - 272 }],
   ["a very narrow picture", 0.3, false, { width: 64, height: 160 }, { x: 400 - 80, y: 800 - 272 }],
-])("the user's own picture doesn't cover the controls: %s", (_, ratio, isNarrow, size, place) => {
+])("the user's own picture doesn't cover the controls: %s", (_, ratio, isNarrow, size, position) => {
   const area = { width: 400, height: 800 };
   expect(previewSize(ratio, isNarrow)).toEqual(size);
   expect(positionInCorner({ right: true, bottom: true }, size, area, isNarrow)).toEqual(position);
