@@ -206,7 +206,7 @@ test("the invitation button glows from time to time, and is not animated in betw
 });
 
 test("a finger held on a room selects it, and lifting the finger keeps it selected", async () => {
-  const lift = await putFingerOn("Anna");
+  const lift = await startTouch("Anna");
   await expect.element(page.getByText("Selected: 1")).toBeVisible();
   await expect.element(button("Add name")).toBeVisible();
   await lift();
@@ -218,7 +218,7 @@ test("a finger held on a room selects it, and lifting the finger keeps it select
   expect(opened).not.toHaveBeenCalled();
 });
 
-test("a long press with a pen selects a room, and lifting the pen keeps it selected", async () => {
+test("a pen held on a room selects it, and lifting the pen keeps it selected", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const { x, y } = row("Anna").element().getBoundingClientRect();
   const frame = frameElement!.getBoundingClientRect();
