@@ -108,7 +108,7 @@ test("the user's own unknown payment is not reported as missing for a month, sin
 });
 
 test.each([true, false])(
-  "a payment of which one node alone tells is said to be just that, unless it's an own one (%s)",
+  "a payment that only one node reports is marked as such, unless it is the user's own (%s)",
   (isOwn) => {
     const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: 0 };
     const { proof } = checkTransferClaim(claimed, { ...payment(5), hasQuorum: false, isMined: false }, { isOwn });

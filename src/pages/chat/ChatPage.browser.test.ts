@@ -91,7 +91,7 @@ test("typing renders neither the messages nor the rows of the sidebar again", as
   await userEvent.keyboard(letters);
   const drawings = (name: RegExp) => drawn.filter((entry) => name.test(entry)).length;
   await expect.poll(() => drawings(/<MessageComposer> render/)).toBeGreaterThanOrEqual(letters.length);
-  // what comes late from elsewhere may draw a row once
+  // a late change of other data may render a row once
   expect(drawings(/(Row|Bubble)> render/)).toBeLessThan(letters.length / 2);
   observer.disconnect();
 });

@@ -7,7 +7,7 @@ import PanelHeader from "./PanelHeader.vue";
 let app: App;
 afterEach(() => app.unmount());
 
-/** Pages, each behind a button that goes when the page comes; in the second one a field takes the focus. */
+/** Two buttons. Each is replaced by the page that it opens, and the search page has a field that takes the focus. */
 const Screen = defineComponent(() => {
   const opened = ref("");
   return () =>

@@ -27,7 +27,7 @@ test.each([
     JITSI,
   ],
   ["a group without links", [], true, [], undefined],
-])("%s", async (_, providers, isGroup, offered, first) => {
+])("which calls are offered to %s", async (_, providers, isGroup, offered, first) => {
   await loadCurrentTexts();
   vi.clearAllMocks();
   const openWindow = vi.spyOn(window, "open").mockReturnValue(null);

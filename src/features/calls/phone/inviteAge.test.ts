@@ -8,6 +8,6 @@ test.each([
   ["without a lifetime, within a minute", now - 59_999, undefined, false],
   ["without a lifetime, after a minute", now - 60_000, "soon", true],
   ["that wants to ring for ten minutes, after five", now - 300_000, 600_000, true],
-])("an invitation %s", (_, originServerTs, lifetime, isExpired) =>
+])("whether an invitation %s has expired", (_, originServerTs, lifetime, isExpired) =>
   expect(isInviteEventExpired({ originServerTs, lifetime, now })).toBe(isExpired),
 );

@@ -51,9 +51,9 @@ test("changes and removals are reported to other tabs", async () => {
 
 test("a record that is removed right after another tab has changed it stays removed", async () => {
   const second = await tab();
-  const told = new Promise((resolve) => (new BroadcastChannel(first.VAULT_DATABASE).onmessage = resolve));
+  const hasNotified = new Promise((resolve) => (new BroadcastChannel(first.VAULT_DATABASE).onmessage = resolve));
   await first.vault.set("account:P3", phrase);
-  await told;
+  await hasNotified;
   await second.vault.remove("account:P3");
   expect(second.vault.get("account:P3")).toBeNull();
 });
