@@ -42,7 +42,7 @@ export interface KindRules {
   /** Names what the record changes. A newer action on the same subject replaces it; an identical one is ignored. */
   subject?(action: Action): string | false | null;
   /** For ratings and complaints: the fields for the content and for its author, who is read from the signature. */
-  judges?(action: Action): [content: Field<string>, author: Field<string>];
+  targetFields?(action: Action): [content: Field<string>, author: Field<string>];
   /** The code by which a node refuses it because the chain has the same already. */
   doneCode?: number;
   /** A plain transfer of coins. It costs exactly what was agreed, and is signed within a minute or never. */
@@ -71,8 +71,8 @@ const person = (action: Action) => recordOf<UpvoteShare>(action).address.v;
 const follows = (doneCode: number): KindRules => ({ subject: (action) => `follow ${person(action)}`, doneCode });
 const blocks: KindRules = { subject: (action) => `block ${person(action)}` };
 
-const judging = <T>(read: (record: T) => [Field<string>, Field<string>]): Pick<KindRules, "judges"> => ({
-  judges: (action) => read(recordOf<T>(action)),
+const withTarget = <T>(read: (record: T) => [Field<string>, Field<string>]): Pick<KindRules, "targetFields"> => ({
+  targetFields: (action) => read(recordOf<T>(action)),
 });
 
 const sum = (payments: Output[]) => payments.reduce((total, { amount }) => total + Number(amount), 0);
@@ -126,10 +126,10 @@ const objects: Record<string, KindRules> = {
   unblocking: blocks,
   upvoteShare: {
     subject: (action) => `rate ${recordOf<UpvoteShare>(action).share.v}`,
-    ...judging(({ share, address }: UpvoteShare) => [share, address]),
+    ...withTarget(({ share, address }: UpvoteShare) => [share, address]),
   },
-  cScore: judging(({ comment, address }: CommentScore) => [comment, address]),
-  modFlag: judging(({ s2, s3 }: ModFlag) => [s2, s3]),
+  cScore: withTarget(({ comment, address }: CommentScore) => [comment, address]),
+  modFlag: withTarget(({ s2, s3 }: ModFlag) => [s2, s3]),
   contentBoost: {
     amount: (action) => Number(recordOf<ContentBoost>(action).amount.v),
     destination: () => [],

@@ -38,11 +38,8 @@ export async function takeStep(action: Action): Promise<void> {
   const fault = action.object.validation();
   if (fault) throw action.reject(fault);
   if (action.options.validation?.(action) === false) throw action.reject("validation");
-  const { judges } = action.options;
-  if (judges) {
-    const author = await account.parent.verifiedTransactions.author(judges(action)[0].v);
-    judges(action)[1].set(author);
-  }
+  const [content, author] = action.options.targetFields?.(action) ?? [];
+  if (content && author) author.set(await account.parent.verifiedTransactions.author(content.v));
   if (action.object.canSend) await checkRecord(action);
   await send(action);
 }
