@@ -10,7 +10,7 @@ export interface Profile {
   regdate: number;
   /** The id of the transaction that published it. */
   hash: string;
-  /** The record's own fields: n, l, a, s, i, b, r, k. */
+  /** The fields of the record `UserInfo`, such as `n` for the name and `k` for the public keys. */
   data: Record<string, any>;
 }
 

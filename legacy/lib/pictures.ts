@@ -146,6 +146,7 @@ async function toGreyscale(source: string): Promise<string> {
   context.drawImage(picture, 0, 0);
   const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
   const { data } = pixels;
+  // red counts threefold on purpose, so this is not the mean
   for (let i = 0; i < data.length; i += 4) data.fill((3 * data[i] + data[i + 1] + data[i + 2]) / 3, i, i + 3);
   context.putImageData(pixels, 0, 0);
   return canvas.toDataURL();

@@ -15,7 +15,7 @@ export async function loadMemberKeys(
   await platform.loadUsersInfo(ids.map(addressFromMatrixId), { update: forceUpdate });
   return ids.map((id) => {
     const source = platform.getRawUserProfile(addressFromMatrixId(id)) ?? undefined;
-    // without a number the own account is not registered yet, and nobody could decrypt its messages
+    // without an `id` from the chain, the own account is not registered yet, and nobody could decrypt its messages
     if (id === own?.id) return { id, keys: source?.id === undefined ? [] : own.keys, source };
     return { id, keys: source?.k?.split(",").filter(Boolean) ?? [], source };
   });

@@ -12,8 +12,8 @@ import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
 
 /**
- * With more recipients, the key text of a file is shorter: see `numbersInKey`. Its event also has a caption, and that of
- * a document contains the encrypted keys twice.
+ * With more recipients, the key text of a file is shorter: see `numbersInKey`. The limit is lower than for group keys,
+ * since the event of a file also has a caption, and that of a document contains the encrypted keys twice.
  */
 const MAX_LONG_KEYS = 40;
 

@@ -7,7 +7,10 @@ export interface WatchdogDeps {
 
 export const SYNC_WATCHDOG_DEFAULTS = { maxConsecutiveErrors: 4, staleTimeoutMs: 45_000, maxConsecutiveFailovers: 4 };
 
-/** Requests a failover to another home server after repeated sync errors, or when none has succeeded for some time. */
+/**
+ * Requests a failover to another home server after repeated sync errors, or when no sync has succeeded for
+ * some time.
+ */
 export class SyncWatchdog {
   private consecutiveErrors = 0;
   private consecutiveFailovers = 0;
@@ -35,14 +38,14 @@ export class SyncWatchdog {
     }
   }
 
-  /** After a failover or a recovery that gave a client. */
+  /** Called after a failover or a recovery of the client. Errors are counted from zero again. */
   reset(): void {
     this.firing = false;
     this.consecutiveErrors = 0;
     this.clearStaleTimer();
   }
 
-  /** After a failover that was not possible: it is retried after `staleTimeoutMs`. */
+  /** Called after a failover that was not possible: it is retried after `staleTimeoutMs`. */
   deferFailover(): void {
     this.consecutiveFailovers = Math.max(0, this.consecutiveFailovers - 1);
     this.reset();

@@ -54,7 +54,7 @@ export async function checkRecipients({ db, service }: RoomSources, roomId: stri
   throw new ConsentMissingError(`New recipients: ${newReaders}`);
 }
 
-/** The encryption to use, or null if messages of the room are sent unencrypted. */
+/** The encryption to use, or null if messages of the room are sent unencrypted. `step` names the operation in errors. */
 export async function chooseCrypto(
   { getRoomCrypto, ...rooms }: RoomSources & { getRoomCrypto: GetRoomCrypto },
   roomId: string,

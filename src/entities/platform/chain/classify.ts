@@ -60,7 +60,7 @@ function isMultisigInput(chunks: Chunk[], allowIncomplete: boolean): boolean {
   return chunks.slice(1).every(isSignature);
 }
 
-/** Whether the pushes could spend the script that they are followed by. */
+/** Whether the pushed signatures and keys have the form that `script` needs. */
 function spends(pushes: Chunk[], script: Uint8Array, allowIncomplete: boolean): boolean {
   if (!decompile(script)?.length) return false;
   const type = output(script);
