@@ -12,7 +12,7 @@ export type { IncomingEdit, RawEvent } from "./writeEdits";
 export { readNewestFirst, searchMessages, MIN_QUERY_LENGTH } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
 export {
-  asTyped,
+  escapeTransfer,
   MISSING_TRANSFER,
   OPEN_TRANSFER,
   readMessageText,

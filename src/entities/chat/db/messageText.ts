@@ -28,7 +28,8 @@ function parseTransfer(body: string, senderAddress: string): TransferInfo | unde
 }
 
 /** Inserts a space into a text that would be read as a transfer. */
-export const asTyped = (text: string): string => (text.startsWith(TRANSFER_START) ? text.replace(":", ": ") : text);
+export const escapeTransfer = (text: string): string =>
+  text.startsWith(TRANSFER_START) ? text.replace(":", ": ") : text;
 
 /** In the room list: a transfer that is still being checked, and one that was not found. */
 export const OPEN_TRANSFER = "[transfer]";

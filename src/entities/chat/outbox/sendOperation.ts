@@ -1,7 +1,7 @@
 /** Carries out one operation at the home server, and stores the result. */
 import { MatrixError } from "matrix-js-sdk";
 import {
-  asTyped,
+  escapeTransfer,
   WITHOUT_TRACE,
   type MessageRepository,
   type OperationOf,
@@ -100,7 +100,7 @@ async function knownEventId(sender: Sender, id: string): Promise<string> {
 
 async function sendText(sender: Sender, { roomId, clientId, payload }: OperationOf<"send_message">): Promise<void> {
   const { replyToEventId, forwardedFrom, noPreview } = payload;
-  const text = asTyped(payload.content);
+  const text = escapeTransfer(payload.content);
   const crypto = await chooseCrypto(sender, roomId, "syncSendMessage");
   const repliedTo = replyToEventId && (await findEventId(sender, replyToEventId));
   const content = {
@@ -135,7 +135,7 @@ async function replacedContent({ service }: Sender, roomId: string, eventId: str
 async function sendEdit(sender: Sender, { roomId, clientId, payload }: OperationOf<"edit_message">): Promise<void> {
   const eventId = await knownEventId(sender, payload.eventId);
   const crypto = await chooseCrypto(sender, roomId, "syncEditMessage");
-  const text = asTyped(payload.newContent);
+  const text = escapeTransfer(payload.newContent);
   const encrypted = crypto && (await crypto.encryptEvent(text, await replacedContent(sender, roomId, eventId)));
   const content = contents.editContent(eventId, text, encrypted);
   await sender.service.sendEncryptedText(roomId, content, clientId);
