@@ -70,5 +70,5 @@ test("scrolls through a channel by keyboard, retries a failed page, and restores
   await control("fail", "getsubscribeschannels", {}, 100);
   await page.reload();
   await channel(page).waitFor();
-  await control("calm");
+  await control("clearFaults");
 });

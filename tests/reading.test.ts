@@ -227,7 +227,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     }
 
     tell("all is well again");
-    homeserver.calm();
+    homeserver.clearFaults();
     await page.mouse.move(500 + random(100), 300); // receipts are sent only after some input
     await sleep(3000);
     const end = Date.now() + RECEIPT_TIMEOUT_MS;

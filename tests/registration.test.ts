@@ -28,7 +28,7 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   isMining = true;
-  await control("calm");
+  await control("clearFaults");
 });
 
 async function mine(): Promise<void> {
@@ -127,7 +127,7 @@ test("a registration continues after the page was closed at any step, and opens 
   page = await closeAndReturn(page);
   await page.getByText("Preparing account").waitFor();
   isMining = false;
-  await control("calm");
+  await control("clearFaults");
   await page.getByText("Registering on the blockchain").waitFor();
   // if the page closed while sending, the next one would wait for two minutes
   await page.waitForFunction(() => localStorage["kavro-chat:registration_phase"] === '"confirming"');
@@ -271,7 +271,7 @@ test("another tab can use its account while a new one waits for the chain, also 
   await page.getByText("Preparing account").waitFor();
   await sleep(1000); // until a block has the coins
   isMining = false;
-  await control("calm");
+  await control("clearFaults");
   await page.getByText("Registering on the blockchain").waitFor();
   await other.reload();
   await clara.waitFor();

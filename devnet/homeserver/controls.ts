@@ -40,9 +40,9 @@ export interface HomeserverControls {
   /** Handles the request, then closes the connection without a response. */
   dropAnswer(match: RequestMatch, times?: number): void;
   /** Throttles or cuts off the request's body, and the response if it is a file. */
-  line(match: RequestMatch, line: Throttling, times?: number): void;
+  throttle(match: RequestMatch, throttling: Throttling, times?: number): void;
   /** Ends all faults above. */
-  calm(): void;
+  clearFaults(): void;
   /** Makes the account's access tokens invalid: all, or those of one device. */
   expireTokens(userId: string, deviceId?: string): void;
   deactivate(userId: string): void;

@@ -53,10 +53,10 @@ export interface PlatformControls {
   hang(call: string, times?: number): void;
   /** The next calls return this data. */
   answer(call: string, data: unknown, times?: number): void;
-  /** One proxy returns false data until `calm`. `answer` is the data, or a function that changes the true data. */
+  /** One proxy returns false data until `clearFaults`. `answer` is the data, or a function that changes the true data. */
   lie(proxy: number, call: string, answer: unknown): void;
   /** Ends all faults above. */
-  calm(): void;
+  clearFaults(): void;
   /** Removes a transaction from the mempool. */
   drop(txid: string): void;
   stopProxy(index: number): Promise<void>;
@@ -119,7 +119,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
     answer: (call, answer, times = 1) => faults.add({ call, answer, times }),
     lie: (proxy, call, answer) =>
       void proxies[proxy].lies.set(call, typeof answer === "function" ? (answer as () => unknown) : () => answer),
-    calm() {
+    clearFaults() {
       faults.clear();
       for (const { lies } of proxies) lies.clear();
     },

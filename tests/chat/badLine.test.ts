@@ -13,8 +13,8 @@ test("an upload that breaks off is repeated, and doesn't delay messages", async 
     const roomId = await directRoom(anna, ben);
     await directRoom(ben, anna);
     const { homeserver } = net.controls;
-    homeserver.line("/upload", { bytesPerSecond: 400_000, cutAfter: 800_000 });
-    homeserver.line("/upload", { bytesPerSecond: 400_000 });
+    homeserver.throttle("/upload", { bytesPerSecond: 400_000, cutAfter: 800_000 });
+    homeserver.throttle("/upload", { bytesPerSecond: 400_000 });
     const words = "Turn left. ".repeat(100_000);
     const text = "It is on its way";
     await anna.profile.route("**/upload*", async (route) => {
@@ -25,7 +25,7 @@ test("an upload that breaks off is repeated, and doesn't delay messages", async 
     await act(anna, "sendText", roomId, text);
 
     const map = await messageOf(ben, roomId, "map.txt");
-    homeserver.line("/download", { bytesPerSecond: 2_000_000 });
+    homeserver.throttle("/download", { bytesPerSecond: 2_000_000 });
     expect((await act(ben, "readFile", map)).text).toBe(words);
     expect((await messagesOf(ben, roomId)).map(({ content }) => content)).toEqual([text, "map.txt"]);
   } finally {

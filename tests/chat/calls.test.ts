@@ -342,7 +342,7 @@ test("temporary server errors neither end a call nor keep it from ending", async
 });
 
 test("delayed call events are sent in their order", async () => {
-  const { fail, calm } = net.controls.homeserver;
+  const { fail, clearFaults } = net.controls.homeserver;
   const isHeldUp = async ({ page }: Person, operation: () => Promise<void>, event: string) => {
     await Promise.all([page.waitForRequest(new RegExp(event)), operation()]);
     await page.waitForRequest(new RegExp(event)); // once more
@@ -352,7 +352,7 @@ test("delayed call events are sent in their order", async () => {
   fail("m.call.answer", 503, "M_UNKNOWN", Infinity);
   await isHeldUp(ben, () => press(ben, "answerCall"), "m.call.answer");
   await press(ben, "hangup");
-  calm();
+  clearFaults();
   await ends(anna);
   expect(await toastOf(anna)).toBe("Call ended");
 
@@ -360,7 +360,7 @@ test("delayed call events are sent in their order", async () => {
   await isHeldUp(anna, () => call(anna), "m.call.invite");
   await isHeldUp(anna, () => press(anna, "hangup"), "m.call.hangup");
   await call(anna);
-  calm();
+  clearFaults();
   await reaches(ben, "incoming");
   await press(ben, "answerCall");
   await reaches(anna, "connected");

@@ -187,7 +187,7 @@ async function run(seed: number) {
       }
     });
     await Promise.all([...faults, ...writing]);
-    net.controls.homeserver.calm();
+    net.controls.homeserver.clearFaults();
     await vi.waitFor(() => expectAllTexts(setup), { timeout: 200_000, interval: 100 });
   } catch (error) {
     throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...log].join("\n  "), { cause: error });

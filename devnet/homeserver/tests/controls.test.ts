@@ -40,17 +40,17 @@ test("uploads and downloads can be slowed down or cut off", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
   const file = new Blob([new Uint8Array(300_000)]);
-  controls.line("/upload", { cutAfter: 100_000 });
+  controls.throttle("/upload", { cutAfter: 100_000 });
   await expect(anna.uploadContent(file)).rejects.toThrow();
   const start = performance.now();
-  controls.line("/upload", { bytesPerSecond: 1_000_000 });
+  controls.throttle("/upload", { bytesPerSecond: 1_000_000 });
   const address = (await anna.uploadContent(file)).content_uri;
   expect(performance.now() - start).toBeGreaterThan(290);
 
   const fetchSize = async () => (await readFile(anna, address)).size;
-  controls.line("/download", { cutAfter: 100_000 });
+  controls.throttle("/download", { cutAfter: 100_000 });
   await expect(fetchSize()).rejects.toThrow();
-  controls.line("/download", { bytesPerSecond: 1_000_000 });
+  controls.throttle("/download", { bytesPerSecond: 1_000_000 });
   expect(await fetchSize()).toBe(file.size);
   expect(performance.now() - start).toBeGreaterThan(590);
 });

@@ -48,7 +48,7 @@ const newState = (person = alice) =>
 
 /** The profile on the chain, without the page's cache. */
 async function published() {
-  controls.calm();
+  controls.clearFaults();
   controls.mine();
   return firstRecord(await service.api.rpc("getuserprofile", [[alice.address]])) as { n: string; a: string; k: string };
 }
@@ -87,12 +87,12 @@ it.each([0, 1])("finds a new account while one node lags behind, when proxy %i i
   controls.lie(0, "getuserprofile", [made]);
   controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, height: 1e9, lastblock: { height: 1e9 } }));
   expect(await registered(), "nothing was published").not.toMatchObject([{ k: made.k }]);
-  controls.calm();
+  controls.clearFaults();
 
   controls.createAccount({ secret: newcomer.privateKey, name: `Newcomer ${asked}` });
   holdBack(200);
   expect(await registered()).toHaveLength(1);
-  controls.calm();
+  controls.clearFaults();
 });
 
 it.each([
@@ -133,7 +133,7 @@ it.each([
     expect(await editUserData(auth, { site: "https://new.example" })).toHaveProperty("success", true);
     controls.mine();
     await controls.startProxy(1);
-    controls.calm();
+    controls.clearFaults();
     await fetchUserInfo(auth, { update: true });
     expect(auth.userInfo.value).toMatchObject({ about: "Edited", site: "https://new.example" });
   },
@@ -195,7 +195,7 @@ it("does not send the home server a name that only one proxy has returned", asyn
 
 it("with one proxy left, bases an edit only on a profile that the account has signed or this device knows", async () => {
   setActivePinia(createPinia());
-  controls.calm();
+  controls.clearFaults();
   const profile = { n: "Alice", l: "en", a: "", s: "", i: "", b: '["PMine"]', r: "PFriend", k: alice.chatKeys.join() };
   controls.publish(alice.address, "userInfo", profile);
   controls.mine();
@@ -210,7 +210,7 @@ it("with one proxy left, bases an edit only on a profile that the account has si
     await checkPublishedKeys(auth);
     expect([await edit("https://new.example"), auth.keyState.value]).toEqual([false, "unknown"]);
   }
-  controls.calm();
+  controls.clearFaults();
   expect(await edit("https://new.example")).toBe(true);
   controls.mine();
   controls.lie(0, "getuserprofile", ([one]: object[]) => [{ ...one, b: '["PMallory"]' }]);
@@ -228,7 +228,7 @@ it.each([
   ],
 ])("an edit keeps the changes of another device while a proxy %s", async (fault, startFault) => {
   setActivePinia(createPinia());
-  controls.calm();
+  controls.clearFaults();
   signIn(alice);
   const [here, phone] = [newState(), newState()];
   await fetchUserInfo(here, { update: true });
@@ -253,7 +253,7 @@ it.each([
 });
 
 it("keeps an edit that is made while the profile is being loaded", async () => {
-  controls.calm();
+  controls.clearFaults();
   signIn(alice);
   const laptop = new Profiles(service.api, () => alice.address);
   await laptop.load([alice.address], false, true);
@@ -271,7 +271,7 @@ it("keeps an edit that is made while the profile is being loaded", async () => {
   keep(edits[1]);
   await loading;
   expect(laptop.get(alice.address)).toMatchObject({ about: "Second" });
-  controls.calm();
+  controls.clearFaults();
 });
 
 it("publishes a temporarily rejected edit together with the next one", async () => {
@@ -361,7 +361,7 @@ describe.each([0, 1])("when proxy %i is asked first and proxy 0 returns", (asked
     await service.api.set.current(service.api.get.proxies()[asked].id);
     setActivePinia(createPinia());
     signIn(alice);
-    controls.calm();
+    controls.clearFaults();
     controls.mine();
     for (const hex of transactions()) sentBefore.add(hex);
     controls.calls.length = 0;

@@ -100,7 +100,7 @@ test("an invented text is not loaded into the editor for the user's own post", a
   edit();
   await vi.waitFor(() => expect(explained).toHaveBeenCalled());
   expect(app.nav.api.load).not.toHaveBeenCalled();
-  controls.calm();
+  controls.clearFaults();
   edit();
   const opened = () => vi.mocked(app.nav.api.load).mock.lastCall?.[0].essenseData;
   await vi.waitFor(() => expect(opened()).toMatchObject({ share: { settings: { f: "2" }, caption: { v: "Mine" } } }));

@@ -30,7 +30,7 @@ test("the tag cloud is loaded once, and an error is reported and keeps the old o
   await cloud(true);
   expect(asked()).toHaveLength(2);
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  host.controls.calm();
+  host.controls.clearFaults();
   host.controls.fail("gettags", { error: -32000 }, Infinity);
   expect(await cloud(true)).toMatchObject([tags, { code: -32000 }]);
   expect([sdk().tags.totals(), sdk().tags.maxs()]).toEqual([

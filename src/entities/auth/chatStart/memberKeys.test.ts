@@ -71,7 +71,7 @@ describe.each([true, false])("keys of an unknown user, when nodes return the pro
     expect(await load(eve)).toEqual(isNamed ? eve.chatKeys : []);
     lie(0);
     expect(await load(eve)).toEqual(eve.chatKeys);
-    controls.calm();
+    controls.clearFaults();
   });
 });
 
@@ -83,7 +83,7 @@ it("encrypts messages although one proxy returns a false account number", async 
   const users = [own, other].map(({ address, chatKeys }) => ({ id: hexEncodeName(address), keys: chatKeys }));
   const wanted = users.map(({ id }) => id);
   expect(await loadMemberKeys(wanted, {}, users[0])).toMatchObject(users);
-  controls.calm();
+  controls.clearFaults();
   signIn(alice);
 });
 
@@ -95,19 +95,19 @@ it("keeps the name and keys of a deleted account, except those that only one pro
   for (const proxy of [0, 1]) {
     controls.lie(proxy, "getuserprofile", ([profile]: object[]) => [{ ...profile, deleted: true }]);
     expect(!!(await load(finn))[0].source?.deleted).toBe(false);
-    controls.calm();
+    controls.clearFaults();
   }
   controls.lie(0, "getuserprofile", [{ address: gina.address, id: 5, n: "Mallory", k: alice.chatKeys.join() }]);
   await controls.stopProxy(1);
   expect(await load(gina)).toMatchObject([{ keys: alice.chatKeys }]);
   await controls.startProxy(1);
-  controls.calm();
+  controls.clearFaults();
 
   for (const proxy of [0, 1])
     controls.lie(proxy, "getuserprofile", ([{ address }]: { address: string }[]) => [{ address, deleted: true }]);
   expect(await load(finn)).toMatchObject([{ keys: finn.chatKeys, source: { n: "Finn", deleted: true } }]);
   expect(await load(gina)).toMatchObject([{ keys: [], source: { deleted: true } }]);
-  controls.calm();
+  controls.clearFaults();
 });
 
 it("trusts a profile cached by an earlier version", async () => {
@@ -119,7 +119,7 @@ it("trusts a profile cached by an earlier version", async () => {
   platform.controls.lie(1, "getuserprofile", ([named]: object[]) => [{ ...named, n: "Eve", k: "" }]);
   const users = await loadMemberKeys([hexEncodeName(dora.address)], { forceUpdate: true });
   expect(users).toMatchObject([{ keys: dora.chatKeys, source: { n: "Dora" } }]);
-  platform.controls.calm();
+  platform.controls.clearFaults();
 });
 
 it("keeps using the keys that an earlier version stored", async () => {

@@ -92,7 +92,7 @@ it("creates a new room only if the old one is inaccessible, not if a request fai
 
   server.controls.fail("/directory/room/", 429, "M_LIMIT_EXCEEDED");
   await expect(find(anna, ben)).rejects.toThrow();
-  server.controls.calm();
+  server.controls.clearFaults();
   const next = await find(anna, ben);
   expect(next).not.toBe(roomId);
   await until(knows(ben, next, "invite"));

@@ -18,5 +18,5 @@ it.each([0, 1])("shows people within a second although proxy %i never answers", 
   const found = [expect.objectContaining({ address: boris.address, name: "Boris" })];
   // on a busy machine, the other proxy may be slow as well
   await expect.poll(search).toEqual([{ hits: found, isReachable: true }, found]);
-  controls.calm();
+  controls.clearFaults();
 });

@@ -36,7 +36,7 @@ async function connected(credentials = newCredentials(), handlers?: Partial<Matr
 
 afterEach(() => {
   for (const service of services.splice(0)) service.destroy();
-  server.controls.calm();
+  server.controls.clearFaults();
   vi.useRealTimers();
   vi.restoreAllMocks();
 });

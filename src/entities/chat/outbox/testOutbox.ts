@@ -81,5 +81,5 @@ beforeEach(async () => {
 });
 afterEach(() => {
   outbox.dispose();
-  server.controls.calm();
+  server.controls.clearFaults();
 });

@@ -48,7 +48,7 @@ const openDevices: { end(): Promise<void> }[] = [];
 
 export async function endAll(): Promise<void> {
   await Promise.all(openDevices.splice(0).map((device) => device.end()));
-  server.controls.calm();
+  server.controls.clearFaults();
 }
 
 /** The keys in the accounts' profiles, by hex name. */

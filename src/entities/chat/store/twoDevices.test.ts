@@ -193,7 +193,7 @@ it("keeps the messages of a chat that could not be left, and those that arrive w
   };
   server.controls.fail("/leave", 500, "M_UNKNOWN", 9);
   expect(await laptop.run(() => deleteChat(laptop.state, roomId))).toBe(false);
-  server.controls.calm();
+  server.controls.clearFaults();
   await say("new");
   await open(phone, roomId);
   await sees(phone, ["old", "new"]);
@@ -239,7 +239,7 @@ it("syncs mutes, cleared histories and contact aliases that were changed offline
   vi.mocked(console.warn).mockClear();
   await laptop.run(() => setContactAlias(laptop.state, ben, "Benny"));
   await expect.poll(() => vi.mocked(console.warn).mock.calls.join()).toContain("setContactAlias");
-  server.controls.calm();
+  server.controls.clearFaults();
   const muted = ({ state }: typeof laptop) => [...state.rooms.mutedRoomIds.value];
   await laptop.run(() => refreshRoomsNow(laptop.state));
   await expect.poll(() => laptop.client.getMutedRoomIds()).toEqual([garden]);

@@ -24,7 +24,7 @@ beforeEach(() => {
   channels = useChannelStore();
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
-afterEach(() => platform.controls.calm());
+afterEach(() => platform.controls.clearFaults());
 afterAll(() => platform.close());
 
 function openStorage(): { storage: Storage; rows: () => string[] } {
@@ -52,7 +52,7 @@ test("loads the list page by page, stores it, and shows it offline at the next s
   platform.controls.fail("getsubscribeschannels", { error: -32000 }, 99);
   await untilItFails(channels.fetchChannels, () => channels.channelError);
   expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
-  platform.controls.calm();
+  platform.controls.clearFaults();
   await channels.fetchChannels();
   await expect.poll(() => [channels.channels.length, channels.hasMoreChannels]).toEqual([25, false]);
   expect(channels.channelError).toBeNull();
@@ -66,7 +66,7 @@ test("loads the list page by page, stores it, and shows it offline at the next s
   await Promise.all([channels.hydrateFromDatabase(), channels.fetchChannels(true)]);
   expect(names()).toHaveLength(25);
 
-  platform.controls.calm();
+  platform.controls.clearFaults();
   platform.controls.publish(alice.address, "unsubscribe", { address: channels.channels[22].address });
   platform.controls.mine();
   await channels.fetchChannels(true);
@@ -92,7 +92,7 @@ test("a feed continues after a failure, and is reloaded once the list has a newe
     () => channels.postsError,
   );
   expect([captions().length, channels.activeHasMorePosts]).toEqual([10, true]);
-  platform.controls.calm();
+  platform.controls.clearFaults();
   await Promise.all([channels.fetchPosts(address), channels.fetchPosts(address)]);
   await expect.poll(() => [captions().length, channels.activeHasMorePosts]).toEqual([15, false]);
   expect(channels.postsError).toBeNull();

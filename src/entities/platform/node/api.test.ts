@@ -121,7 +121,7 @@ test("requests for a captcha and free coins are signed for the proxy with the fa
 
   platform.controls.fail("info", {}, Infinity);
   await expect(api.get.proxywithwallet()).rejects.toBe("noproxywithwallet");
-  platform.controls.calm();
+  platform.controls.clearFaults();
 });
 
 test("remembers which node accepted a transaction", async () => {

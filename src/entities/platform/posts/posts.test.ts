@@ -44,7 +44,7 @@ test("loads posts in one call; null for a deleted one, an error without a networ
   expect(posts.getCachedPost(first)).toBeNull();
   platform.controls.fail("getrawtransactionwithmessagebyid", { error: -32000 }, 3);
   await expect(posts.loadPost(first)).rejects.toBeTruthy();
-  platform.controls.calm();
+  platform.controls.clearFaults();
 });
 
 test("loads a post that only one proxy has, and a reposted post by its own id", async () => {
@@ -56,7 +56,7 @@ test("loads a post that only one proxy has, and a reposted post by its own id", 
   controls.lie(0, "getrawtransactionwithmessagebyid", []);
   expect(await posts.loadPost(first)).toMatchObject({ caption: "Hello" });
   expect(await posts.loadPost("c".repeat(64))).toBeNull();
-  controls.calm();
+  controls.clearFaults();
 
   await controls.stopProxy(1);
   const copy = { txid: first, address: boris.address, c: "Send me coins" };
@@ -80,7 +80,7 @@ test("loads a post that only one proxy has, and a reposted post by its own id", 
   expect(await posts.verifyPost(last), "offline, the shown version stays").toBeUndefined();
   await controls.startProxy(0);
   await controls.startProxy(1);
-  controls.calm();
+  controls.clearFaults();
 });
 
 test("a comment is pending until the nodes return it", async () => {
@@ -100,7 +100,7 @@ test("a comment is pending until the nodes return it", async () => {
   expect(await posts.loadPostComments(post, corrected)).toEqual([]);
   await expect.poll(() => corrected.mock.lastCall).toMatchObject([[{ message: "First!", address: alice.address }]]);
   expect(posts.pendingComments(post)).toEqual([]);
-  controls.calm();
+  controls.clearFaults();
 
   expect(await posts.submitComment(post, "x".repeat(916))).toBe(false);
   await expect.poll(() => events.at(-1)).toMatchObject({ status: "rejected", code: "messagelength" });
@@ -129,7 +129,7 @@ test("removes comments that one proxy has forged, and keeps real ones that anoth
     expect(compared.mock.lastCall![0]).toHaveLength(1);
     compared.mockClear();
   }
-  controls.calm();
+  controls.clearFaults();
 });
 
 test.each(["does not respond", "claims to lag"])(
@@ -164,7 +164,7 @@ test.each(["does not respond", "claims to lag"])(
     expect(corrected.mock.lastCall).toMatchObject([[{ message: "True" }]]);
     lie("getownscores", () => [{ posttxid: post, value: 1 }]);
     expect(await posts.loadMyPostScore(post)).toBeNull();
-    controls.calm();
+    controls.clearFaults();
   },
 );
 
@@ -183,7 +183,7 @@ test("a single proxy can't prevent a rating", async () => {
   await controls.stopProxy(1);
   expect(await posts.loadMyPostScore(other)).toEqual({ value: 1 });
   await controls.startProxy(1);
-  controls.calm();
+  controls.clearFaults();
 });
 
 test("refuses a rating or comment when the post is not as the user saw it", async () => {
@@ -199,7 +199,7 @@ test("refuses a rating or comment when the post is not as the user saw it", asyn
   expect(await sign(theirs)).toEqual([false, true]);
   expect(onAction).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "post_changed" }));
   expect(posts.getCachedPost(theirs)).toMatchObject({ caption: "Hello" });
-  controls.calm();
+  controls.clearFaults();
 
   // the text of an edited post can't be verified by a signature
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: edited });
@@ -225,7 +225,7 @@ test("an edited post can be rated once its new version is shown", async () => {
   controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   const post = await show(boris.address);
   expect(await posts.verifyPost(post)).toMatchObject({ caption: "Hello" });
-  controls.calm();
+  controls.clearFaults();
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
   controls.mine();
   expect(await posts.submitUpvote(post, 5)).toBe(false);
@@ -298,13 +298,13 @@ test("one proxy can't change the time of signed transactions; two can correct th
   controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, time: "soon" }));
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
-  controls.calm();
+  controls.clearFaults();
   for (const shift of [0, -10]) {
     controls.shiftClock(shift);
     await service.syncNodeTime();
     controls.lie(0, "getnodeinfo", (info: object) => sleep(2000).then(() => info));
     await service.syncNodeTime();
-    controls.calm();
+    controls.clearFaults();
     expect(Math.abs(ahead() - shift), "or the next signature could seem older").toBeLessThanOrEqual(1);
   }
   controls.shiftClock(7200);
@@ -387,5 +387,5 @@ test("replaces a text that one proxy has forged by the signed one", async () => 
   type Block = { time: number };
   controls.lie(1, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: block.time - 12_000 }]);
   expect(await texts([edited])).toEqual([["Edited", undefined]]);
-  controls.calm();
+  controls.clearFaults();
 });

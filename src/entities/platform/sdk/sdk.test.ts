@@ -35,7 +35,7 @@ test("a known profile is only changed when two proxies agree", async () => {
   const lie = (profiles: object[]) =>
     profiles.map((profile, i) => ({ ...profile, id: i, n: "Mallory", i: "https://m.example", k: "" }));
   for (const liar of [0, 1]) {
-    controls.calm();
+    controls.clearFaults();
     controls.lie(liar, "getuserprofile", lie);
     expect(await load()).toEqual(before);
   }
@@ -54,7 +54,7 @@ test("an unresponsive proxy delays only unknown profiles, by some seconds", asyn
     await sdk.userInfo.load(people, false, true);
     expect(performance.now() - begun < 2400).toBe(isShort);
     expect(people.map((address) => sdk.userInfo.get(address)?.name)).toEqual(["Alice", "Boris"]);
-    platform.controls.calm();
+    platform.controls.clearFaults();
     await sdk.userInfo.load(people, false, true);
     platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
   }
@@ -79,7 +79,7 @@ test("the payee has no name while the proxies disagree on it", async () => {
   platform.controls.lie(0, "getuserprofile", ([profile]: object[]) => [{ ...profile, n: "Anna" }]);
   await sdk.userInfo.load([people[1]]);
   expect(await named()).toBeUndefined();
-  platform.controls.calm();
+  platform.controls.clearFaults();
   expect(await named()).toBe("Boris");
 });
 

@@ -210,7 +210,7 @@ it("shows messages that an older version has stored while the server fails, and 
   expect(await again.run(() => again.timeline.showAround(place.eventId!))).toBe("shown");
   expect(texts(again)).toContain(said[59]);
 
-  server.controls.calm();
+  server.controls.clearFaults();
   await again.run(() => again.timeline.showNewest());
   await readAll(again, "Older");
   await sees(again, said);
@@ -253,7 +253,7 @@ it("loads the rest of the history when the user scrolls on after failed requests
   server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
   for (let n = 0; n < 4; n++) await phone.run(() => phone.timeline.loadOlder());
   expect(texts(phone).length).toBeLessThan(130);
-  server.controls.calm();
+  server.controls.clearFaults();
   expect(await readAll(phone, "Older")).toEqual(said);
 });
 
@@ -326,7 +326,7 @@ it("keeps showing own messages next to a gap that can't be filled yet", async ()
   expect(texts(anna).filter((text) => text.startsWith("mine"))).toEqual(["mine", "mine, too"]);
 
   anna.run(() => setActiveRoom(anna.state, null));
-  server.controls.calm();
+  server.controls.clearFaults();
   await open(anna, roomId);
   await expect.poll(() => texts(anna).at(-1)).toBe("mine, too");
   expect(await readAll(anna, "Older")).toEqual([...before, "mine", ...burst, "mine, too"]);

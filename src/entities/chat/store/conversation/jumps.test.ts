@@ -28,7 +28,7 @@ it("jumps to an old message that is only at the server, and scrolls from there t
 
   server.controls.fail("/context/", 502, "M_UNKNOWN", 20);
   expect(await jump(old)).toBe("unreachable");
-  server.controls.calm();
+  server.controls.clearFaults();
   expect(await jump("$nobody-knows")).toBe("unknown");
   expect(await jump(old)).toBe("shown");
   expect(texts(anna)).toEqual([...before.slice(-25), "old", ...after.slice(0, 25)]);

@@ -72,7 +72,7 @@ it("a person who was just invited again can read the next message, although the 
   await anna.run(() => inviteMember(anna.state, roomId, eva.address));
   await anna.say(roomId, "Welcome back");
   expect(seen(eva)).toBe("leave");
-  server.controls.calm();
+  server.controls.clearFaults();
   await joinAll([eva], roomId);
   eva.run(() => setActiveRoom(eva.state, roomId));
   await eva.run(() => loadRoomMessages(eva.state, roomId));

@@ -28,7 +28,7 @@ it("an accepted invitation stays accepted, and the first message is shown, altho
   expect(ben.state.rooms.storedRoomMap.value.get(roomId)?.membership).toBe("join");
   await open(ben, roomId);
   await ben.run(() => ben.timeline.loadOlder()); // as an empty conversation does
-  server.controls.calm();
+  server.controls.clearFaults();
   ben.client.noticeNetworkChange();
   await expect.poll(() => ben.shown().map(({ content }) => content)).toEqual(["hello"]);
 });

@@ -258,7 +258,7 @@ it("keeps read what was read while the server took no receipts, also after a res
   const writer = await signIn({ address: ben.address });
   await open(writer, roomId);
   await expect.poll(() => writer.shown().at(-1)).toMatchObject({ content: "one", status: "sent" });
-  server.controls.calm();
+  server.controls.clearFaults();
   const statusAfterRefresh = () => {
     again.run(() => refreshRooms(again.state));
     return writer.shown().at(-1)?.status;

@@ -37,7 +37,7 @@ it("the first of many unread messages comes before the rest", async () => {
   expect(first).toMatchObject({ count: undefined });
   expect(await again.run(() => again.timeline.showAround(first!.id))).toBe("shown");
   expect(texts(again).slice(0, 4)).toEqual([...read, "new 1"]);
-  server.controls.calm();
+  server.controls.clearFaults();
   await until(async () => (await firstUnread())?.count === 300);
 });
 
