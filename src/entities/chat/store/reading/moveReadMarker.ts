@@ -1,7 +1,7 @@
 /**
  * Moves the read marker: all messages of a room up to this time are read. It only moves forward. The open chat moves it to the newest
- * message that was in the viewport, but not past messages that are still to be loaded from the server. Only the menu and the button to
- * the newest message do that. See `sendReceipts.ts` for the home server.
+ * message that was in the viewport, but not past messages that are still to be loaded from the server. "Mark as read" and the button to
+ * the newest message mark those, too. `sendReceipts.ts` sends the marker to the home server.
  */
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { newestTimeIn } from "../clientRoom";

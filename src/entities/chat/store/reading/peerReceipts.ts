@@ -82,14 +82,14 @@ async function handlePeerReceipts(state: ChatState, received: RoomReceipts[]): P
     .filter(({ room, receipts }) => receipts.length && hasUnreadOwn(state, room));
   if (!kit || !peers.length) return;
   // only own messages have to be looked up: they may be stored with another time than their event
-  const isToFind = (room: Room, { eventId }: Receipt) => {
+  const needsLookup = (room: Room, { eventId }: Receipt) => {
     const sender = room.findEventById(eventId)?.getSender();
     return !sender || state.service.isMe(sender);
   };
-  const asked = peers.flatMap(({ room, receipts }) => receipts.filter((receipt) => isToFind(room, receipt)));
+  const lookedUp = peers.flatMap(({ room, receipts }) => receipts.filter((receipt) => needsLookup(room, receipt)));
   // in one transaction: a message that gets its server time meanwhile moves the marker, too
   await kit.db.changeMessages(async () => {
-    const rows = await kit.messages.getOfAnyRoom(asked.map(({ eventId }) => eventId));
+    const rows = await kit.messages.getOfAnyRoom(lookedUp.map(({ eventId }) => eventId));
     const times = new Map(rows.map(({ roomId, eventId, timestamp }) => [`${roomId} ${eventId}`, timestamp]));
     /** The time of the newest event that any of the room's receipts names. */
     const readUpTo = ({ room, receipts }: RoomReceipts): [string, number] => {
@@ -110,14 +110,14 @@ async function handleOwnReceipt(state: ChatState, room: Room): Promise<void> {
 }
 
 /** In a large group, only the members who read last can have read furthest. */
-const NEWEST_READERS = 20;
+const MAX_READERS = 20;
 
-/** Receipts from before the start arrive as no event, but the client has them. */
+/** For receipts from before the start: the client has them, but reports no event for them. */
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
   const receipts = membersOf(room).all.flatMap(({ userId }) => {
     const receipt = room.getReadReceiptForUserId(userId, true);
     return receipt ? { userId, eventId: receipt.eventId, readAt: receipt.data.ts } : [];
   });
   receipts.sort((a, b) => b.readAt - a.readAt);
-  await handlePeerReceipts(state, [{ room, receipts: receipts.slice(0, NEWEST_READERS) }]);
+  await handlePeerReceipts(state, [{ room, receipts: receipts.slice(0, MAX_READERS) }]);
 }

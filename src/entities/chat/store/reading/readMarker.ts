@@ -30,11 +30,11 @@ export function wasEverRead(state: ChatState, roomId: string): boolean {
  * group, all earlier messages count as read.
  */
 export function storedReadMarker({ service }: ChatState, row: LocalRoom | undefined): number {
-  const { id = "", lastReadInboundTs: noted = 0, isGroup, joinedAt = 0 } = row ?? {};
+  const { id = "", lastReadInboundTs: marker = 0, isGroup, joinedAt = 0 } = row ?? {};
   const room = service.getRoom(id);
   const newest = room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : Infinity;
-  if (!noted || noted > Math.max(newest, serverNow()) + CLOCK_TOLERANCE_MS) return 0;
-  return isGroup ? Math.max(noted, joinedAt) : noted;
+  if (!marker || marker > Math.max(newest, serverNow()) + CLOCK_TOLERANCE_MS) return 0;
+  return isGroup ? Math.max(marker, joinedAt) : marker;
 }
 
 /** Includes a marker that was moved a moment ago and is not stored yet. */
@@ -48,10 +48,10 @@ export function receiptTimeOf(state: ChatState, room: Room): number {
 }
 
 /**
- * The time of the first message if the user wrote it, else 0: nothing before it can be unread. Older versions send no
- * receipt for it.
+ * The time of the client's first message in the room if the user wrote it, else 0. It counts as the read marker where there is no other:
+ * older versions send no receipt for the first message of a conversation.
  */
-export function timeOfOwnStart({ service }: ChatState, room: Room): number {
+export function timeOfOwnFirstMessage({ service }: ChatState, room: Room): number {
   const first = liveTimelineEvents(room).find(isMessage);
   return first && service.isMe(first.getSender() ?? "") ? first.getTs() : 0;
 }
@@ -85,8 +85,8 @@ async function fetchEventTime({ service }: ChatState, roomId: string, { eventId,
 
 /**
  * The user's last receipt, sent by another device, may name an event that the client does not have. Its time is then looked up in the
- * database, or requested from the server if the room is opened or has stored messages that may be read. After a night, that keeps
- * the requests to a few of hundreds of rooms. Returns whether the receipt is newer than the stored read marker.
+ * database, or requested from the server. To keep the requests few, that is done only for a room that is opened, or has stored
+ * messages that the receipt may mark as read. Returns whether the receipt is newer than the stored read marker.
  */
 export async function fetchReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
   const { receiptTimes } = state.reading;
@@ -94,17 +94,17 @@ export async function fetchReceiptTime(state: ChatState, room: Room, isOpened: b
   const receipt = ownReceipt(state, room);
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return false;
   const { messages } = state.chatDbKitRef.value ?? {};
-  const readHere = storedReadMarker(state, roomOf(state, roomId));
-  const isNews = receipt.data.ts > readHere;
+  const readUntil = storedReadMarker(state, roomOf(state, roomId));
+  const isNewer = receipt.data.ts > readUntil;
   let time = await messages?.getServerTime(receipt.eventId);
   if (
     !time &&
-    isNews &&
-    (isOpened || (await messages?.hasAny(roomId, { after: readHere, before: firstTimeIn(room) })))
+    isNewer &&
+    (isOpened || (await messages?.hasAny(roomId, { after: readUntil, before: firstTimeIn(room) })))
   ) {
     time = await fetchEventTime(state, roomId, receipt);
   }
   if (!time) return false;
   receiptTimes.set(receipt.eventId, time);
-  return isNews;
+  return isNewer;
 }

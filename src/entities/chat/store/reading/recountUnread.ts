@@ -35,18 +35,18 @@ export async function applyReceiptOfOtherDevice(state: ChatState, room: Room): P
 async function fetchReceiptTimes(state: ChatState, roomIds: string[], areOpened = false): Promise<void> {
   const rooms = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
   let isLate = false;
-  const find = async (room: Room) => {
+  const fetchTime = async (room: Room) => {
     if ((await fetchReceiptTime(state, room, areOpened)) && isLate) recountSoon(state, room.roomId); // the count went on without it
   };
-  await Promise.race([Promise.all(rooms.map(find)), sleep(FETCH_TIMEOUT_MS)]);
+  await Promise.race([Promise.all(rooms.map(fetchTime)), sleep(FETCH_TIMEOUT_MS)]);
   isLate = true;
 }
 
 /** Whether a push notification is so late that the sync has already skipped its event. The server's count then includes it. */
 export async function wasSkippedBySync({ service }: ChatState, roomId: string, eventId: string): Promise<boolean> {
   if (!service.isUpToDate()) return false;
-  const asking: Promise<RawEvent | null> = service.fetchRoomEvent(roomId, eventId);
-  const event = await Promise.race([asking, sleep(FETCH_TIMEOUT_MS)]);
+  const request: Promise<RawEvent | null> = service.fetchRoomEvent(roomId, eventId);
+  const event = await Promise.race([request, sleep(FETCH_TIMEOUT_MS)]);
   return !!event && event.origin_server_ts! <= newestTimeIn(service.getRoom(roomId));
 }
 
@@ -89,7 +89,7 @@ async function recountWaiting(state: ChatState): Promise<void> {
     if (roomIdsToCount.size < ROOMS_PER_STEP) await sleep(pause);
   }
   isCountingUnread.value = false;
-  if (roomIdsToCount.size && !state.closeSignal.aborted) recountWaitingSoon(state, RETRY_MS); // the disk may have room again
+  if (roomIdsToCount.size && !state.closeSignal.aborted) recountWaitingSoon(state, RETRY_MS); // the disk may have space again
 }
 
 /** Counts in one transaction, as one for each room would block the database for long. Returns false if that fails. */

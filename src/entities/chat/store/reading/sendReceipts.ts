@@ -48,18 +48,20 @@ export function sendMissingReceipts(state: ChatState, rooms: Room[]): void {
     const readUntil = storedReadMarker(state, roomOf(state, room.roomId));
     if (!readUntil) continue;
     const receipt = room.getReadReceiptForUserId(ownId, true);
-    const told = room.findEventById(receipt?.eventId ?? "")?.getTs();
+    const receiptedTime = room.findEventById(receipt?.eventId ?? "")?.getTs();
     const hasNoReceipt = (event: MatrixEvent) =>
-      event.getTs() <= readUntil && event.getTs() > (told ?? receipt?.data.ts ?? 0) && event.getSender() !== ownId;
+      event.getTs() <= readUntil &&
+      event.getTs() > (receiptedTime ?? receipt?.data.ts ?? 0) &&
+      event.getSender() !== ownId;
     if (!serverCountOf(room) && !liveTimelineEvents(room).some(hasNoReceipt)) continue;
-    if (readUntil > (told ?? 0)) addPendingReceipt(state, room.roomId, readUntil);
+    if (readUntil > (receiptedTime ?? 0)) addPendingReceipt(state, room.roomId, readUntil);
   }
   flushDeferredReceipts(state);
 }
 
 /** For a room that was read in another tab, which may be closed before it has sent the receipt. */
 export function sendReceiptForOtherTab(state: ChatState, roomId: string): void {
-  state.timers.start(`untold reading ${roomId}`, RETRY_MS, () => {
+  state.timers.start(`receipt for another tab ${roomId}`, RETRY_MS, () => {
     const room = state.service.getRoom(roomId);
     if (room) sendMissingReceipts(state, [room]);
   });
@@ -70,9 +72,9 @@ async function sendPendingReceipt(state: ChatState, roomId: string): Promise<voi
   const pending = reading.pendingReceipts.get(roomId);
   if (!pending || !maySendReceipts(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
-  const told = service.getRoom(roomId)?.getReadReceiptForUserId(service.getUserId() ?? "", true);
+  const lastReceipt = service.getRoom(roomId)?.getReadReceiptForUserId(service.getUserId() ?? "", true);
   // no event before the read marker is known here, or the server has the receipt already
-  if (!event || event.id === told?.eventId || event.timestamp <= (reading.confirmedReceiptTs.get(roomId) ?? 0))
+  if (!event || event.id === lastReceipt?.eventId || event.timestamp <= (reading.confirmedReceiptTs.get(roomId) ?? 0))
     return removePendingReceipt(state, roomId, pending);
   reading.lastReceiptSentAt.set(roomId, Date.now());
   if (!(await service.sendReadReceipt(roomId, event.id))) {
@@ -90,7 +92,7 @@ function removePendingReceipt({ reading }: ChatState, roomId: string, { timestam
 
 const isPageUsed = ({ reading }: ChatState) => Date.now() - reading.lastUseAt.value < IDLE_AFTER_MS;
 
-/** Or was visible a moment ago: a user who locks the phone after an answer may not be back soon. */
+/** Also true for a moment after the page was hidden: a user who reads and then locks the phone may not be back soon. */
 const isPageSeen = ({ reading }: ChatState) =>
   document.visibilityState === "visible" || Date.now() - reading.hiddenAt.value < HIDDEN_GRACE_MS;
 
@@ -115,11 +117,11 @@ async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: 
     .sort((a, b) => a.timestamp - b.timestamp)
     .at(-1);
   const room = state.service.getRoom(roomId);
-  const arrival = room && joinEventIn(state, room);
-  if (!read || !arrival || read.timestamp >= arrival.getTs()) return read;
+  const joinEvent = room && joinEventIn(state, room);
+  if (!read || !joinEvent || read.timestamp >= joinEvent.getTs()) return read;
   // else the server would count the invitation as unread for ever, since it came after the last read message
   const isAllRead = !(await kit?.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value));
-  return isAllRead ? { id: arrival.getId()!, timestamp: arrival.getTs() } : read;
+  return isAllRead ? { id: joinEvent.getId()!, timestamp: joinEvent.getTs() } : read;
 }
 
 function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
@@ -164,6 +166,6 @@ export function watchPageUse(state: ChatState): void {
   };
   document.addEventListener("visibilitychange", noteVisibility, { signal });
   addEventListener("focus", noteUse, { signal });
-  for (const sign of INPUT_EVENTS) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
+  for (const type of INPUT_EVENTS) document.addEventListener(type, noteUse, { signal, passive: true, capture: true });
   onScopeDispose(() => listening.abort());
 }

@@ -3,6 +3,7 @@
  * messages, the server's count and the events known from push notifications.
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { hasGapBetween } from "../conversation/storedRanges";
 import { isBetweenTwo, isRemovedWithoutTrace, liveTimelineEvents, rawEventOf } from "../clientRoom";
@@ -10,7 +11,14 @@ import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
 import type { ChatState } from "../state";
 import { countPushedEvents } from "./pushedEvents";
-import { joinTimeOf, timeOfOwnStart, isMessage, storedReadMarker, receiptTimeOf, receiptedUntil } from "./readMarker";
+import {
+  joinTimeOf,
+  timeOfOwnFirstMessage,
+  isMessage,
+  storedReadMarker,
+  receiptTimeOf,
+  receiptedUntil,
+} from "./readMarker";
 
 /** The screens show "99+" for more. */
 const MAX_COUNTED = 100;
@@ -42,13 +50,16 @@ function unreadCandidates(state: ChatState, room: Room): MatrixEvent[] {
 }
 
 interface ClientCount {
+  /** Unread messages among the client's events. */
   unread: number;
   /**
    * Unread messages that the server counts before the client's first event; 0 when the client's events go back to the
    * last read message.
    */
   older: number;
+  /** Messages after this time are unread. 0 if the room was never read. */
   since: number;
+  /** The times of the client's first and last event. */
   from: number;
   to: number;
 }
@@ -61,12 +72,11 @@ function groupJoinedAt(state: ChatState, room: Room): number {
 
 export function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
   const events = liveTimelineEvents(room);
-  const since =
-    Math.max(readUntil, receiptTimeOf(state, room), clearedAtOf(state, room.roomId)) || groupJoinedAt(state, room);
+  const receiptTime = receiptTimeOf(state, room);
+  const since = Math.max(readUntil, receiptTime, clearedAtOf(state, room.roomId)) || groupJoinedAt(state, room);
   const from = events[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
-  const told = receiptTimeOf(state, room);
-  const counted = events.filter((event) => event.getTs() > told && isCounted(state, event)).length;
+  const counted = events.filter((event) => event.getTs() > receiptTime && isCounted(state, event)).length;
   return {
     unread: unreadCandidates(state, room).filter((event) => event.getTs() > since).length,
     older: since && (from <= since || isBeginning) ? 0 : Math.max(0, serverCountOf(room) - counted),
@@ -84,51 +94,66 @@ export function firstUnreadCount(state: ChatState, room: Room): number {
 
 /** The server counts calls that rang before the client's first event, even if they were answered. */
 async function countAnsweredCallsBefore(state: ChatState, room: Room, from: number): Promise<number> {
-  const told = receiptedUntil(state, room);
+  const receiptTime = receiptedUntil(state, room);
   const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
-  const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, told);
+  const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, receiptTime);
   return calls.filter(
     ({ senderId, timestamp, callInfo: { callId, duration = 0, missed } = {} }) =>
       senderId !== state.accountAddress.value &&
-      timestamp - duration * 1000 > told &&
+      timestamp - duration * 1000 > receiptTime &&
       !invited.has(callId) &&
       (!missed || timestamp >= from),
   ).length;
 }
 
-/** To be called in a transaction over the messages. */
+/** Counts the stored messages of others. */
+function countStored(
+  state: ChatState,
+  { messages }: ChatDbKit,
+  roomId: string,
+  time: number,
+  { upTo, limit = MAX_COUNTED, except }: { upTo?: number; limit?: number; except?: ReadonlySet<string> } = {},
+): Promise<number> {
+  const after = Math.max(time, clearedAtOf(state, roomId));
+  return messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, limit, except);
+}
+
+/** Counts the unread messages of a room that the client knows. */
+async function countInRoom(state: ChatState, kit: ChatDbKit, room: Room, readUntil: number): Promise<number> {
+  const { roomId } = room;
+  const { since, from, to, unread, older: olderAtServer } = countInClient(state, room, readUntil);
+  let older = olderAtServer;
+  const receiptTime = receiptedUntil(state, room);
+  // the server still counts messages that were read here, as long as it has no receipt
+  if (older && receiptTime < since)
+    older -= await countStored(state, kit, roomId, receiptTime, { upTo: since, limit: older });
+  if (older < MAX_COUNTED) {
+    // older messages can have the same time as the client's first event
+    const inClient = new Set(liveTimelineEvents(room).map((event) => event.getId()!));
+    const stored =
+      since && since < from ? await countStored(state, kit, roomId, since, { upTo: from, except: inClient }) : 0;
+    if (older > stored) older -= await countAnsweredCallsBefore(state, room, from);
+    // servers still count messages that were deleted a while after they were sent
+    const isAllStored = older > stored && since && !(await hasGapBetween(kit, roomId, since, from));
+    older = isAllStored ? stored : Math.max(stored, older);
+  }
+  return older + unread + (await countStored(state, kit, roomId, Math.max(since, to)));
+}
+
+/** Counts the unread messages of a room, and stores the count with the read marker. Call it in a transaction over the messages. */
 export async function count(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value!;
   const row = await kit.rooms.getRoom(roomId);
   if (!row || row.membership === "invite") return undefined;
   const room = state.service.getRoom(roomId);
   const readBefore = storedReadMarker(state, row);
-  // false if others wrote before the client's first event
-  const isBegun = () => !!room && !countInClient(state, room, 0).older;
   const readNow =
     Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) ||
-    (isBegun() ? timeOfOwnStart(state, room!) : 0);
-  const stored = (time: number, upTo?: number, most = MAX_COUNTED, except?: ReadonlySet<string>) => {
-    const after = Math.max(time, clearedAtOf(state, roomId));
-    return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most, except);
-  };
+    // 0 if others wrote before the client's first event
+    (room && !countInClient(state, room, 0).older ? timeOfOwnFirstMessage(state, room) : 0);
   let unread;
-  if (room) {
-    const { since, from, to, ...client } = countInClient(state, room, readNow);
-    const told = receiptedUntil(state, room);
-    // the server still counts messages that were read here, as long as it has no receipt
-    if (client.older && told < since) client.older -= await stored(told, since, client.older);
-    if (client.older < MAX_COUNTED) {
-      // older messages can have the same time as the client's first event
-      const inClient = new Set(liveTimelineEvents(room).map((event) => event.getId()!));
-      const older = since && since < from ? await stored(since, from, MAX_COUNTED, inClient) : 0;
-      if (client.older > older) client.older -= await countAnsweredCallsBefore(state, room, from);
-      // servers still count messages that were deleted a while after they were sent
-      const isAllStored = client.older > older && since && !(await hasGapBetween(kit, roomId, since, from));
-      client.older = isAllStored ? older : Math.max(older, client.older);
-    }
-    unread = client.older + client.unread + (await stored(Math.max(since, to)));
-  } else if (readNow > readBefore) unread = await stored(readNow);
+  if (room) unread = await countInRoom(state, kit, room, readNow);
+  else if (readNow > readBefore) unread = await countStored(state, kit, roomId, readNow);
   else return row.unreadCount; // nothing new is known
   unread += await countPushedEvents(state, roomId);
   if (readBefore < (row.lastReadInboundTs ?? 0))

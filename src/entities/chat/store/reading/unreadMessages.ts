@@ -42,8 +42,8 @@ export const countReceivedAfter = async (state: ChatState, roomId: string, time:
   )) ?? 0;
 
 /**
- * No message is missing between the read marker and this time. Until a room is checked for gaps, new messages in it may follow on an
- * unknown gap: `joinedUpTo` is the time before it. A gap of which nothing was loaded yet may reach up to the newest message.
+ * No message is missing between the read marker and this time. A room that was not checked for gaps may have one after `joinedUpTo`. The
+ * newest gap may reach up to the newest message as long as nothing in it was loaded.
  */
 export async function findCompleteUntil(state: ChatState, roomId: string): Promise<number> {
   const kit = state.chatDbKitRef.value!;
@@ -68,12 +68,12 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const upTo = await findCompleteUntil(state, roomId);
   const own = state.accountAddress.value;
   for await (const page of pagesAfter(state, roomId, readUntil)) {
-    const at = page.findIndex((message) => countsAsUnread(message, own));
-    if (at < 0) continue;
-    const { eventId, clientId, timestamp } = page[at];
+    const index = page.findIndex((message) => countsAsUnread(message, own));
+    if (index < 0) continue;
+    const { eventId, clientId, timestamp } = page[index];
     if (timestamp > upTo) return undefined;
     const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
-    const shown = page.filter((message) => message.timestamp <= upTo).length - at;
+    const shown = page.filter((message) => message.timestamp <= upTo).length - index;
     return { id: eventId ?? clientId, timestamp, count, shown };
   }
   return undefined;
