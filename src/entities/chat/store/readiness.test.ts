@@ -52,5 +52,5 @@ it("is up to date with the first response after a broken connection", () => {
   listenToClient(state);
   const { onSync } = setHandlers.mock.lastCall![0];
   for (const syncState of ["RECONNECTING", "SYNCING"] as const) onSync!(syncState);
-  expect([state.syncState.value, state.rooms.isRefreshDue.value]).toEqual(["SYNCING", true]);
+  expect([state.syncState.value, state.rooms.isFullRefreshDue.value]).toEqual(["SYNCING", true]);
 });

@@ -90,7 +90,7 @@ async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, i
   const overlaps = isFromBeginning || timelineStart <= Math.max(gaplessUntil, clearedAt);
   if (missing || !overlaps) {
     // Own messages are stored when they are sent, so they don't prove that nothing is missing before them. But if the
-    // timeline overlaps with them, it is not much.
+    // timeline overlaps with them, only a few messages can be missing.
     const lastTime = await kit.messages.getLastSentTime(roomId, range);
     const isNearlyComplete = !hasRecordedGaps || timelineStart <= Math.min(joinedUpTo, lastTime);
     const believedAfter = isNearlyComplete

@@ -97,7 +97,7 @@ interface FillOptions {
   fetchPage?: FetchPage;
 }
 
-/** Requests the next page while the last one is being stored. Only for loading one page after the other: it soon is outdated. */
+/** Requests the next page while the last one is being stored. Only for loading one page after the other, since a page is soon outdated. */
 export function prefetchPages({ service }: ChatState): FetchPage {
   let next: { token: string; page: ReturnType<FetchPage> } | undefined;
   return async (roomId, token, ...options) => {

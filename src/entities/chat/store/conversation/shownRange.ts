@@ -5,7 +5,7 @@ import { findCompleteUntil } from "../reading/unreadMessages";
 import type { ChatState } from "../state";
 import { rangeAround, type ContiguousRange } from "./storedRanges";
 
-/** Reading and comparing more messages takes too long for each new one. */
+/** All of them are read and compared again for each new message. */
 export const MAX_SHOWN = 300;
 /** Fills a large screen. The list asks for more by itself. */
 const FIRST_SHOWN = 30;
@@ -14,7 +14,7 @@ export interface ShownRange {
   roomId: string;
   /** The time of the oldest message. Undefined until a screenful of messages is stored. */
   from?: number;
-  /** Until then: messages that were shown stay, however many follow. */
+  /** While `from` is undefined, the time of the oldest message on screen. It stays there when new ones arrive. */
   shownFrom?: number;
   /** Infinity to show new messages as they arrive. */
   to: number;
@@ -54,7 +54,7 @@ async function findOwnOutside(
   return unsent.filter(({ timestamp }) => timestamp > gapAfter && timestamp <= after);
 }
 
-/** In one transaction: else `completeUntil` could be older than the messages, and miss the gap before them. */
+/** Reads all in one transaction: `completeUntil` must not miss a gap before messages that arrive in the meantime. */
 export async function readRange(state: ChatState, range?: ShownRange): Promise<ShownMessages> {
   const kit = state.chatDbKitRef.value;
   if (!range || !kit) return { ...NOTHING_SHOWN, range };
@@ -73,8 +73,8 @@ async function readMessages(state: ChatState, kit: ChatDbKit, range: ShownRange)
   if (from === undefined) {
     const newest = await messages.getMessages(roomId, FIRST_SHOWN, undefined, contiguous.after);
     const { shownFrom = Infinity } = range;
-    const isCut = shownFrom > contiguous.after && shownFrom < newest[0]?.timestamp;
-    const rows = isCut ? await messages.getMessagesBetween(roomId, shownFrom, Infinity, MAX_SHOWN) : newest;
+    const hasShownOlder = shownFrom > contiguous.after && shownFrom < newest[0]?.timestamp;
+    const rows = hasShownOlder ? await messages.getMessagesBetween(roomId, shownFrom, Infinity, MAX_SHOWN) : newest;
     range.shownFrom = rows[0]?.timestamp;
     const isFull = rows.length >= FIRST_SHOWN;
     if (isFull || !contiguous.hasGapBefore) range.from = isFull ? rows[0].timestamp : 0;

@@ -35,7 +35,7 @@ export const createConversationState = () => ({
   checkedRooms: new WeakMap<Room, Promise<void>>(),
   /** By room id, since when the server has refused to send its history although it can be reached. */
   historyRefusedSince: new Map<string, number>(),
-  /** The open room, once that has lasted too long: the server may have lost the missing messages. */
+  /** The open room, if the server has refused its history for too long: the missing messages may be lost. Else empty. */
   lostHistoryRoomId: ref(""),
   /** The client that `handleNewClient` has seen last. */
   startedClient: shallowRef<MatrixClient | null>(null),

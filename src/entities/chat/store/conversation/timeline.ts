@@ -127,7 +127,7 @@ export function createTimeline(state: ChatState) {
     }
   }
 
-  /** Then nothing waits for the missing messages. */
+  /** The server may have lost the missing messages, so the views don't wait for them. */
   const isHistoryLost = computed(() => state.conversation.lostHistoryRoomId.value === state.activeRoomId.value);
 
   const gapFills = ref(0);

@@ -23,7 +23,7 @@ export function isRoomInView({ activeRoomId }: ChatState, roomId: string): boole
 
 interface Announcement {
   roomId: string;
-  /** Their name is the title if none is given. */
+  /** The sender's name is the title if none is given. */
   senderId: string;
   body: string;
   title?: string;

@@ -96,13 +96,13 @@ async function inviteWaiting(state: ChatState, roomId: string): Promise<void> {
         dueTimes.set(address, Date.now() + outcome);
         continue;
       }
-      const now = state.members.groupInvitations.get(roomId);
-      if (!now) return; // the account has left the room
-      const waiting = now.waiting.filter((one) => one !== address);
+      const current = state.members.groupInvitations.get(roomId);
+      if (!current) return; // the account has left the room
+      const waiting = current.waiting.filter((one) => one !== address);
       await saveInvitations(state, roomId, {
-        ...now,
+        ...current,
         waiting,
-        refused: outcome ? now.refused : [...now.refused, address],
+        refused: outcome ? current.refused : [...current.refused, address],
       });
     }
   } catch (error) {
@@ -137,7 +137,7 @@ export async function dropInvitations(state: ChatState, roomId: string): Promise
   if (state.members.groupInvitations.has(roomId)) await saveInvitations(state, roomId);
 }
 
-/** Loads what an earlier page has not finished. Starts before anything is sent, for `expectedMembers`. */
+/** Loads the lists that an earlier page has stored. Starts before any message is sent, since `expectedMembers` needs them. */
 export function loadInvitations({ members, chatDbKitRef }: ChatState): void {
   const load = async () => {
     const rows = await chatDbKitRef.value?.db.syncState.where("key").startsWith(KEY_PREFIX).toArray();
@@ -149,7 +149,7 @@ export function loadInvitations({ members, chatDbKitRef }: ChatState): void {
   );
 }
 
-/** Continues what an earlier page has not finished, except for groups that the account has left since. */
+/** Sends the invitations that an earlier page has not sent, except for groups that the account has left since. */
 export async function resumeInvitations(state: ChatState): Promise<void> {
   await state.members.invitationsLoaded.value;
   for (const roomId of state.members.groupInvitations.keys()) {

@@ -43,7 +43,7 @@ export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
     handleNewClient(state);
     setSyncState(state, syncState);
-    state.rooms.isRefreshDue.value ||= syncState === "PREPARED";
+    state.rooms.isFullRefreshDue.value ||= syncState === "PREPARED";
   }
   state.timers.start("refresh rooms", DEBOUNCE_MS, () => {
     void refreshRoomsFromSdk(state);
@@ -54,7 +54,7 @@ export function refreshRooms(state: ChatState, syncState?: string): void {
 /** Refreshes all rooms, and resolves once the list shows them. */
 export async function refreshRoomsNow(state: ChatState): Promise<void> {
   state.timers.clear("refresh rooms");
-  state.rooms.isRefreshDue.value = true;
+  state.rooms.isFullRefreshDue.value = true;
   await refreshRoomsFromSdk(state);
 }
 
@@ -68,21 +68,21 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const changed = [...state.rooms.changedRoomIds];
   state.rooms.changedRoomIds.clear();
   const isFull =
-    state.rooms.isRefreshDue.value ||
+    state.rooms.isFullRefreshDue.value ||
     !state.roomsInitialized.value ||
     Date.now() - state.rooms.lastFullRefreshAt.value > FULL_REFRESH_INTERVAL_MS;
   try {
     if (isFull) await refreshAllRooms(state, matrixKit);
     else await refreshChangedRooms(state, matrixKit, changed);
   } catch (error) {
-    state.rooms.isRefreshDue.value ||= isFull;
+    state.rooms.isFullRefreshDue.value ||= isFull;
     console.warn("[chat-store] room refresh failed:", error);
   }
 }
 
 async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<void> {
   state.rooms.lastFullRefreshAt.value = Date.now();
-  state.rooms.isRefreshDue.value = false;
+  state.rooms.isFullRefreshDue.value = false;
   state.rooms.fullRefreshRunning.value = true;
   void syncMutedRoomsFromMatrix(state);
   void syncAliasesFromMatrix(state);
@@ -103,7 +103,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
       state,
       state.rooms.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
     );
-    if (state.rooms.changedRoomIds.size || state.rooms.isRefreshDue.value) refreshRooms(state);
+    if (state.rooms.changedRoomIds.size || state.rooms.isFullRefreshDue.value) refreshRooms(state);
   }
 }
 

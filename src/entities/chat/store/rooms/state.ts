@@ -18,7 +18,7 @@ export const createRoomsState = () => ({
   mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   changedRoomIds: new Set<string>(),
   /** All rooms have to be read again, since a client has started or the connection was broken. */
-  isRefreshDue: ref(true),
+  isFullRefreshDue: ref(true),
   lastFullRefreshAt: ref(0),
   fullRefreshRunning: ref(false),
   /** The first list is shown before the rooms' last messages are stored. */
