@@ -21,7 +21,7 @@ const BOOT_TIMEOUT_MS = 60_000;
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Resolves with the application, or with undefined when it can't start. The boot screen then shows the reason. */
+/** Resolves with the application, or with null when it can't start. The boot screen then shows the reason. */
 export async function bootstrap(): Promise<App | null> {
   const bootScreen = createApp(AppLoading);
   bootScreen.mount("#appLoading");
@@ -67,7 +67,7 @@ async function startApplication(): Promise<App> {
       createApplication(pinia),
     ),
     texts,
-    isNative && import("#app/phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
+    isNative && import("#app/phoneStatusBar").then(({ styleStatusBar }) => styleStatusBar(pinia)),
   ]);
   return app;
 }

@@ -100,7 +100,7 @@ function decoded(text: string): string {
   }
 }
 
-/** Undefined for links of other applications, and for shared content, which `sharedContent.ts` handles. */
+/** Null for links of other applications, and for shared content, which `sharedContent.ts` handles. */
 export function parseAppLink(text: string): AppLink | null {
   let url: URL;
   try {

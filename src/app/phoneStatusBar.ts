@@ -6,7 +6,7 @@ import { useThemeStore } from "#shared/ui/theme";
 
 const report = (error: unknown) => console.warn("[StatusBar]", error);
 
-export function showStatusBar(pinia: Pinia): void {
+export function styleStatusBar(pinia: Pinia): void {
   const theme = useThemeStore(pinia);
   StatusBar.setOverlaysWebView({ overlay: true }).catch(report);
   watch(() => theme.isDarkMode, applyTheme, { immediate: true });
@@ -14,7 +14,7 @@ export function showStatusBar(pinia: Pinia): void {
 
 function applyTheme(isDark: boolean): void {
   StatusBar.setStyle({ style: isDark ? Style.Dark : Style.Light }).catch(report);
-  const ground = getComputedStyle(document.documentElement).getPropertyValue("--background-total-theme");
-  const hex = ground.split(",").map((part) => Number(part).toString(16).padStart(2, "0"));
+  const background = getComputedStyle(document.documentElement).getPropertyValue("--background-total-theme");
+  const hex = background.split(",").map((part) => Number(part).toString(16).padStart(2, "0"));
   if (hex.length === 3) StatusBar.setBackgroundColor({ color: `#${hex.join("")}` }).catch(() => {}); // Android only
 }

@@ -133,15 +133,15 @@ async function waitForScripts(): Promise<void> {
   bootStatus.setStep("auth");
 }
 
-/** Handles a page whose code could not be loaded. */
-async function openAfterNewStart(path: string): Promise<void> {
+/** Reloads the application to open a page whose code could not be loaded. Signed-in users are asked first. */
+async function openAfterReload(path: string): Promise<void> {
   if (bootStatus.state !== "ready") return; // the boot screen reports it
-  const startAgain = () => {
+  const reload = () => {
     location.hash = path;
     location.reload();
   };
-  if (!isSignedIn() && (await isServerReachable())) startAgain();
-  else await offerReload(startAgain);
+  if (!isSignedIn() && (await isServerReachable())) reload();
+  else await offerReload(reload);
 }
 
 export function createAppRouter() {
@@ -152,6 +152,6 @@ export function createAppRouter() {
   router.afterEach(({ meta, name }) => {
     if (meta.requiresGuest && !meta.isLight) prefetchForNewcomer(name === AppPages.register);
   });
-  router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
+  router.onError((_error, { fullPath }) => openAfterReload(fullPath));
   return router;
 }

@@ -54,7 +54,7 @@ export const storedRequests = {
   /** The id of a room to join. */
   joinRoom: linkRequest("merelin-chat-join-room"),
   /** The id of the room whose notification was clicked. */
-  noticeRoom: request("merelin-chat-push-room"),
+  notifiedRoom: request("merelin-chat-push-room"),
   /** Content that another application has shared, as JSON. */
   share: request("merelin-chat-share-data"),
 };

@@ -36,7 +36,7 @@ const opened = () => Object.keys(open).filter((name) => open[name as Name]);
 const press = (key: KeyboardEventInit) =>
   document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true, ...key }));
 
-/** The history follows a moment later. */
+/** Waits, since the history is updated after the event. */
 const expectOpen = (...names: Name[]) =>
   expect.poll(() => ({ opened: opened(), steps: steps() })).toEqual({ opened: names, steps: names.length });
 
@@ -60,14 +60,14 @@ test("closing a panel in another way removes its history entry, and the forward 
   open.dialog = false;
   await expectOpen("chat");
   open.chat = false;
-  open.panel = true; // in the same moment
+  open.panel = true; // before the history is updated
   await expectOpen("panel");
   history.back();
   await expectOpen();
   const returned = vi.fn();
   addEventListener("popstate", returned);
   history.forward();
-  await expect.poll(() => returned.mock.calls.length).toBe(2); // there, and back by itself
+  await expect.poll(() => returned.mock.calls.length).toBe(2); // forward by the test, and back by the application
   removeEventListener("popstate", returned);
   await expectOpen();
   expect(location.href).toBe(address);

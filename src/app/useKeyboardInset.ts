@@ -21,14 +21,14 @@ function followViewport(): () => void {
   const viewport = window.visualViewport;
   if (!viewport) return () => {};
   let { width, height } = viewport;
-  const look = () => {
+  const onResize = () => {
     if (viewport.scale !== 1) return; // the user has zoomed in
     setInset(Math.round(innerHeight - viewport.height));
     if (viewport.width === width && viewport.height - height > MIN_KEYBOARD_PX) leaveField();
     ({ width, height } = viewport);
   };
-  viewport.addEventListener("resize", look);
-  return () => viewport.removeEventListener("resize", look);
+  viewport.addEventListener("resize", onResize);
+  return () => viewport.removeEventListener("resize", onResize);
 }
 
 /** When the user hides Android's keyboard, the field keeps the focus. A menu that closes would return it there, and open the keyboard. */

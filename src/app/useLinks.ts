@@ -22,6 +22,6 @@ export function useLinks(): void {
         .catch((error) => console.warn("[share-target] The phone shell shares nothing:", error));
   });
   followEvent<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
-    if (roomId) storedRequests.noticeRoom.set(roomId);
+    if (roomId) storedRequests.notifiedRoom.set(roomId);
   });
 }

@@ -103,7 +103,7 @@ export function useRequests() {
   /** The room of a clicked notification. It opens once the room list has it, also offline; another account's list never does. */
   const notifiedRoomId = ref<string | null>(null);
   function takeNotification(): void {
-    const roomId = storedRequests.noticeRoom.take();
+    const roomId = storedRequests.notifiedRoom.take();
     if (!roomId) return;
     notifiedRoomId.value = roomId;
     chat.service.noticeNetworkChange(); // syncs at once, since the message may not be here yet
@@ -115,7 +115,7 @@ export function useRequests() {
     notifiedRoomId.value = null;
     open(roomId);
   });
-  onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));
+  onScopeDispose(setNotificationClickHandler(storedRequests.notifiedRoom.set));
 
   return { showChat, pendingPerson, openPerson, pendingJoinRoomId, confirmJoin };
 }

@@ -44,7 +44,7 @@ export async function captureFeed(client: MatrixClient, roomId: string, withVide
   });
 }
 
-/** Stops microphone and camera at once. The library would leave those running that the browser grants only later. */
+/** Stops microphone and camera, also if the browser grants access to them only afterwards: the library would leave those on. */
 export function stopCapturing(call: MatrixCall | null): void {
   if (!call) return;
   for (const stream of [call.localUsermediaStream, call.localScreensharingStream])

@@ -30,7 +30,10 @@ async function switchControl(control: Control, work: (call: MatrixCall) => Promi
   if (!call.callHasEnded()) updateFeeds(call);
 }
 
-/** On Android the shell captures. False when it goes on: then the button must not show the device as switched off. */
+/**
+ * On Android, the shell records microphone and camera. Returns false if it could not be stopped: the button must not show the
+ * device as switched off then.
+ */
 async function stopNativeCapture(kind: "audio" | "video"): Promise<boolean> {
   try {
     if (isAndroid) await NativeWebRTC.setLocalTrackEnabled({ kind, enabled: false });

@@ -1,4 +1,4 @@
-/** The last error of sending. The page has one, which shows until it is dismissed or replaced. */
+/** The last error while sending. The page shows it until the user dismisses it or another one replaces it. */
 import { readonly, shallowRef } from "vue";
 import type { RecordingProblem } from "#features/recording/index";
 import type { TextKey } from "#shared/i18n/index";

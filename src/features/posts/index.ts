@@ -6,7 +6,7 @@ import { defineAsyncComponent } from "vue";
 import { lazyComponent } from "#shared/lib/loading/lazyComponent";
 import PostSkeleton from "./PostSkeleton.vue";
 
-export { focusablesChangedKey } from "./controlsChanged";
+export { focusablesChangedKey } from "./focusablesChanged";
 export { postLink } from "./postLink";
 export const PostCard = defineAsyncComponent({
   loader: () => import("./PostCard.vue"),

@@ -29,10 +29,10 @@ vi.mock("#entities/platform/posts/index", async (importOriginal) => {
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    tell: (event: unknown) => listeners.forEach((listener) => listener(event)),
+    notify: (event: unknown) => listeners.forEach((listener) => listener(event)),
   };
 });
-const { tell } = platform as unknown as { tell(event: Partial<platform.PostActionEvent>): void };
+const { notify } = platform as unknown as { notify(event: Partial<platform.PostActionEvent>): void };
 
 const TXID = "a".repeat(64);
 const plain: platform.Post = {
@@ -85,7 +85,7 @@ test("a rating shows at once, and is reverted when it is rejected", async () => 
   await star("4").click();
   await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
   expect(platform.submitUpvote).toHaveBeenCalledExactlyOnceWith(TXID, 4);
-  tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_noinputs" });
+  notify({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_noinputs" });
   await expect.element(star("4")).toBeVisible();
   expect(page.getByRole("article").element()).toHaveTextContent("3.3");
   expect(useToast().message.value).toBe("Insufficient balance");
@@ -94,7 +94,7 @@ test("a rating shows at once, and is reverted when it is rejected", async () => 
 test("a rating that was sent before a reload counts once it is mined", async () => {
   show();
   await expect.element(star("4")).toBeVisible();
-  tell({ kind: "upvoteShare", txid: TXID, status: "completed", value: 4 });
+  notify({ kind: "upvoteShare", txid: TXID, status: "completed", value: 4 });
   await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
 });
 
@@ -141,7 +141,7 @@ const comment = { kind: "comment", txid: TXID, message: "Mine is the white one" 
 
 test.each([
   ["opened", () => open.click()],
-  ["rated", () => tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" })],
+  ["rated", () => notify({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" })],
 ])("a rating from another device shows when the post is %s", async (_when, touch) => {
   vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockResolvedValueOnce({ value: 2 });
   show();
@@ -160,7 +160,7 @@ test("a second rating from this device does not change the numbers", async () =>
   await star("4").last().click();
   asked.resolve({ value: 2 });
   await asked.promise;
-  tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" });
+  notify({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" });
   await expect.element(rated("2 / 5").first()).toBeVisible();
   expect(rated("3 ratings").elements()).not.toHaveLength(0);
   expect(useToast().message.value).toBe("You have already rated this post");
@@ -172,14 +172,14 @@ test("a rejected comment returns to the field, also if the post was closed meanw
   await open.click();
   await field.fill(comment.message);
   await userEvent.keyboard("{Enter}");
-  tell({ ...comment, status: "sent" });
+  notify({ ...comment, status: "sent" });
   await expect.element(field).toHaveValue("");
   await page.getByRole("button", { name: "Close" }).click();
-  tell({ ...comment, status: "rejected" });
+  notify({ ...comment, status: "rejected" });
   await open.click();
   await expect.element(field).toHaveValue(comment.message);
   await field.fill("Mine is green");
-  tell({ ...comment, status: "rejected" }); // reported again by a block or another tab
+  notify({ ...comment, status: "rejected" }); // reported again by a block or another tab
   await expect.element(field).toHaveValue("Mine is green");
 });
 
@@ -214,7 +214,7 @@ test("an unsent comment survives a reload, shows once, and belongs to its accoun
   const details = { id: "temp-1", postid: TXID, parentid: "", answerid: "", address: "PMe", time: 1 };
   const queued = { ...details, message: comment.message, scoreUp: 0, scoreDown: 0 };
   vi.mocked(platform.pendingComments).mockReturnValue([queued]);
-  tell({ ...comment, status: "sent" });
+  notify({ ...comment, status: "sent" });
   await expect.element(shown).toBeVisible();
   expect(keptTexts()).not.toContain(comment.message);
   queueing.resolve(true);
@@ -231,7 +231,7 @@ test("a late response to an earlier request does not remove a new comment", asyn
   await page.getByRole("button", { name: "Open" }).click();
   const mine = { id: "1", postid: TXID, parentid: "", answerid: "", address: "PMe", time: 1, scoreUp: 0, scoreDown: 0 };
   vi.mocked(platform.loadPostComments).mockResolvedValueOnce([{ ...mine, message: "Mine is the white one" }]);
-  tell({ kind: "comment", txid: TXID, status: "completed" });
+  notify({ kind: "comment", txid: TXID, status: "completed" });
   await expect.element(page.getByText("Mine is the white one")).toBeVisible();
   late.resolve([]);
   await late.promise;
@@ -324,7 +324,7 @@ test("an edited post shows the new text, and comments refer to it", async () => 
   await expect.element(page.getByText("All are back")).toBeVisible();
   await open.click();
   post.value = { ...plain, message: "One is missing" };
-  tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "post_changed" });
+  notify({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "post_changed" });
   await expect.element(page.getByText("One is missing").last()).toBeVisible();
   await field.fill(comment.message);
   await userEvent.keyboard("{Enter}");

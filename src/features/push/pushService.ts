@@ -10,7 +10,7 @@ import { useChatStore, type ChatStore } from "#entities/chat/store/index";
 import { roomTitle } from "#features/rooms/index";
 import { translate } from "#shared/i18n/index";
 import { isAndroid, isIOS } from "#shared/native/platform";
-import { type NoticePlace, PushData } from "#shared/native/pushData";
+import { type NotificationTarget, PushData } from "#shared/native/pushData";
 import { IOSVoIPPush } from "#shared/native/voipPush";
 import { handlePushFromNative } from "./handlePush";
 import { registerPusher, registerVoipPusher } from "./pusher";
@@ -18,7 +18,7 @@ import { registerPusher, registerVoipPusher } from "./pusher";
 const warn = (what: string) => (error: unknown) => console.warn(`[PushService] ${what}:`, error);
 
 /** The root component handles this event, once the account's rooms are loaded. */
-function openRoom({ roomId, eventId }: NoticePlace): void {
+function openRoom({ roomId, eventId }: NotificationTarget): void {
   if (roomId) window.dispatchEvent(new CustomEvent("push:openRoom", { detail: { roomId, eventId } }));
 }
 

@@ -14,12 +14,16 @@ import { openRecorder, type Recorder } from "./recorder";
 /** Why a recording failed, ended early or was not sent. */
 export type RecordingProblem = "micDenied" | "cameraDenied" | "micLost" | "cameraLost" | "unknown";
 
-/** After a longer wait, the browser has asked for permission, for which the user had to release the button. */
+/**
+ * If the start takes longer, the browser has asked for permission. The user had to release the button for that, so the recording
+ * continues without holding it.
+ */
 const SLOW_START_MS = 500;
 const MIN_SECONDS = 1;
 export const MAX_CIRCLE_SECONDS = 60;
 
 const IDLE = { state: "idle" as "idle" | "starting" | "recording" | "locked", roomId: "", seconds: 0 };
+/** The state of the running recording, for the components. */
 export const live = shallowReactive({ ...IDLE, stream: undefined as MediaStream | undefined });
 /** The type that the record button is set to. */
 export const kind = ref<RecordingKind>("voice");

@@ -1,4 +1,4 @@
-/** With Tor, the chat stays with its home server, and the shell transfers large files. */
+/** Tells the chat when requests go through Tor: it doesn't look for another home server then, and the shell transfers large files. */
 import { watch } from "vue";
 import { onChatStart } from "#entities/auth/index";
 import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";

@@ -72,7 +72,7 @@ export async function startTransport(pinia: Pinia): Promise<void> {
   });
   const controlled = registering.then(whenControlled).catch((error: unknown) => {
     if (torIsRequired()) throw error;
-    console.warn("[Transport] Requests pass by Tor:", error);
+    console.warn("[Transport] Requests don't go through Tor:", error);
   });
   if (torMode.value === "neveruse") return;
   bootStatus.setStep("tor");

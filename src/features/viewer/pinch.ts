@@ -1,3 +1,4 @@
+/** Zooming with two fingers. */
 export interface Point {
   x: number;
   y: number;
@@ -7,7 +8,8 @@ const MAX_SCALE = 4;
 
 export const pinchDistance = (a: Point, b: Point): number => Math.hypot(a.x - b.x, a.y - b.y);
 
-export function pinchZoom(scale: number, before: number, now: number): number {
-  if (before <= 0 || now <= 0) return scale;
-  return Math.min(Math.max((scale * now) / before, 1), MAX_SCALE);
+/** Returns the new scale when the distance between the fingers has changed. */
+export function pinchZoom(scale: number, oldDistance: number, newDistance: number): number {
+  if (oldDistance <= 0 || newDistance <= 0) return scale;
+  return Math.min(Math.max((scale * newDistance) / oldDistance, 1), MAX_SCALE);
 }

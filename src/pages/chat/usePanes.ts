@@ -34,17 +34,17 @@ export function usePanes(chat: ChatStore) {
   const isChatInFront = computed(() => !!opened.value && !isLeaving.value);
   /** The visible pane of a narrow screen. */
   const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
-  const isAway = (pane: "sidebar" | "chat") => isMobile.value && front.value !== pane;
+  const isHidden = (pane: "sidebar" | "chat") => isMobile.value && front.value !== pane;
 
-  /** A conversation was opened. It may be the one that is sliding out. */
-  function keepChat(): void {
+  /** For a conversation that was opened, perhaps again while it is still sliding out. */
+  function showChat(): void {
     timers.clear("leave");
     isLeaving.value = false;
     showConversation();
   }
   watch(opened, (id) => {
     if (id) isCreatingGroup.value = false;
-    if (id && isMobile.value) keepChat();
+    if (id && isMobile.value) showChat();
   });
 
   function closeChat(): void {
@@ -94,9 +94,9 @@ export function usePanes(chat: ChatStore) {
   return {
     isMobile,
     page,
-    isAway,
+    isHidden,
     closeChat,
-    keepChat,
+    showChat,
     closePage,
     makeGroup: () => void (isCreatingGroup.value = true),
   };

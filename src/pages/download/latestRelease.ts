@@ -1,25 +1,25 @@
-/** The newest application for phones. */
+/** Looks up the latest release of the phone application. */
 import { settings } from "#shared/config/settings";
 
-const LIMIT_MS = 10_000;
+const TIMEOUT_MS = 10_000;
 
 export interface Release {
-  /** "1.0.0"; empty when it isn't known. */
+  /** Such as "1.0.0". Empty if it is unknown. */
   version: string;
-  /** The package, or the page on which it can be found. */
+  /** URL of the package, or of the page with all releases. */
   apkUrl: string;
 }
 
-/** People install what this names: a package is taken only from where the releases are. */
+/** Users will install this package, so it must be on the same site as the releases. */
 function isReleased(url: unknown): url is string {
   return typeof url === "string" && URL.canParse(url) && new URL(url).origin === new URL(settings.releasePage).origin;
 }
 
-/** Rejects when the service can't be asked. */
+/** Rejects if the service doesn't respond or returns an error. */
 export async function fetchLatestRelease(): Promise<Release> {
-  const answer = await fetch(settings.latestRelease, { signal: AbortSignal.timeout(LIMIT_MS) });
-  if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
-  const { tag_name: tag, assets } = (await answer.json()) as { tag_name?: unknown; assets?: unknown };
+  const response = await fetch(settings.latestRelease, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  const { tag_name: tag, assets } = (await response.json()) as { tag_name?: unknown; assets?: unknown };
   const files = (Array.isArray(assets) ? assets : []) as ({ name?: unknown; browser_download_url?: unknown } | null)[];
   const url = files.find((file) => String(file?.name).endsWith(".apk"))?.browser_download_url;
   return {

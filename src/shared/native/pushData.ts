@@ -15,7 +15,7 @@ export interface PushPayload {
 }
 
 /** The room and the event of a notification. */
-export interface NoticePlace {
+export interface NotificationTarget {
   roomId?: string;
   eventId?: string;
 }
@@ -30,7 +30,7 @@ interface PushDataPlugin {
   replaceNotificationContent(options: { roomId: string; eventId: string; title: string; body: string }): Promise<void>;
   cancelNotification(options: { roomId: string }): Promise<void>;
   /** The notification whose tap has started the application. */
-  getPendingIntent(): Promise<NoticePlace>;
+  getPendingIntent(): Promise<NotificationTarget>;
   /** Whether the shell was built with Firebase Cloud Messaging. */
   isFcmAvailable(): Promise<{ available: boolean }>;
   /** Opens the system settings for the application's notifications. */
@@ -38,7 +38,7 @@ interface PushDataPlugin {
   getDeviceManufacturer(): Promise<{ manufacturer: string }>;
   addListener(event: "pushReceived", listener: (payload: PushPayload) => void): Promise<PluginListenerHandle>;
   /** A notification was tapped while the application was running. */
-  addListener(event: "pushOpenRoom", listener: (place: NoticePlace) => void): Promise<PluginListenerHandle>;
+  addListener(event: "pushOpenRoom", listener: (target: NotificationTarget) => void): Promise<PluginListenerHandle>;
 }
 
 export const PushData = registerPlugin<PushDataPlugin>("PushData");

@@ -28,7 +28,7 @@ export function provideCallLauncher() {
   let callType: CallType = "voice";
 
   const call = useCallStore();
-  /** Disables the call buttons while a call is minimized. One that covers the page hides them, and disabling would lose the focus. */
+  /** Only a minimized call disables the call buttons. A larger one covers them, and disabling them would lose the focus. */
   const isBusy = computed(() => call.isInCall && call.minimized);
   const canCall = ({ isGroup }: DisplayRoom) => !isGroup || providers.value.length > 0;
 

@@ -11,7 +11,7 @@ import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
 
-/** The call goes on without what an older shell lacks. */
+/** An older shell lacks some of these functions. The call continues without them. */
 const logFailure = (what: string, work: Promise<unknown>) =>
   work.then(
     () => {},

@@ -34,10 +34,10 @@ afterEach(() => {
 });
 
 function show(urls: string[], rest: object = {}): void {
-  const place = document.body.appendChild(document.createElement("div"));
+  const container = document.body.appendChild(document.createElement("div"));
   app = createApp(() => urls.map((url) => h(VideoPlayer, { url, ...rest }))).use(createPinia());
-  app.onUnmount(() => place.remove());
-  app.mount(place);
+  app.onUnmount(() => container.remove());
+  app.mount(container);
 }
 
 test("a phone plays the file itself, one at a time, and restores the position", async () => {

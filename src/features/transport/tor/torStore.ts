@@ -131,7 +131,7 @@ export const useTorStore = defineStore("tor", () => {
     try {
       adoptSettings(await torHost.readChoice());
     } catch (error) {
-      console.warn("[TOR] The shell does not tell its settings:", error);
+      console.warn("[TOR] The shell does not report its settings:", error);
       if (isEnabled.value) show("failed");
     }
     monitoring.run(() => {

@@ -18,7 +18,7 @@ import {
   type TrafficTotals,
   type TransportPolicy,
 } from "./messages";
-import { worker } from "./types";
+import { worker } from "./scope";
 
 const platform = new URL(location.href).searchParams.get("platform");
 const swBroadcaster = new Broadcaster(SERVICE_WORKER);

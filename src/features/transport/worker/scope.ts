@@ -1,4 +1,4 @@
-/** Types for service workers, which are missing in TypeScript's types for pages. */
+/** The global scope of the service worker. TypeScript's types for pages, which this project uses, lack it. */
 interface ExtendableEvent extends Event {
   waitUntil(work: Promise<unknown>): void;
 }
