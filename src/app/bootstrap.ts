@@ -15,7 +15,7 @@ import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "#app/AppLoading.vue";
 import { createApplication } from "#app/application";
 import { settingsMistake } from "#app/checkSettings";
-import { fetchAhead } from "#app/signedIn/index";
+import { prefetchSignedIn } from "#app/signedIn/index";
 
 const BOOT_TIMEOUT_MS = 60_000;
 
@@ -56,7 +56,7 @@ export async function bootstrap(): Promise<App | null> {
 }
 
 async function startApplication(): Promise<App> {
-  fetchAhead();
+  prefetchSignedIn();
   const pinia = createPinia();
   useThemeStore(pinia).initTheme();
   useLocaleStore(pinia);

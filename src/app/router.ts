@@ -36,21 +36,21 @@ const forMembers = { requiresAuth: true, isLight: true };
 const forGuests = { requiresGuest: true };
 
 /** Stores the request of the link. The navigation guard then leads signed-in users to their chats. */
-function keepInvitation({ query }: RouteLocationNormalized) {
+function storeInvitation({ query }: RouteLocationNormalized) {
   if (typeof query.ref === "string" && CHAIN_ADDRESS_PATTERN.test(query.ref)) storedRequests.referral.set(query.ref);
   else void reportWrongLink();
   return { name: AppPages.welcome, replace: true };
 }
 
-function keepRoom({ query }: RouteLocationNormalized) {
+function storeRoomToJoin({ query }: RouteLocationNormalized) {
   if (isValidRoomId(query.room)) storedRequests.joinRoom.set(query.room);
   else void reportWrongLink();
   return { name: AppPages.welcome, replace: true };
 }
 
 const routes: RouteRecordRaw[] = [
-  { path: "/invite", name: AppPages.invite, component: WelcomePage, beforeEnter: keepInvitation },
-  { path: "/join", name: AppPages.joinRoom, component: WelcomePage, beforeEnter: keepRoom },
+  { path: "/invite", name: AppPages.invite, component: WelcomePage, beforeEnter: storeInvitation },
+  { path: "/join", name: AppPages.joinRoom, component: WelcomePage, beforeEnter: storeRoomToJoin },
   { path: "/login", name: AppPages.login, component: () => import("#pages/login/LoginPage.vue"), meta: forGuests },
   {
     path: "/register",

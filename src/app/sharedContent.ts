@@ -13,7 +13,7 @@ const plainFileName = (name: string): string =>
     .replace(/^\.+/, "") || "shared_file";
 
 /** Copies the file: the permission to read it may end before the user has chosen a chat. */
-async function keepFile({ uri, name }: SharedFile): Promise<string> {
+async function copyFile({ uri, name }: SharedFile): Promise<string> {
   try {
     const { data } = await Filesystem.readFile({ path: uri });
     const path = `${SHARED_COPY}${Date.now()}-${plainFileName(name)}`;
@@ -24,11 +24,11 @@ async function keepFile({ uri, name }: SharedFile): Promise<string> {
   }
 }
 
-async function keepShared({ texts, files }: ShareReceivedEvent): Promise<void> {
+async function storeShared({ texts, files }: ShareReceivedEvent): Promise<void> {
   const content: SharedContent = {};
   if (texts?.length) content.text = texts.join("\n");
   const file = files?.[0];
-  if (file) Object.assign(content, { fileUri: await keepFile(file), fileName: file.name, mimeType: file.mimeType });
+  if (file) Object.assign(content, { fileUri: await copyFile(file), fileName: file.name, mimeType: file.mimeType });
   if (content.text || content.fileUri) storedRequests.share.set(JSON.stringify(content));
 }
 
@@ -36,5 +36,5 @@ export async function followShares(): Promise<void> {
   removeSharedCopies(storedRequests.share.peek()).catch((error) =>
     console.warn("[share-target] old copies stay:", error),
   );
-  await CapacitorShareTarget.addListener("shareReceived", (event) => void keepShared(event));
+  await CapacitorShareTarget.addListener("shareReceived", (event) => void storeShared(event));
 }

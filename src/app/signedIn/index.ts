@@ -9,7 +9,7 @@ export const signedInAccount = (): string | null => sessions.getActiveAddress();
 export const isSignedIn = (): boolean => signedInAccount() !== null;
 
 /** Loads the code for signed-in users while the accounts are still being read, if a user was signed in last time. */
-export function fetchAhead(): void {
+export function prefetchSignedIn(): void {
   if (useStoredValue("activeAccount").value) loadSignedIn().catch(() => {}); // the page itself reports failures
 }
 

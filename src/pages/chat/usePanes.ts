@@ -98,6 +98,6 @@ export function usePanes(chat: ChatStore) {
     closeChat,
     showChat,
     closePage,
-    makeGroup: () => void (isCreatingGroup.value = true),
+    openGroupCreation: () => void (isCreatingGroup.value = true),
   };
 }

@@ -9,18 +9,18 @@ const KEY = storageKey("openChat");
 /** Reopens the conversation or channel after a reload of the page. Stored for each tab and account. */
 export function useReopening(chat: ChatStore): void {
   const channels = useChannelStore();
-  const keep = (opened: string | null) =>
+  const store = (opened: string | null) =>
     opened ? sessionStorage.setItem(KEY, opened) : sessionStorage.removeItem(KEY);
 
-  const kept = sessionStorage.getItem(KEY);
+  const stored = sessionStorage.getItem(KEY);
   const opened = () => chat.activeRoomId ?? channels.activeChannelAddress;
   function reopen(): void {
-    if (!kept || opened()) return;
-    if (chat.storedRoomMap.has(kept)) chat.setActiveRoom(kept);
-    else if (channels.channels.some(({ address }) => address === kept)) channels.setActiveChannel(kept);
+    if (!stored || opened()) return;
+    if (chat.storedRoomMap.has(stored)) chat.setActiveRoom(stored);
+    else if (channels.channels.some(({ address }) => address === stored)) channels.setActiveChannel(stored);
   }
   whenever(() => chat.storedRoomsReady, reopen, { immediate: true, once: true });
-  if (opened()) keep(opened());
-  watch(opened, keep);
-  onScopeDispose(() => keep(null));
+  if (opened()) store(opened());
+  watch(opened, store);
+  onScopeDispose(() => store(null));
 }
