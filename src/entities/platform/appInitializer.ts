@@ -52,10 +52,10 @@ export class AppInitializer {
   }
 
   async syncNodeTime(): Promise<void> {
-    const asked = Date.now();
+    const requestedAt = Date.now();
     const { time } = readNodeInfo(await this.api.rpc("getnodeinfo"));
     const known = legacyAppConfig.platform.timeDifference;
-    LegacyInstanceBridge.setTimeDifference(await chainClockOffset(this.api, time, asked, known));
+    LegacyInstanceBridge.setTimeDifference(await chainClockOffset(this.api, time, requestedAt, known));
     await this.actions.prepare();
   }
 

@@ -17,11 +17,11 @@ const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now 
 
 /**
  * By how many seconds the chain's clock is ahead of this device. `time` is the clock of the proxy that has just replied
- * to a request sent at `asked` (in ms), and `known` is the previous result.
+ * to a request sent at `requestedAt` (in ms), and `known` is the previous result.
  */
-export async function chainClockOffset(api: Proxies, time: number, asked: number, known = 0): Promise<number> {
+export async function chainClockOffset(api: Proxies, time: number, requestedAt: number, known = 0): Promise<number> {
   // the proxy read its clock between the request and its reply, so the offset is between these two
-  const [min, max] = [aheadOfDevice(time), aheadOfDevice(time, asked)];
+  const [min, max] = [aheadOfDevice(time), aheadOfDevice(time, requestedAt)];
   // a known offset in this range stays: otherwise a later signature could get an earlier time
   if (Math.abs(min) <= TOLERANCE) return Math.max(min, Math.min(known, max));
   const answers = await askAll(api, "getnodeinfo", []);

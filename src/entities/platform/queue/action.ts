@@ -72,6 +72,7 @@ export class Action extends Lifecycle {
   priority: number;
   added: Time = new Date();
   updated: Time = null;
+  /** Whether the action stays in storage when it is completed. */
   keep: unknown;
 
   /** The record's own check, `canSend`, is not repeated before. */

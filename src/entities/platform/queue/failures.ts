@@ -17,8 +17,9 @@ export function codeOf(failure: unknown): Code {
 const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 /** The node has the transaction already. */
 export const ALREADY_KNOWN = -27;
+export const MISSING_INPUTS = -25;
 /** The inputs are probably missing or spent. */
-export const MAY_BE_SPENT: Code[] = [-26, -25, 16, 261];
+export const MAY_BE_SPENT: Code[] = [-26, MISSING_INPUTS, 16, 261];
 
 /** Whether the failure leaves open if the node has taken the transaction. */
 export const isLostAnswer = (code: Code): boolean => typeof code !== "number" || NO_ANSWER.includes(code);

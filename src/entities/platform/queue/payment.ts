@@ -40,6 +40,10 @@ export async function planPayment(action: Action, agreedFee = 0, forceReload = f
   return account.chooseVerified(() => choosePlan(action, source, exclusive, rate, fixedFee));
 }
 
+/**
+ * The payment spends the outputs in `exclusive`, which exist only if earlier failed payments are not mined: so the chain
+ * can't have both.
+ */
 function choosePlan(
   action: Action,
   source: string[],

@@ -6,7 +6,7 @@ import { withTimeout } from "#shared/lib/async/timeout";
 import { bitcoin } from "#entities/platform/chain/index";
 import type { Action } from "./action";
 import { assemble } from "./assembly";
-import { codeOf, ALREADY_KNOWN, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures";
+import { codeOf, ALREADY_KNOWN, isLostAnswer, MAY_BE_SPENT, MISSING_INPUTS, type Code } from "./failures";
 import { outcomeOf } from "./outcome";
 import { lookUpAtAllNodes } from "./lookup";
 import { nodeCall } from "./payload";
@@ -105,7 +105,7 @@ export async function isSuperseded({ account, object, hex, settings, added }: Ac
 function stopReason(action: Action): Code | undefined {
   if (action.settings.isOutdated) return "actions_collision";
   if (action.isRefundable && !action.transaction && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
-  return action.hex ? undefined : -25; // earlier versions have not stored what they signed
+  return action.hex ? undefined : MISSING_INPUTS; // earlier versions have not stored what they signed
 }
 
 /** Sends the transaction to all nodes at once. `unrefused` is the number of nodes that have not refused it. */

@@ -13,7 +13,7 @@ type Case = [string, RawProfile | undefined, (RawProfile | null)[], Partial<RawP
 const others: Case[] = [
   ["a new profile from both proxies", undefined, [boris, boris], boris],
   ["a new profile from one proxy", undefined, [boris], unconfirmedBoris],
-  ["a new profile, without the number from one proxy", undefined, [{ ...boris, id: undefined }, boris], boris],
+  ["a new profile, without the id from one proxy", undefined, [{ ...boris, id: undefined }, boris], boris],
   ["a new profile that one proxy does not know", undefined, [null, boris], { ...unconfirmedBoris, k: undefined }],
   ["the same, signed by the person", undefined, [null, boris], unconfirmedBoris, boris],
   ["an unconfirmed profile that no proxy knows", unconfirmedBoris, [null, null], undefined],
@@ -74,7 +74,7 @@ test.each(cases)("%s: %s", (whose, _case, [known, answers, expected, signed]) =>
   expect(!!merged?.unconfirmed).toBe(!!expected.unconfirmed);
 });
 
-test("a single proxy can change everything but the keys and the number", () => {
+test("a single proxy can change everything but the keys and the id", () => {
   const options = { isOwn: false, hasOthers: false };
   expect(mergeProfile(undefined, [boris], options)).toMatchObject({ ...boris, unconfirmed: false });
   expect(mergeProfile(boris, [{ ...stranger, n: "Robert", id: 7 }], options)).toMatchObject(robert);

@@ -111,10 +111,10 @@ export function mergeProfile(
   if (!first) return answers.length > 1 ? trusted : known;
 
   const agreedValue = (field: keyof RawProfile, before?: RawProfile) => {
-    const values = profiles.flatMap((one) => one[field] ?? []); // a proxy may leave out the number
+    const values = profiles.flatMap((one) => one[field] ?? []); // a proxy may leave out the `id`
     return trustedAnswer(values, before?.[field]);
   };
-  // the only proxy may change everything but the keys and the number
+  // the only proxy may change everything but the keys and the `id`
   const keepsTexts = hasOthers && !!known?.n;
   const texts = TEXTS.map((field) => [field, agreedValue(field, keepsTexts ? trusted : undefined) ?? ""]);
   const keys = answers.map((one) => one?.k);

@@ -74,7 +74,7 @@ export class ProfileCache {
   /** An entry on which the proxies disagree is never fresh. */
   isFresh(address: string): boolean {
     const { profile, loaded = 0 } = this.#entries.get(address) ?? {};
-    // a new account lacks the number, which chats need
+    // a new account has no `id` yet, but its chats need one
     const isComplete = !!profile?.n && profile.k !== undefined && (address !== this.owner || profile.id !== undefined);
     return isComplete && loaded > unixTime() - FRESH_SECONDS;
   }

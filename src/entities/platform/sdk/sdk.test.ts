@@ -110,7 +110,7 @@ test.each([
   ["both proxies", undefined],
   ["only the second proxy", []],
   ["only the second proxy, since the first leaves it out,", ([one]: object[]) => [{ ...one, id: undefined }]],
-])("a new account has a number as soon as %s can return it", async (_case, answer) => {
+])("a new account has an id as soon as %s can return it", async (_case, answer) => {
   const [own] = people;
   const { id, ...published } = firstRecord(await api.rpc("getuserprofile", [[own]]));
   await api.set.current(api.get.proxies()[0].id);

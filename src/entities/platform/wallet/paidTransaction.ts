@@ -39,9 +39,9 @@ const isPending = (actions: Pick<Actions, "getAccounts">, txId: string) =>
  */
 export async function findTransaction(
   txId: string,
-  asked: Actions | Promise<Actions> = readyActions(),
+  queue: Actions | Promise<Actions> = readyActions(),
 ): Promise<PaidTransaction | "unclear" | null> {
-  const actions = await asked;
+  const actions = await queue;
   const { known, confirmed, unknown, silent } = await lookUpAtAllNodes(
     actions.api,
     txId,
