@@ -13,6 +13,7 @@ export function profileRecord({ social }: Chain, { address, id, regdate, hash, d
     social.followersOf(address),
     social.blockedBy(address),
   ];
+  // nodes spell the field "adddress"
   const people = { subscribes: subscribes.map((adddress) => ({ adddress, private: "0" })), subscribers, blocking };
   const counts = {
     subscribes_count: subscribes.length,

@@ -162,12 +162,12 @@ export class OperationQueue {
   }
 
   /** Whether there are operations left, including those of other tabs. */
-  async isWaiting(): Promise<boolean> {
+  async hasOperations(): Promise<boolean> {
     return (await this.db.pendingOps.where("status").notEqual("failed").count()) > 0;
   }
 
   /** Whether there are operations left, apart from files that are still being uploaded. */
-  async hasTexts(): Promise<boolean> {
+  async hasReadyOperations(): Promise<boolean> {
     return (await this.db.pendingOps.where("status").anyOf("pending", "syncing").count()) > 0;
   }
 

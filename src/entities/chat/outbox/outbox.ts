@@ -322,7 +322,7 @@ export class Outbox implements OutboxData {
       if (this.isConnected && this.isLeader) {
         const times = [await this.claimAll(), await this.uploads.startDue(this.sender)];
         wakeAt = Math.min(...times.map((time) => time ?? Infinity));
-      } else if (await this.queue.isWaiting()) {
+      } else if (await this.queue.hasOperations()) {
         this.sendingSince = undefined;
         if (this.isConnected) await replaceUnableLeader(this.db.name);
         wakeAt = Date.now() + (this.isConnected ? LEADER_CHECK_INTERVAL_MS : NOT_CONNECTED_RETRY_MS);
@@ -356,7 +356,7 @@ export class Outbox implements OutboxData {
 
   /**
    * Sends what can be sent now, before the account is closed. Does not wait for uploads. Right after a start, this waits until
-   * the client is connected and this tab is the leader, or until another tab has sent all texts.
+   * the client is connected and this tab is the leader, or until another tab has sent everything.
    */
   async finishSending(): Promise<void> {
     while (this.online) {
@@ -364,7 +364,7 @@ export class Outbox implements OutboxData {
       this.sendingSince = Infinity; // texts no longer wait for files
       if (canSend) await this.claimAll();
       if (this.running.size) await Promise.race(this.running);
-      else if (canSend || !(await this.queue.hasTexts())) return;
+      else if (canSend || !(await this.queue.hasReadyOperations())) return;
       else await sleep(READY_CHECK_INTERVAL_MS);
     }
   }
