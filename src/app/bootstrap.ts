@@ -14,7 +14,7 @@ import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "#app/AppLoading.vue";
 import { createApplication } from "#app/application";
-import { settingsMistake } from "#app/checkSettings";
+import { findSettingsError } from "#app/checkSettings";
 import { prefetchSignedIn } from "#app/signedIn/index";
 
 const BOOT_TIMEOUT_MS = 60_000;
@@ -25,9 +25,9 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 export async function bootstrap(): Promise<App | null> {
   const bootScreen = createApp(AppLoading);
   bootScreen.mount("#appLoading");
-  const mistake = settingsMistake();
-  if (mistake) {
-    bootStatus.setError(mistake, "settings");
+  const settingsError = findSettingsError();
+  if (settingsError) {
+    bootStatus.setError(settingsError, "settings");
     return null;
   }
 

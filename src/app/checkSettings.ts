@@ -5,7 +5,7 @@ import { hostFromUrl } from "#entities/chat/identifiers";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 
 /** The error in the settings, in the user's language, if any. */
-export function settingsMistake(): string | undefined {
+export function findSettingsError(): string | undefined {
   const given = globalThis.settings;
   if (!given) return translate("boot.settingsMissing");
   const unknown = Object.keys(given).find((name) => !isSetting(name));

@@ -126,23 +126,23 @@ test("Enter that confirms a word of an input method does not send", async () => 
 });
 
 test("the link preview request never contains words that an input method composes after the link", async () => {
-  const ask = vi.spyOn(chat.service, "getUrlPreview").mockResolvedValue(null);
-  const asked = () => ask.mock.calls.map(([url]) => url);
+  const getPreview = vi.spyOn(chat.service, "getUrlPreview").mockResolvedValue(null);
+  const requestedUrls = () => getPreview.mock.calls.map(([url]) => url);
   const pause = () => new Promise((resolve) => setTimeout(resolve, 700));
   const link = "https://example.org/page";
   await field.fill(link);
-  await expect.poll(asked).toEqual([link]);
+  await expect.poll(requestedUrls).toEqual([link]);
   await cdp().send("Input.imeSetComposition", { text: "mima", selectionStart: 4, selectionEnd: 4 });
   await expect.element(field).toHaveValue(`${link}mima`);
   await pause();
   await cdp().send("Input.insertText", { text: "密码" });
   await expect.element(field).toHaveValue(`${link}密码`);
   await pause();
-  expect(asked()).toEqual([link]);
+  expect(requestedUrls()).toEqual([link]);
   await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
   await button("Send").click(); // in the middle of a word
   await field.fill("https://example.org/two。密码");
-  await expect.poll(asked).toEqual([link, "https://example.org/two"]);
+  await expect.poll(requestedUrls).toEqual([link, "https://example.org/two"]);
 });
 
 test("a link that is typed on a phone is looked up only when it is complete", async () => {
@@ -268,12 +268,12 @@ test("a comment is sent as the user's own message before the forwarded ones, als
 });
 
 /** Requests to all other addresses fail. */
-const answerWeb = (answers: Record<string, Response | Promise<Response>>) =>
+const mockResponses = (answers: Record<string, Response | Promise<Response>>) =>
   vi.spyOn(window, "fetch").mockImplementation(async (url) => answers[`${url}`.split("?")[0]] ?? Response.error());
 
 test("a forwarded file shows as being sent until it is downloaded, and the next text is sent at once", async () => {
   const file = Promise.withResolvers<Response>();
-  answerWeb({ "blob:plan": file.promise });
+  mockResponses({ "blob:plan": file.promise });
   const fileInfo = { name: "plan.pdf", type: "application/pdf", size: 4, url: "blob:plan" };
   const message = messageOf({ id: "own", _key: "own", type: "file", content: "plan.pdf", fileInfo });
   chat.setForwarding(GROUP, { messages: [message], withSender: true });
@@ -309,7 +309,7 @@ test("a GIF shows as being sent until it is downloaded", async () => {
   Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
   const data = [{ id: 1, title: "Cat", file: { md: { gif: { url: "https://gifs.test/cat.gif" } } } }];
   const picture = Promise.withResolvers<Response>();
-  answerWeb({
+  mockResponses({
     "https://gifs.test/api/v1/key/gifs/trending": Response.json({ data: { data } }),
     "https://gifs.test/cat.gif": picture.promise,
   });

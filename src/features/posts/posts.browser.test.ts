@@ -153,13 +153,13 @@ test.each([
 });
 
 test("a second rating from this device does not change the numbers", async () => {
-  const asked = Promise.withResolvers<{ value: number }>();
-  vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockReturnValueOnce(asked.promise);
+  const ownRating = Promise.withResolvers<{ value: number }>();
+  vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockReturnValueOnce(ownRating.promise);
   show();
   await open.click();
   await star("4").last().click();
-  asked.resolve({ value: 2 });
-  await asked.promise;
+  ownRating.resolve({ value: 2 });
+  await ownRating.promise;
   notify({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" });
   await expect.element(rated("2 / 5").first()).toBeVisible();
   expect(rated("3 ratings").elements()).not.toHaveLength(0);
@@ -298,14 +298,14 @@ test("an opened post shows its repost, and closes for choosing a chat or opening
   useChatStore().pendingForwarding = null;
 
   await open();
-  const asked = new Promise((resolve) => {
+  const openedPerson = new Promise((resolve) => {
     document.querySelector("main")!.onclick = ({ target }) => resolve((target as HTMLElement).dataset.person);
   });
   await opened
     .last()
     .getByRole("button", { name: /^PBoris/ })
     .click();
-  expect(await asked).toBe(garden.address);
+  expect(await openedPerson).toBe(garden.address);
   await expect.element(opened).not.toBeInTheDocument();
 });
 

@@ -33,13 +33,13 @@ const getUploadEndpoint = async () => ({ url: "https://matrix.example/upload", a
 
 test("parallel uploads keep their data and progress separate, and leave no files", async () => {
   const sent = new Map<string, { size: number; longest: number }>();
-  const bothHere = Promise.withResolvers<void>();
+  const bothUploading = Promise.withResolvers<void>();
   TorFile.upload.mockImplementation(async ({ filePath, mimeType, id }) => {
     const pieces = files.get(filePath)!;
     const size = pieces.reduce((sum, piece) => sum + atob(piece).length, 0);
     sent.set(mimeType, { size, longest: Math.max(...pieces.map((piece) => piece.length)) });
-    if (sent.size === 2) bothHere.resolve();
-    await bothHere.promise;
+    if (sent.size === 2) bothUploading.resolve();
+    await bothUploading.promise;
     for (const listener of listeners) listener({ id, percent: 50 });
     return { contentUri: ` {"content_uri":"mxc://a/${mimeType}"} ` };
   });

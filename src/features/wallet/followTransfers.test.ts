@@ -182,11 +182,11 @@ test("a payment that the network has dropped no longer shows as sent", async () 
 });
 
 test("transactions are requested one after the other, each once", async () => {
-  let [asked, atOnce] = [0, 0];
+  let [running, maxRunning] = [0, 0];
   find.mockImplementation(async () => {
-    atOnce = Math.max(atOnce, ++asked);
+    maxRunning = Math.max(maxRunning, ++running);
     await new Promise((resolve) => setTimeout(resolve));
-    asked--;
+    running--;
     return payment(5);
   });
   const txIds = Array.from({ length: 40 }, (_, i) => i.toString(16).padStart(64, "0"));
@@ -194,5 +194,5 @@ test("transactions are requested one after the other, each once", async () => {
   follow();
   await expect.poll(() => find.mock.calls.length).toBe(txIds.length);
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect([find.mock.calls.length, atOnce]).toEqual([txIds.length, 1]);
+  expect([find.mock.calls.length, maxRunning]).toEqual([txIds.length, 1]);
 });

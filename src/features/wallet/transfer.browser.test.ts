@@ -15,7 +15,7 @@ let wallet: ReturnType<typeof useWalletStore>;
 const receiver = ref(ANNA);
 const isShown = ref(true);
 const send = vi.fn<(offer: TransferOffer) => Promise<boolean>>();
-const reckon = vi.fn(async (to: string, delivered: number, _mode: FeeMode) => ({
+const planTransfer = vi.fn(async (to: string, delivered: number, _mode: FeeMode) => ({
   from: "PMe",
   to,
   delivered,
@@ -34,7 +34,7 @@ beforeEach(() => {
   );
   app.use(createPinia());
   wallet = app.runWithContext(() => useWalletStore());
-  Object.assign(wallet, { balance: 5, refresh: async () => {}, planTransfer: reckon, sendTransfer: send });
+  Object.assign(wallet, { balance: 5, refresh: async () => {}, planTransfer, sendTransfer: send });
   app.mount(document.body.appendChild(document.createElement("main")));
 });
 afterEach(() => app.unmount());
@@ -78,7 +78,7 @@ test.each([
   ["actions_amountTooSmall", "0.000001", "too small"],
 ])("the error %s for the amount %s is shown at the amount", async (code, text, words) => {
   wallet.units = 500_000_000;
-  reckon.mockRejectedValueOnce(code);
+  planTransfer.mockRejectedValueOnce(code);
   await amount.fill(text);
   await button("Calculate fees").click();
   await expect.element(amount).toHaveAccessibleDescription(expect.stringContaining(words));
@@ -88,7 +88,7 @@ test.each([
 test("a fee is discarded when the amount changes, also if it arrives later", async () => {
   let answer = () => {};
   const late = new Promise<void>((resolve) => (answer = resolve));
-  reckon.mockImplementationOnce(async (to, delivered) => {
+  planTransfer.mockImplementationOnce(async (to, delivered) => {
     await late;
     return { from: "PMe", to, delivered, fee: 1 };
   });

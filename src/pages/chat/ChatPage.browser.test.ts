@@ -84,14 +84,14 @@ test("typing renders neither the messages nor the rows of the sidebar again", as
   await userEvent.keyboard("a");
   await expect.element(page.getByRole("button", { name: "Send" })).toBeVisible();
 
-  const drawn: string[] = [];
-  const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
+  const measures: string[] = [];
+  const observer = new PerformanceObserver((list) => measures.push(...list.getEntries().map(({ name }) => name)));
   observer.observe({ type: "measure" });
   const letters = "and ten more letters";
   await userEvent.keyboard(letters);
-  const drawings = (name: RegExp) => drawn.filter((entry) => name.test(entry)).length;
-  await expect.poll(() => drawings(/<MessageComposer> render/)).toBeGreaterThanOrEqual(letters.length);
+  const countOf = (name: RegExp) => measures.filter((entry) => name.test(entry)).length;
+  await expect.poll(() => countOf(/<MessageComposer> render/)).toBeGreaterThanOrEqual(letters.length);
   // a late change of other data may render a row once
-  expect(drawings(/(Row|Bubble)> render/)).toBeLessThan(letters.length / 2);
+  expect(countOf(/(Row|Bubble)> render/)).toBeLessThan(letters.length / 2);
   observer.disconnect();
 });

@@ -246,28 +246,28 @@ test("a group shows the sender's name, and a neutral one if only the id is known
 test("senders and quoted people are shown by address until their profiles are loaded, which are requested once", async () => {
   const [ben, eva] = ["Ben", "Eva"].map((name) => `P${name}${"1".repeat(30)}`) as [string, string];
   const messages = showIn({ isGroup: true }, [{}]);
-  const ask = vi.spyOn(useUserStore(), "enqueueProfiles").mockReturnValue();
+  const enqueue = vi.spyOn(useUserStore(), "enqueueProfiles").mockReturnValue();
   const replyTo = { id: "$old", senderId: eva, type: "text", content: "Tea?" } as const;
   messages.value = [{ ...messages.value[0]!, senderId: ben, replyTo }];
   await expect.element(row("PBen1111…1111")).toHaveTextContent("PEva1111…1111");
-  const asked = ask.mock.calls.flat(2);
-  expect(new Set(asked)).toEqual(new Set([ben, eva]));
+  const requested = enqueue.mock.calls.flat(2);
+  expect(new Set(requested)).toEqual(new Set([ben, eva]));
   publishName(eva, "Eva");
   await expect.element(button("Reply: Eva, Tea?")).toBeVisible();
-  expect(ask.mock.calls.flat(2)).toEqual(asked);
+  expect(enqueue.mock.calls.flat(2)).toEqual(requested);
 });
 
 test("a changed message renders only its own bubble again", async () => {
   const messages = show({ senderId: "Alice" }, {}, {});
-  const drawn: string[] = [];
-  new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name))).observe({
+  const measures: string[] = [];
+  new PerformanceObserver((list) => measures.push(...list.getEntries().map(({ name }) => name))).observe({
     entryTypes: ["measure"],
   });
   app.config.performance = true;
   const [first, ...others] = messages.value;
   messages.value = [{ ...first, status: "read" }, ...others];
   await expect.element(page.getByRole("img", { name: "Read" })).toBeVisible();
-  await expect.poll(() => drawn.filter((name) => name === "<MessageBubble> patch")).toHaveLength(1);
+  await expect.poll(() => measures.filter((name) => name === "<MessageBubble> patch")).toHaveLength(1);
 });
 
 test("a system line shows names", async () => {

@@ -129,8 +129,8 @@ test("a round video plays muted until it is tapped, and only one recording has s
   const note = play.mock.contexts[0] as HTMLAudioElement;
 
   // iPhones load only the metadata before the user starts a video
-  const holdBack = (event: Event) => (event.target as HTMLVideoElement).paused && event.stopPropagation();
-  for (const name of ["loadeddata", "canplay"]) document.addEventListener(name, holdBack, { capture: true });
+  const suppress = (event: Event) => (event.target as HTMLVideoElement).paused && event.stopPropagation();
+  for (const name of ["loadeddata", "canplay"]) document.addEventListener(name, suppress, { capture: true });
   await receive("circle", await film(1500), 12, "videoCircle");
   const circle = page.getByRole("group", { name: "Video message" });
   await circle.getByRole("button", { name: "Turn on the sound" }).click();
