@@ -3,7 +3,7 @@
  * pictures may be shown. The letter case of links is kept, since profiles are identified by case-sensitive addresses.
  */
 import { settings } from "#shared/config/settings";
-import { isKnownPicture } from "#shared/lib/media/imageUrl";
+import { isOnAllowedHost } from "#shared/lib/media/imageUrl";
 import { isInOlderShell } from "#entities/platform/lib/device";
 
 /** Configuration of the platform's site. */
@@ -79,7 +79,7 @@ export function checkIfAllowedImage(address: unknown): address is string {
     !url ||
     url.host === globalThis.location?.host ||
     VIDEO_SERVER_PICTURE.test(url.pathname) ||
-    isKnownPicture(url.href)
+    isOnAllowedHost(url.href)
   );
 }
 

@@ -1,5 +1,5 @@
 /** Resizes and converts pictures: to other formats, to greyscale, or with rounded corners. */
-import { isCanvasHidden } from "#shared/lib/media/hiddenCanvas";
+import { isCanvasProtected } from "#shared/lib/media/canvasProtection";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { getBase64 } from "./encodings";
 import { makeid } from "./index";
@@ -16,7 +16,7 @@ async function load(source: string, isAnonymous: boolean): Promise<HTMLImageElem
 }
 
 function createCanvas(width: number, height: number): [HTMLCanvasElement, CanvasRenderingContext2D] {
-  if (isCanvasHidden()) throw new Error("the browser blocks reading from a canvas");
+  if (isCanvasProtected()) throw new Error("the browser blocks reading from a canvas");
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   return [canvas, canvas.getContext("2d")!];
 }

@@ -7,7 +7,7 @@
 import { watch } from "vue";
 import { handleBackButton, openCount } from "#shared/lib/interaction/backButton";
 import { isComposing } from "#shared/lib/interaction/composing";
-import { followEvent } from "#shared/lib/page/followEvent";
+import { useEventListener } from "#shared/lib/page/eventListener";
 
 interface Entries {
   address: string;
@@ -57,6 +57,6 @@ export function useClosing(): void {
   }
 
   watch(openCount, updateSoon, { immediate: true });
-  followEvent(window, "popstate", onPopState);
-  followEvent(document, "keydown", onKeydown);
+  useEventListener(window, "popstate", onPopState);
+  useEventListener(document, "keydown", onKeydown);
 }

@@ -1,5 +1,5 @@
 import { onMounted } from "vue";
-import { followEvent } from "#shared/lib/page/followEvent";
+import { useEventListener } from "#shared/lib/page/eventListener";
 import { isNative } from "#shared/native/platform";
 import { setDeepLinkHandlers } from "#app/deepLinks";
 import { storedRequests } from "#app/storedRequests";
@@ -21,7 +21,7 @@ export function useLinks(): void {
         .then(({ followShares }) => followShares())
         .catch((error) => console.warn("[share-target] The phone shell shares nothing:", error));
   });
-  followEvent<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
+  useEventListener<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
     if (roomId) storedRequests.notifiedRoom.set(roomId);
   });
 }

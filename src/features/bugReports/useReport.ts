@@ -4,7 +4,7 @@ import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useBugReportDialog } from "#shared/lib/page/bugReportDialog";
-import { isCanvasHidden } from "#shared/lib/media/hiddenCanvas";
+import { isCanvasProtected } from "#shared/lib/media/canvasProtection";
 import { addOwnReport } from "#entities/auth/ownReports";
 import { gatherCallDiagnostics, type CallDiagnostics } from "#shared/native/callDiagnostics";
 import { platformName } from "#shared/native/platform";
@@ -54,7 +54,7 @@ export function useReport() {
   });
 
   async function attach(file: Blob): Promise<void> {
-    problem.value = isCanvasHidden() ? t("profile.canvasHidden") : "";
+    problem.value = isCanvasProtected() ? t("profile.canvasHidden") : "";
     if (problem.value) return;
     try {
       pictures.value.push(await readPicture(file));

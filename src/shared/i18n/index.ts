@@ -6,7 +6,7 @@ import { defineStore } from "pinia";
 import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
-import { followEvent } from "#shared/lib/page/followEvent";
+import { useEventListener } from "#shared/lib/page/eventListener";
 import { storageKey, useStoredValue } from "#shared/lib/storage/storedValue";
 import { addTexts, dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
 import { currentLocale, isSupportedLocale, languageOf, languages, type Language } from "./language";
@@ -75,7 +75,7 @@ export const useLocaleStore = defineStore("locale", () => {
   const followOtherWindows = ({ key }: StorageEvent) => {
     if (key === storageKey("locale")) void setLocale(currentLocale());
   };
-  if (globalThis.window) followEvent(window, "storage", followOtherWindows);
+  if (globalThis.window) useEventListener(window, "storage", followOtherWindows);
 
   return { locale, setLocale };
 });

@@ -1,7 +1,7 @@
 /** The phone's share sheet. */
 import { registerPlugin } from "@capacitor/core";
 
-export interface SharedThing {
+export interface ShareOptions {
   title?: string;
   text?: string;
   url?: string;
@@ -9,4 +9,4 @@ export interface SharedThing {
   files?: string[];
 }
 
-export const ShareSheet = registerPlugin<{ share(thing: SharedThing): Promise<unknown> }>("Share");
+export const ShareSheet = registerPlugin<{ share(options: ShareOptions): Promise<unknown> }>("Share");

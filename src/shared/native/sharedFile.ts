@@ -23,12 +23,12 @@ export async function removeSharedCopy(uri: string): Promise<void> {
   await Filesystem.deleteFile({ path: uri }).catch(() => {});
 }
 
-/** Deletes all copies but those whose names `waits` contains. */
-export async function removeSharedCopies(waits = ""): Promise<void> {
+/** Deletes the copies, except those that are named in the stored request to share them. */
+export async function removeSharedCopies(storedRequest = ""): Promise<void> {
   const { Filesystem, Directory } = await import("@capacitor/filesystem");
   const directory = Directory.Cache;
   const { files } = await Filesystem.readdir({ path: "", directory });
   for (const { name } of files)
-    if (name.startsWith(SHARED_COPY) && !waits.includes(name))
+    if (name.startsWith(SHARED_COPY) && !storedRequest.includes(name))
       await Filesystem.deleteFile({ path: name, directory }).catch(() => {});
 }

@@ -1,7 +1,7 @@
 /** The store "theme": the appearance settings of this device. It sets attributes and variables on the root element for `tokens.css`. */
 import { defineStore } from "pinia";
 import { computed, ref, watch, type Ref } from "vue";
-import { followEvent } from "#shared/lib/page/followEvent";
+import { useEventListener } from "#shared/lib/page/eventListener";
 import { useMediaQuery } from "#shared/lib/page/screen";
 import { storageKey, useStoredValue } from "#shared/lib/storage/storedValue";
 import { showTheme, storedTheme, systemTheme, Theme } from "./startTheme";
@@ -105,9 +105,9 @@ export const useThemeStore = defineStore("theme", () => {
   const animationsEnabled = choice<boolean>("animations", true, isBoolean, (on) =>
     document.documentElement.setAttribute("data-animations", `${on}`),
   );
-  const isCalm = useMediaQuery("(prefers-reduced-motion: reduce)");
+  const prefersReducedMotion = useMediaQuery("(prefers-reduced-motion: reduce)");
   /** For animations that scripts start. `tokens.css` disables the others. */
-  const mayMove = computed(() => animationsEnabled.state.value && !isCalm.value);
+  const mayAnimate = computed(() => animationsEnabled.state.value && !prefersReducedMotion.value);
   const showAvatarsInChat = choice<boolean>("show_avatars", true, isBoolean);
   const animatedReactions = choice<boolean>("animatedReactions", true, isBoolean);
   const chatWallpaper = choice<string>("chat_wallpaper", "", isText);
@@ -136,7 +136,7 @@ export const useThemeStore = defineStore("theme", () => {
     useStoredValue<Theme>("theme").setLSValue(value);
   }
 
-  followEvent<StorageEvent>(window, "storage", ({ key }) => {
+  useEventListener<StorageEvent>(window, "storage", ({ key }) => {
     if (key === storageKey("theme")) theme.value = storedTheme() ?? "";
     for (const choice of choices) choice.follow(key);
   });
@@ -160,7 +160,7 @@ export const useThemeStore = defineStore("theme", () => {
     messageDensity: messageDensity.state,
     bubbleCorners: bubbleCorners.state,
     animationsEnabled: animationsEnabled.state,
-    mayMove,
+    mayAnimate,
     showAvatarsInChat: showAvatarsInChat.state,
     animatedReactions: animatedReactions.state,
     chatWallpaper: chatWallpaper.state,

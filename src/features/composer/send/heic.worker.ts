@@ -1,11 +1,11 @@
 /** Converts photos of iPhones to JPEG. The decoder is large, so only this worker loads it. */
 import libheif from "libheif-js/libheif-wasm/libheif-bundle.mjs";
-import { isCanvasHidden } from "#shared/lib/media/hiddenCanvas";
+import { isCanvasProtected } from "#shared/lib/media/canvasProtection";
 
 const QUALITY = 0.85;
 
 async function toJpeg(photo: Blob): Promise<Blob> {
-  if (isCanvasHidden(new OffscreenCanvas(1, 1))) throw new Error("the browser blocks reading from a canvas");
+  if (isCanvasProtected(new OffscreenCanvas(1, 1))) throw new Error("the browser blocks reading from a canvas");
   const [image] = new (libheif().HeifDecoder)().decode(new Uint8Array(await photo.arrayBuffer()));
   if (!image) throw new Error("no picture in it");
   const canvas = new OffscreenCanvas(image.get_width(), image.get_height());

@@ -42,8 +42,8 @@ function addParticle(layer: HTMLElement, emoji: string, motion: keyof typeof MOT
 }
 
 export async function playReaction(emoji: string): Promise<void> {
-  const { animatedReactions, mayMove } = useThemeStore();
-  if (!animatedReactions || !mayMove) return;
+  const { animatedReactions, mayAnimate } = useThemeStore();
+  if (!animatedReactions || !mayAnimate) return;
   const layer = document.createElement("div");
   layer.ariaHidden = "true";
   layer.style.cssText =

@@ -234,9 +234,9 @@ export const conversation = {
   "linkPreview.loading": "Loading...",
   "linkPreview.link": "Link",
 
-  // a line that earlier versions have stored
+  // for system messages that earlier versions have stored
   "system.tooLarge": "The group has 50 people or more now. What is written here is no longer encrypted.",
-  // in place of {target}
+  // replaces {target} for the user
   "system.you": "you",
   "system.joined": "{sender} joined the chat",
   "system.left": "{sender} left the chat",

@@ -238,9 +238,9 @@ export const conversation = {
   "linkPreview.loading": "Загружаем…",
   "linkPreview.link": "Ссылка",
 
-  // a line that earlier versions have stored
+  // for system messages that earlier versions have stored
   "system.tooLarge": "В группе теперь 50 человек или больше. Сообщения здесь больше не шифруются.",
-  // in place of {target}
+  // replaces {target} for the user
   "system.you": "вас",
   "system.joined": "{sender} присоединяется к чату",
   "system.left": "{sender} покидает чат",

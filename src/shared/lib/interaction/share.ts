@@ -1,6 +1,6 @@
 /** Shares a text or link with another application, or copies it where the browser can't share. */
 import { isNative } from "#shared/native/platform";
-import { ShareSheet, type SharedThing } from "#shared/native/shareSheet";
+import { ShareSheet, type ShareOptions } from "#shared/native/shareSheet";
 import { copyText } from "./clipboard";
 
 /** Whether the user closed the share sheet. The error for that differs between shells. */
@@ -11,18 +11,18 @@ function isCancelled(error: unknown): boolean {
 }
 
 /** True when the other application has received it. */
-export async function share(thing: SharedThing): Promise<boolean> {
-  const { title, text, url } = thing;
+export async function share(options: ShareOptions): Promise<boolean> {
+  const { title, text, url } = options;
   try {
-    if (isNative) await ShareSheet.share(thing);
+    if (isNative) await ShareSheet.share(options);
     else if ("share" in navigator) await navigator.share({ title, text, url });
     else throw new Error("nothing to share with");
     return true;
   } catch (error) {
     if (isCancelled(error)) return false;
     if (isNative || "share" in navigator) console.error("[share] failed:", error);
-    const words = url || text;
-    if (words) await copyLink(words);
+    const linkOrText = url || text;
+    if (linkOrText) await copyLink(linkOrText);
     return false;
   }
 }

@@ -3,7 +3,7 @@
  * after an update of the server.
  */
 import { defineAsyncComponent, defineComponent, type AsyncComponentLoader, type Component } from "vue";
-import { followEvent } from "../page/followEvent";
+import { useEventListener } from "../page/eventListener";
 import { isServerReachable, offerReload } from "./chunkErrors";
 import { sleep } from "../async/timeout";
 
@@ -43,7 +43,7 @@ export const nothing = () => null;
 
 /** The `loadingComponent` of parts that cover the page: any press or key closes it, so the part no longer opens. */
 export const cancelableLoading = defineComponent((_props: object, { attrs }) => {
-  for (const type of ["pointerdown", "keydown"]) followEvent(window, type, () => (attrs.onClose as () => void)());
+  for (const type of ["pointerdown", "keydown"]) useEventListener(window, type, () => (attrs.onClose as () => void)());
   return () => null;
 });
 

@@ -17,21 +17,21 @@ const KEYFRAME = 0x80;
 export async function completeRecording(file: Blob, seconds: number): Promise<Blob> {
   if (!file.type.includes("webm")) return file;
   const header = new Uint8Array(await file.slice(0, HEADER_BYTES).arrayBuffer());
-  const duration = header.findIndex((_, i) => NO_DURATION.every((byte, j) => header[i + j] === byte));
-  if (duration < 0) return file;
+  const durationOffset = header.findIndex((_, i) => NO_DURATION.every((byte, j) => header[i + j] === byte));
+  if (durationOffset < 0) return file;
 
   const view = new DataView(await file.arrayBuffer());
-  view.setFloat64(duration + 3, seconds * 1000);
+  view.setFloat64(durationOffset + 3, seconds * 1000);
   const end = view.byteLength - 8;
-  let at = duration;
-  while (at < end && view.getUint32(at) !== CLUSTER) at++;
-  while (at < end) {
-    const start = view.getUint32(at);
-    if (start === CLUSTER) at += 12;
-    else if (start >>> 24 === TIMECODE) at += 2 + (view.getUint8(at + 1) & 0xf);
+  let offset = durationOffset;
+  while (offset < end && view.getUint32(offset) !== CLUSTER) offset++;
+  while (offset < end) {
+    const start = view.getUint32(offset);
+    if (start === CLUSTER) offset += 12;
+    else if (start >>> 24 === TIMECODE) offset += 2 + (view.getUint8(offset + 1) & 0xf);
     else if (start >>> 20 === SIMPLE_BLOCK) {
-      if (view.getUint8(at + 5) === AUDIO_TRACK) view.setUint8(at + 8, KEYFRAME);
-      at += 5 + (view.getUint32(at + 1) & 0xfffffff);
+      if (view.getUint8(offset + 5) === AUDIO_TRACK) view.setUint8(offset + 8, KEYFRAME);
+      offset += 5 + (view.getUint32(offset + 1) & 0xfffffff);
     } else break;
   }
   return new Blob([view], { type: file.type });

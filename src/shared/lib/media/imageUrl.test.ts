@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { settings } from "#shared/config/settings";
-import { archivedVideoServers, isKnownPicture, normalizeImageUrl } from "./imageUrl";
+import { archivedVideoServers, isOnAllowedHost, normalizeImageUrl } from "./imageUrl";
 
 settings.pictureService = "boats.example";
 archivedVideoServers.push("videos9.example");
@@ -27,5 +27,5 @@ test.each([
   ["https://merelin.example@evil.example/a.png", false],
   ["http://", false],
 ])("whether %s is loaded automatically: %s", (url, isKnown) => {
-  expect(isKnownPicture(url)).toBe(isKnown);
+  expect(isOnAllowedHost(url)).toBe(isKnown);
 });

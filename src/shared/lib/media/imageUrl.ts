@@ -20,14 +20,14 @@ export function normalizeImageUrl(url?: string | null): string {
 
 const hostOf = (server: string) => new URL(serverUrl(server)).hostname;
 
-/** Whether the picture lies on a host of the platform. Any other host could tell its owner who has looked at the picture. */
-export function isKnownPicture(url: string): boolean {
+/** Whether pictures of strangers may load from the picture's host. The owner of any other host would learn the user's IP address. */
+export function isOnAllowedHost(url: string): boolean {
   const address = normalizeImageUrl(url);
   if (/^(data|blob):/.test(address)) return true;
   if (!URL.canParse(address)) return false;
   const { hostname } = new URL(address);
   const { imageHosts, imageHost, pictureService, siteImages, videoArchiveHost, matrixHost, matrixMirrors } = settings;
   const platforms = [imageHost, pictureService, siteImages, videoArchiveHost];
-  const known = [...imageHosts, ...platforms, matrixHost, ...matrixMirrors].map(hostOf);
-  return isInDomains(hostname, known);
+  const allowed = [...imageHosts, ...platforms, matrixHost, ...matrixMirrors].map(hostOf);
+  return isInDomains(hostname, allowed);
 }

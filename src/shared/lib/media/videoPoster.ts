@@ -1,11 +1,11 @@
-import { isCanvasHidden } from "./hiddenCanvas";
+import { isCanvasProtected } from "./canvasProtection";
 
 const MAX_SIDE_PX = 640;
 const SEEK_S = 0.1;
 
 /** A frame from the beginning of a video as an object URL, which the caller revokes. Undefined when the browser can't render it. */
 export async function generateVideoPoster(url: string): Promise<string | undefined> {
-  if (isCanvasHidden()) return undefined;
+  if (isCanvasProtected()) return undefined;
   const video = document.createElement("video");
   Object.assign(video, { muted: true, playsInline: true, preload: "auto", crossOrigin: "anonymous", src: url });
   const on = (event: string) =>

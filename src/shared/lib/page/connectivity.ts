@@ -23,7 +23,7 @@ const connectionType = ref<ConnectionType>("unknown");
 const listeners = new Set<(change: ConnectivityChange) => void>();
 let started = false;
 
-function observe(connected: boolean, type: ConnectionType): void {
+function update(connected: boolean, type: ConnectionType): void {
   if (connected === isOnline.value && type === connectionType.value) return;
   const change = { connected, type, previousConnected: isOnline.value, previousType: connectionType.value };
   isOnline.value = connected;
@@ -51,14 +51,14 @@ function start(): void {
   if (started) return;
   started = true;
   const information = (navigator as { connection?: NetworkInformation }).connection;
-  const look = () => observe(navigator.onLine, navigator.onLine ? classify(information) : "none");
-  const measure = () => (isSlow.value = /^(slow-2g|2g|3g)$/.test(information?.effectiveType ?? ""));
-  addEventListener("online", look);
-  addEventListener("offline", look);
-  measure();
+  const checkConnection = () => update(navigator.onLine, navigator.onLine ? classify(information) : "none");
+  const checkSpeed = () => (isSlow.value = /^(slow-2g|2g|3g)$/.test(information?.effectiveType ?? ""));
+  addEventListener("online", checkConnection);
+  addEventListener("offline", checkConnection);
+  checkSpeed();
   information?.addEventListener("change", () => {
-    measure();
-    look();
+    checkSpeed();
+    checkConnection();
   });
   if (isNative) void startNative();
 }
@@ -67,7 +67,7 @@ async function startNative(): Promise<void> {
   try {
     const { Network } = await import("@capacitor/network");
     const apply = (status: { connected: boolean; connectionType?: ConnectionType }) =>
-      observe(status.connected, status.connectionType ?? "unknown");
+      update(status.connected, status.connectionType ?? "unknown");
     apply(await Network.getStatus());
     await Network.addListener("networkStatusChange", apply);
   } catch (error) {

@@ -3,7 +3,7 @@
  * at the title of the open page, or nearby, not at the top of the document.
  */
 import { onScopeDispose, type ObjectDirective } from "vue";
-import { followEvent } from "./followEvent";
+import { useEventListener } from "./eventListener";
 
 /** How long a page slides in, see `--time-page`. It can't be focused before. */
 const OPENING_MS = 250;
@@ -69,8 +69,8 @@ export function useLostFocus(): void {
     visibility.disconnect();
     disabling.disconnect();
   }
-  followEvent(document, "click", () => (clickedAt = performance.now()), true); // runs before the click disables the button
-  followEvent(document, "focusin", ({ target }) => {
+  useEventListener(document, "click", () => (clickedAt = performance.now()), true); // runs before the click disables the button
+  useEventListener(document, "focusin", ({ target }) => {
     stop();
     element = target as HTMLElement;
     ancestors = [];

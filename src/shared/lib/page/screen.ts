@@ -1,11 +1,11 @@
 /** Media queries for the layout. Call them in the set-up of a component or store. */
 import { readonly, ref, type Ref } from "vue";
-import { followEvent } from "./followEvent";
+import { useEventListener } from "./eventListener";
 
 export function useMediaQuery(query: string): Readonly<Ref<boolean>> {
   const list = matchMedia(query);
   const matches = ref(list.matches);
-  followEvent(list, "change", () => (matches.value = list.matches));
+  useEventListener(list, "change", () => (matches.value = list.matches));
   return readonly(matches);
 }
 export const useIsMobile = () => useMediaQuery("(max-width: 767px)");

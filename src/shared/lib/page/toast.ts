@@ -17,17 +17,17 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let showLasting: (() => void) | undefined;
 const LASTING_DELAY_MS = 500;
 
-function draw(text: string, kind: ToastType, offer?: ToastAction): void {
+function draw(text: string, kind: ToastType, button?: ToastAction): void {
   clearTimeout(timer);
   message.value = text;
   type.value = kind;
-  action.value = offer;
+  action.value = button;
   show.value = true;
 }
 
 /** Shows a toast for `ms`. It replaces the previous one. */
-function toast(text: string, kind: ToastType = "info", ms = 3000, offer?: ToastAction): void {
-  draw(text, kind, offer);
+function toast(text: string, kind: ToastType = "info", ms = 3000, button?: ToastAction): void {
+  draw(text, kind, button);
   timer = setTimeout(close, ms);
 }
 

@@ -15,7 +15,7 @@ onStoreFailure(() => {
   void loadCurrentTexts().then(() => useToast().toast(translate("errors.send.storageFull"), "error", READING_TIME_MS));
 });
 
-const wasFull = () => useStoredValue("storage_full", false);
+const fullFlag = () => useStoredValue("storage_full", false);
 
 export const isQuotaError = (error: unknown): boolean =>
   error instanceof Error && (error.name === "QuotaExceededError" || isQuotaError((error as { inner?: unknown }).inner));
@@ -23,19 +23,19 @@ export const isQuotaError = (error: unknown): boolean =>
 /** Called for every failed write: offers a reload when the storage is full. */
 export function reportFullStorage(error: unknown): void {
   if (!isQuotaError(error)) return;
-  wasFull().setLSValue(true);
+  fullFlag().setLSValue(true);
   const reloadPage = { label: translate("tor.reload"), run: () => location.reload() };
   useToast().toast(translate("boot.storageFull"), "error", READING_TIME_MS, reloadPage);
 }
 
 /** Writes a probe only if the storage was full the last time. */
 export async function isStorageFull(): Promise<boolean> {
-  if (!wasFull().value) return false;
+  if (!fullFlag().value) return false;
   try {
-    const probe = createStore("kavro-chat-room", "probe");
+    const probe = createStore("kavro-chat-room", "probe"); // "room" means free space, not a chat
     await set("room", new Uint8Array(PROBE_BYTES), probe);
     await del("room", probe);
-    wasFull().setLSValue(false);
+    fullFlag().setLSValue(false);
     return false;
   } catch {
     return true;

@@ -3,7 +3,7 @@
  *
  * Each record is encrypted with one AES-GCM key that scripts can use but not read; both lie in an IndexedDB database of
  * their own. `openVault` decrypts everything once; afterwards reads come from memory. Where the browser offers no such
- * storage, secrets stay in memory only and `vaultIsPersistent` is false: they are never written in clear.
+ * storage, secrets stay in memory only and `vaultIsPersistent` is false: they are never stored unencrypted.
  *
  * A record is written as a whole, and tabs write side by side: so one record for each account's private key, and another
  * for its token.

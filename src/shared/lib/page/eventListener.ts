@@ -1,10 +1,10 @@
 import { onScopeDispose } from "vue";
 
 /**
- * Listens to an event until the surrounding component or store is disposed. VueUse has the same, but would make a guest's first
- * page larger.
+ * Listens to an event until the surrounding component or store is disposed. VueUse's function of the same name would make a guest's
+ * first page larger.
  */
-export function followEvent<E extends Event>(
+export function useEventListener<E extends Event>(
   target: EventTarget,
   type: string,
   listener: (event: E) => void,

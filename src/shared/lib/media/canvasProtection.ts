@@ -6,7 +6,7 @@ const GREY = [128, 128, 128, 255];
  * Whether the browser returns noise when the page reads a canvas. Tor Browser and others do so against fingerprinting until the user
  * gives permission.
  */
-export function isCanvasHidden(
+export function isCanvasProtected(
   canvas: HTMLCanvasElement | OffscreenCanvas = document.createElement("canvas"),
 ): boolean {
   const context = canvas.getContext("2d") as CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
