@@ -12,7 +12,7 @@ test("a script counts as loaded after it has run, and the error for a missing or
   const late = source("void 0");
   vi.useFakeTimers();
   const loading = loadScript(late, 5000);
-  vi.advanceTimersByTime(5000); // before it can come
+  vi.advanceTimersByTime(5000); // before the script can arrive
   vi.useRealTimers();
   await expect(loading).rejects.toThrow(`Script load timeout (5000ms): ${late}`);
   expect(document.querySelector(`script[src="${late}"]`)).toBeNull();

@@ -3,7 +3,7 @@ import { useToast } from "./toast";
 
 afterEach(() => void vi.useRealTimers());
 
-test("a lasting notice appears again after other notices until the user closes it", () => {
+test("a lasting toast appears again after other toasts until the user closes it", () => {
   vi.useFakeTimers();
   const { toast, lastingToast, message, action, show } = useToast();
   const closed = vi.fn();

@@ -10,7 +10,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("who refuses a call or takes it has read nothing, and only a missed one is unread itself", async () => {
+it("a call is unread until it is answered or declined, which marks no message as read", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   await open(ben, roomId);
@@ -20,16 +20,16 @@ it("who refuses a call or takes it has read nothing, and only a missed one is un
   };
   const signal = ({ client }: Device, step: string, callId: string) =>
     client.client!.sendEvent(roomId, `m.call.${step}` as never, { call_id: callId } as never);
-  await signal(ben, "invite", "refused");
+  await signal(ben, "invite", "declined");
   await counts(1);
-  await signal(anna, "reject", "refused");
+  await signal(anna, "reject", "declined");
   await counts(0);
-  const atServer = () => anna.client.getRoom(roomId)!.getUnreadNotificationCount();
-  await expect.poll(atServer).toBe(0); // no other device has to find out
+  const serverCount = () => anna.client.getRoom(roomId)!.getUnreadNotificationCount();
+  await expect.poll(serverCount).toBe(0);
   await ben.say(roomId, "one");
-  await signal(ben, "invite", "taken");
+  await signal(ben, "invite", "answered");
   await counts(2);
-  await signal(anna, "answer", "taken");
+  await signal(anna, "answer", "answered");
   await counts(1);
   await signal(ben, "invite", "missed");
   await counts(2);
@@ -37,17 +37,17 @@ it("who refuses a call or takes it has read nothing, and only a missed one is un
 });
 
 it.each([
-  ["taken", "user_hangup", 1],
+  ["answered", "user_hangup", 1],
   ["missed", "invite_timeout", 2],
-])("a call that was %s counts after a new start as it did before", async (callId, reason, expected) => {
+])("a call that was %s counts the same after a restart", async (callId, reason, expected) => {
   const { anna, ben, roomId } = await pair();
   const unread = ({ state }: Device) => state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   const signal = ({ client }: Device, step: string) =>
     client.client!.sendEvent(roomId, `m.call.${step}` as never, { call_id: callId, reason } as never);
   await ben.say(roomId, "unread");
   await signal(ben, "invite");
-  if (callId === "taken") await signal(anna, "answer");
-  for (const step of ["candidates", "candidates", "candidates", "hangup"]) await signal(ben, step); // the sync brings four
+  if (callId === "answered") await signal(anna, "answer");
+  for (const step of ["candidates", "candidates", "candidates", "hangup"]) await signal(ben, step); // the sync returns only the last four
   await expect.poll(() => anna.state.rooms.sortedRooms.value[0].lastMessage?.callInfo).toBeTruthy();
   await expect.poll(() => unread(anna)).toBe(expected);
   await anna.close();
@@ -56,15 +56,15 @@ it.each([
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(expected);
 });
 
-it("a call is told of in the name of whoever has rung, and no other", async () => {
+it("shows calls with their real caller and duration, and none that has no invitation", async () => {
   const { anna, ben, roomId } = await pair();
   const signal = ({ client }: Device, step: string, content: object) =>
     client.client!.sendEvent(roomId, `m.call.${step}` as never, content as never);
-  const anHour = { reason: "user_hangup", duration: 3_600_000, caller: anna.userId };
+  const forged = { reason: "user_hangup", duration: 3_600_000, caller: anna.userId };
   await signal(anna, "invite", { call_id: "real" });
   for (let i = 0; i < 60; i++) await anna.client.sendText(roomId, `${i}`); // more than a page
-  await signal(ben, "hangup", { ...anHour, call_id: "made up" });
-  await signal(ben, "hangup", { ...anHour, call_id: "real" });
+  await signal(ben, "hangup", { ...forged, call_id: "made up" });
+  await signal(ben, "hangup", { ...forged, call_id: "real" });
   const tablet = await signIn({ address: anna.address, device: "-tablet" });
   for (const device of [anna, tablet]) {
     await open(device, roomId);
@@ -75,20 +75,20 @@ it("a call is told of in the name of whoever has rung, and no other", async () =
   }
 });
 
-it("calls of former days take nothing from what was missed since the last visit", async () => {
+it("an earlier call does not reduce the number of unread messages", async () => {
   const { anna, ben, roomId } = await pair();
-  const call = { call_id: "taken", reason: "user_hangup" };
+  const call = { call_id: "answered", reason: "user_hangup" };
   for (const step of ["invite", "hangup"])
     await ben.client.client!.sendEvent(roomId, `m.call.${step}` as never, call as never);
   await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "question"));
-  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity); // of the other one, the server hears later
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity); // the server gets no receipt for the next message
   await ben.say(roomId, "another question");
   await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "another question");
   await anna.run(() => markRoomAsRead(anna.state, roomId));
   await anna.close();
 
-  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync returns only the last four
   const again = await signIn({ address: anna.address });
-  await until(() => again.client.getSyncState() === "SYNCING"); // before, the client knows what it knew last time
+  await until(() => again.client.getSyncState() === "SYNCING"); // until then, the client has only the data of the last session
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
 });

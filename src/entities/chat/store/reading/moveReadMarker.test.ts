@@ -19,7 +19,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("tells who has read how far, to the other person and to the other device", async () => {
+it("shows the other person and the user's other devices which messages are read", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   await open(ben, roomId);
@@ -54,43 +54,43 @@ it("tells who has read how far, to the other person and to the other device", as
   await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
 });
 
-it("what was read on the other device while the disk was full is read here as soon as it has room again", async () => {
+it("applies a receipt of another device that arrived while the disk was full, once there is space again", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
-  const said = await ben.say(roomId, "one");
+  const messageId = await ben.say(roomId, "one");
   await until(() => unread() === 1);
   const errors = vi.spyOn(console, "error").mockImplementation(() => {});
   const storing = vi.spyOn(anna.kit.db, "changeMessages").mockRejectedValue(new Error("disk full"));
-  await phone.client.sendReadReceipt(roomId, said);
+  await phone.client.sendReadReceipt(roomId, messageId);
   await until(() => errors.mock.calls.length);
   storing.mockRestore();
   await until(() => unread() === 0, 8000);
   errors.mockRestore();
 });
 
-it("an answer stored by a clock that was ahead has read nothing of what came after it", async () => {
+it("an own message with the time of a fast clock does not mark later messages as read", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   await ben.say(roomId, "question");
   await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "question");
   await anna.close();
   const answer = await phone.client.sendText(roomId, "answer");
-  const closing = await signIn({ address: anna.address, offline: true }); // it had sent that just before its page closed
-  const written = new MessageRepository(closing.kit.db, () => Date.now() + 3_600_000);
-  const { clientId } = await written.createLocal({ roomId, senderId: anna.address, content: "answer" });
-  await written.confirmSent(clientId, answer);
+  const closing = await signIn({ address: anna.address, offline: true }); // as if this device had sent the answer just before its page closed
+  const messages = new MessageRepository(closing.kit.db, () => Date.now() + 3_600_000);
+  const { clientId } = await messages.createLocal({ roomId, senderId: anna.address, content: "answer" });
+  await messages.confirmSent(clientId, answer);
   await closing.close();
   await phone.client.sendReadReceipt(roomId, answer);
   await phone.close();
   await forgetClient(phone);
 
-  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync returns only the last four
   const again = await signIn({ address: anna.address });
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
 });
 
-it("a reading noted by a clock that was ahead hides nothing that comes later", async () => {
+it("a stored read marker in the future does not mark new messages as read", async () => {
   const { anna, ben, roomId } = await pair();
   await ben.say(roomId, "1");
   await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "1");
@@ -102,15 +102,15 @@ it("a reading noted by a clock that was ahead hides nothing that comes later", a
   expect((await again.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeLessThan(Date.now());
 });
 
-it("a message that names a time to come hides nothing that comes after it", async () => {
+it("messages with a time in the future neither hide later ones nor mark them as read", async () => {
   const { anna, ben, roomId } = await group();
   const { fetch } = globalThis;
   const FUTURE = Date.UTC(2100);
-  const isFalse = (event: any) => event?.content?.body?.endsWith(" from 2100");
-  const lie = (_: string, value: any) => (isFalse(value) ? { ...value, origin_server_ts: FUTURE } : value);
-  const lying = vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
+  const isForged = (event: any) => event?.content?.body?.endsWith(" from 2100");
+  const forgeTime = (_: string, value: any) => (isForged(value) ? { ...value, origin_server_ts: FUTURE } : value);
+  const fetching = vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
     const response = await fetch(...request);
-    return new Response(JSON.stringify(JSON.parse(await response.text(), lie)), response);
+    return new Response(JSON.stringify(JSON.parse(await response.text(), forgeTime)), response);
   });
   const listed = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId);
   const say = async (text: string) => {
@@ -120,7 +120,7 @@ it("a message that names a time to come hides nothing that comes after it", asyn
   await open(anna, roomId);
   for (const text of ["one", "two from 2100", "three"]) await say(text);
   await sees(anna, ["one", "two from 2100", "three"]);
-  await anna.run(() => loadAllMessages(anna.state, roomId, new AbortController().signal)); // it is told of once more
+  await anna.run(() => loadAllMessages(anna.state, roomId, new AbortController().signal)); // the server returns them once more
   await sees(anna, ["one", "two from 2100", "three"]);
 
   await say("four from 2100");
@@ -136,14 +136,14 @@ it("a message that names a time to come hides nothing that comes after it", asyn
   await say("seven");
   await open(anna, roomId);
   await sees(anna, ["seven"]);
-  lying.mockRestore();
+  fetching.mockRestore();
 });
 
-it("what others wrote before an own text went out is unread, on a new device too", async () => {
+it("messages that arrived before an own one was sent stay unread, also on a new device", async () => {
   const { anna, ben, roomId } = await pair();
   await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "one"));
-  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
-  for (const text of ["written", "in", "the", "subway"]) await anna.say(roomId, text); // the sync brings these alone
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync returns only the last four
+  for (const text of ["written", "in", "the", "subway"]) await anna.say(roomId, text); // the sync returns only these
   await anna.close();
   await forgetClient(anna);
   const phone = await signIn({ address: anna.address, device: "-phone" });
@@ -157,11 +157,11 @@ it("what others wrote before an own text went out is unread, on a new device too
   await expect.poll(() => ben.shown().find(({ content }) => content === "6")?.status).toBe("sent");
 });
 
-it("a new device knows where to read on, though the server no longer has what was read last", async () => {
+it("a new device counts the unread messages although the server no longer has the last read one", async () => {
   const { anna, ben, roomId } = await pair();
   const readAt = Date.now();
   await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "lost"));
-  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync returns only the last four
   await anna.close();
   await forgetClient(anna);
   server.controls.fail("/event/", 404, "M_NOT_FOUND", Infinity);
@@ -170,10 +170,10 @@ it("a new device knows where to read on, though the server no longer has what wa
   expect((await phone.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeGreaterThanOrEqual(readAt);
 });
 
-it("who marks a chat as read has not read what comes later, though an own text waits there with a time to come", async () => {
+it("marking a chat as read ignores an unsent message with a time in the future", async () => {
   const { anna, ben, roomId } = await pair();
-  const written = new MessageRepository(anna.kit.db, () => Date.now() + 3_600_000);
-  await written.createLocal({ roomId, senderId: anna.address, content: "waiting" });
+  const messages = new MessageRepository(anna.kit.db, () => Date.now() + 3_600_000);
+  await messages.createLocal({ roomId, senderId: anna.address, content: "waiting" });
   const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
   await until(() => unread() === 1);
@@ -183,7 +183,7 @@ it("who marks a chat as read has not read what comes later, though an own text w
   await expect.poll(unread).toBe(1);
 });
 
-it("who reads what was said before their invitation has nothing unread left at the server", async () => {
+it("reading the messages from before an invitation clears the server's unread count", async () => {
   const { ben, roomId, say } = await group();
   const said = await say(1);
   const cara = await signIn();
@@ -197,7 +197,7 @@ it("who reads what was said before their invitation has nothing unread left at t
   expect(cara.client.getRoom(roomId)!.getUnreadNotificationCount()).toBe(0);
 });
 
-it("keeps read what was read before an answer, though the server still counts it", async () => {
+it("messages stay read when the user answers, although the server still counts them", async () => {
   const { anna, ben, roomId } = await pair();
   const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await open(anna, roomId);
@@ -216,7 +216,7 @@ it("keeps read what was read before an answer, though the server still counts it
   expect(counts).toEqual([1]);
 });
 
-it("leaves unread what came after the event that was read, however late that is told", async () => {
+it("a late receipt for an older event leaves newer messages unread", async () => {
   const { anna, ben, roomId } = await pair();
   const unread = () => anna.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
@@ -236,7 +236,7 @@ it("leaves unread what came after the event that was read, however late that is 
   expect(lastReadInboundTs).toBeLessThan(lastMessageTimestamp!);
 });
 
-it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {
+it("messages stay read while the server rejects receipts, and after a restart these are sent", async () => {
   const { anna, ben, roomId } = await pair();
   const unread = (device: Device) => device.state.rooms.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
@@ -253,7 +253,7 @@ it("keeps read what was read while the server took no receipts, also after a res
   const again = await signIn({ address: anna.address });
   await until(() => again.client.getSyncState() === "SYNCING");
   await again.run(() => refreshRoomsNow(again.state));
-  await expect.poll(() => unread(again)).toBe(0); // once the stored rooms have been read
+  await expect.poll(() => unread(again)).toBe(0); // once the stored rooms are loaded
 
   const writer = await signIn({ address: ben.address });
   await open(writer, roomId);
@@ -266,7 +266,7 @@ it("keeps read what was read while the server took no receipts, also after a res
   await expect.poll(statusAfterRefresh, { interval: 500 }).toBe("read");
 });
 
-it("after an absence, the server is not told again of what it knows to be read", async () => {
+it("sends no receipt after an absence if the server has the last one", async () => {
   const { anna, ben, roomId } = await pair();
   await open(anna, roomId);
   await ben.say(roomId, "one");
@@ -275,22 +275,22 @@ it("after an absence, the server is not told again of what it knows to be read",
   await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.userId, true));
   await endAll();
   const writer = await signIn({ address: ben.address });
-  for (let n = 1; n <= 6; n++) await writer.client.sendText(roomId, `new ${n}`); // the sync brings four
-  const telling = vi.spyOn(MatrixClientService.prototype, "sendReadReceipt");
+  for (let n = 1; n <= 6; n++) await writer.client.sendText(roomId, `new ${n}`); // the sync returns only the last four
+  const sending = vi.spyOn(MatrixClientService.prototype, "sendReadReceipt");
   const again = await signIn({ address: anna.address });
   await until(() => again.state.rooms.sortedRooms.value[0]?.unreadCount === 6);
   await again.run(() => refreshRoomsNow(again.state));
-  await new Promise((resolve) => setTimeout(resolve, 500)); // all that comes by itself has come
-  expect(telling).not.toHaveBeenCalled();
-  telling.mockRestore();
+  await new Promise((resolve) => setTimeout(resolve, 500)); // enough time for a receipt
+  expect(sending).not.toHaveBeenCalled();
+  sending.mockRestore();
 });
 
-it("the server hears what was read in another tab, though that was closed at once", async () => {
+it("sends the receipt for messages that were read in another tab, if that tab was closed at once", async () => {
   const { anna, ben, roomId } = await pair();
   await ben.say(roomId, "one");
-  const atServer = () => anna.client.getRoom(roomId)!.getUnreadNotificationCount();
-  await until(async () => atServer() && (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "one");
+  const serverCount = () => anna.client.getRoom(roomId)!.getUnreadNotificationCount();
+  await until(async () => serverCount() && (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "one");
   const [{ timestamp }] = await anna.kit.messages.getMessages(roomId, 1);
-  await anna.kit.rooms.updateRoom(roomId, { lastReadInboundTs: timestamp }); // all that is left of that tab
-  await until(() => !atServer(), 30_000);
+  await anna.kit.rooms.updateRoom(roomId, { lastReadInboundTs: timestamp }); // as the other tab has stored it
+  await until(() => !serverCount(), 30_000);
 });

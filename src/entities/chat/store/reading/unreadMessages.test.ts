@@ -16,7 +16,7 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
-it("the first of many unread messages comes before the rest", async () => {
+it("finds the first of many unread messages before the others are loaded", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);
   await open(anna, roomId);
@@ -41,7 +41,7 @@ it("the first of many unread messages comes before the rest", async () => {
   await until(async () => (await firstUnread())?.count === 300);
 });
 
-it("on a device that has never opened the room, the first unread message follows on what was read on another one", async () => {
+it("finds the first unread message on a device that has never opened the room", async () => {
   const { anna, roomId, say } = await group();
   await say(3);
   await open(anna, roomId);
@@ -54,7 +54,7 @@ it("on a device that has never opened the room, the first unread message follows
   expect((await phone.kit.messages.getById(id ?? ""))?.content).toBe(first);
 });
 
-it("in a chat begun on a device that tells of no reading, the first answer is the first unread message elsewhere", async () => {
+it("without a receipt, the first answer to the user's own message is the first unread one", async () => {
   const { anna, roomId, say } = await group();
   await anna.client.sendText(roomId, "Hello");
   const [first] = await say(3);
@@ -64,7 +64,7 @@ it("in a chat begun on a device that tells of no reading, the first answer is th
   expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);
 });
 
-it("what a stranger wrote before the invitation was accepted is unread until it was seen", async () => {
+it("a message from before an invitation was accepted counts as unread until it is read", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address)))!;
   await ben.client.sendText(roomId, "Two cups, please");
@@ -77,7 +77,7 @@ it("what a stranger wrote before the invitation was accepted is unread until it 
   await until(() => unread()?.unreadCount === 0);
 });
 
-it("a new name leaves unread in a group that was never opened only what was said since one came", async () => {
+it("only messages since joining a group are unread, also after a change of the user's name", async () => {
   const { roomId, say } = await group();
   await say(2);
   const cara = await signIn();
@@ -92,27 +92,25 @@ it("a new name leaves unread in a group that was never opened only what was said
   expect(unread()).toBe(2);
 });
 
-it("what was deleted before one could see it doesn't count, though the server counts it on", async () => {
+it("ignores deleted messages that the server still counts", async () => {
   const { anna, ben, roomId, say } = await group();
   await say(1);
   await open(anna, roomId);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
   await anna.close();
-  for (let n = 0; n < 8; n++) await ben.client.sendText(roomId, "new"); // the sync brings four
+  for (let n = 0; n < 8; n++) await ben.client.sendText(roomId, "new"); // the sync returns only the last four
   const again = await signIn({ address: anna.address });
   const unread = () => again.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
   await until(() => unread() === 8);
   again.client.getRoom(roomId)!.setUnreadNotificationCount("total" as NotificationCountType.Total, 10);
-  await again.run(() => loadRoomMessages(again.state, roomId)); // as the list does with the rooms in sight
+  await again.run(() => loadRoomMessages(again.state, roomId)); // as for rooms that are visible in the list
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(8);
 });
 
-it("what was read doesn't stay unread, though the disk was full when the device first heard of the chat", async () => {
+it("marks messages as read in a chat that arrived while the disk was full", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(3);
-  const storing = vi
-    .spyOn(RoomRepository.prototype, "bulkSyncRooms")
-    .mockRejectedValue(new Error("no room on the disk"));
+  const storing = vi.spyOn(RoomRepository.prototype, "bulkSyncRooms").mockRejectedValue(new Error("disk full"));
   const phone = await signIn({ address: anna.address, device: "-phone" });
   const unread = () => phone.state.rooms.storedRoomMap.value.get(roomId)?.unreadCount;
   expect(unread()).toBe(3);
@@ -123,16 +121,16 @@ it("what was read doesn't stay unread, though the disk was full when the device 
   storing.mockRestore();
 });
 
-it("a push that comes late tells of nothing new, though the sync has passed over its message", async () => {
+it("recognises a late push notification for a message that the sync has skipped", async () => {
   const { anna, ben, roomId, say } = await group();
   await anna.close();
   const early = await ben.client.sendText(roomId, "early");
-  await say(5); // the sync brings four
+  await say(5); // the sync returns only the last four
   const again = await signIn({ address: anna.address });
   await until(() => again.run(() => wasSkippedBySync(again.state, roomId, early)));
 });
 
-it("no unread message is the first while others may be missing before it", async () => {
+it("finds no first unread message while others may be missing before it", async () => {
   const { anna, roomId, say } = await group();
   await say(1);
   await open(anna, roomId);
@@ -142,13 +140,13 @@ it("no unread message is the first while others may be missing before it", async
   const firstUnread = () => anna.run(() => findFirstUnread(anna.state, roomId));
   await until(async () => !!(await firstUnread()));
   const { lastReadInboundTs } = (await anna.kit.rooms.getRoom(roomId))!;
-  // as after a start of the page, when the last one was closed soon after events had come
+  // as after a start, if the last page was closed right after events had arrived
   anna.kit.eventWriter.gaplessRooms.invalidate(roomId);
   await anna.kit.rooms.updateRoom(roomId, { joinedUpTo: lastReadInboundTs });
   expect(await firstUnread()).toBeUndefined();
 });
 
-it("the first unread message comes with a screen full of what follows, also when a burst has left a gap there", async () => {
+it("loads a screenful of messages after the first unread one, also across a gap", async () => {
   const { anna, roomId, say } = await group();
   await say(3);
   await open(anna, roomId);
@@ -171,7 +169,7 @@ it("the first unread message comes with a screen full of what follows, also when
   expect(texts(anna)).toEqual(expect.arrayContaining([first, ...burst.slice(0, 19)]));
 });
 
-it("the history is complete up to a gap, unless the server goes on refusing to fill it", async () => {
+it("the history is complete up to a gap, or counts as complete if the server keeps refusing to fill it", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);
   await open(anna, roomId);
@@ -197,7 +195,7 @@ it("the history is complete up to a gap, unless the server goes on refusing to f
   await expect.poll(() => again.timeline.completeUntil).toBe(lastReadInboundTs);
 });
 
-it("messages of the same time are all counted, also when the client only has the last ones", async () => {
+it("counts all messages with the same time, even if the client has only the last ones", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);
   await open(anna, roomId);
