@@ -1,6 +1,6 @@
 /**
- * What the next send in the open room does besides sending the text: edit a message, reply to one, or forward some. An edit
- * interrupts a reply, and both interrupt a forward, which waits in its room. What was interrupted goes on afterwards.
+ * The task of the composer in the open room: to edit a message, reply to one, or forward some. An edit interrupts a reply, and both
+ * interrupt forwarding. The interrupted task goes on afterwards.
  */
 import type { DisplayMessage } from "#entities/chat/types";
 import type { ChatState } from "../state";

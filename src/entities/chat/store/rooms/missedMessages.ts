@@ -78,11 +78,14 @@ function redactionOf(messageId: string, event: RawEvent): RawEvent | undefined {
   return event.type === "m.room.redaction" && redactedIdOf(event) === messageId ? event : undefined;
 }
 
-/** Applies edits, reactions and the deletion of the last message that the client has received in the meantime. */
+/**
+ * Applies reactions to the last message, its edits and its deletion, if the client has received any in the meantime. Edits are left out
+ * without `mayDecrypt`.
+ */
 async function applyMissedChanges(
   state: ChatState,
   room: Room,
-  isDecrypted: boolean,
+  mayDecrypt: boolean,
   missed?: IncomingMessage,
 ): Promise<void> {
   const { roomId } = room;
@@ -93,27 +96,27 @@ async function applyMissedChanges(
     const redaction = redactionOf(lastId, event);
     if (redaction) return await applyRedaction(state, roomId, lastId, redaction);
     const isChange = event.content?.["m.relates_to"]?.event_id === lastId;
-    if (isChange && (isDecrypted || !editTargetOf(event))) await applyChange(state, event, roomId);
+    if (isChange && (mayDecrypt || !editTargetOf(event))) await applyChange(state, event, roomId);
   }
 }
 
-/** Decrypts the last message and applies its changes. May wait long for keys. */
+/** Decrypts the last message, if `mayDecrypt` is set, and applies its changes. May wait long for keys. */
 async function completeLastMessage(
   state: ChatState,
   room: Room,
-  isDecrypted: boolean,
+  mayDecrypt: boolean,
   missed?: IncomingMessage,
 ): Promise<void> {
   const kit = state.chatDbKitRef.value;
   try {
     // another tab, or an earlier page, may have stored the message without decrypting it
-    const isWaiting = missed
+    const isUndecrypted = missed
       ? missed.encryptedRaw
       : roomOf(state, room.roomId)?.lastMessageDecryptionStatus === "pending";
-    if (isDecrypted && isWaiting && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
+    if (mayDecrypt && isUndecrypted && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
       kit?.retryRoomDecryption(room.roomId);
-    await applyMissedChanges(state, room, isDecrypted, missed);
-    if (isDecrypted && !missed) await fetchHiddenLastMessage(state, room);
+    await applyMissedChanges(state, room, mayDecrypt, missed);
+    if (mayDecrypt && !missed) await fetchHiddenLastMessage(state, room);
   } catch (error) {
     if (state.closeSignal.aborted) return;
     console.warn("[chat-store] last message not complete:", room.roomId, error);
@@ -138,8 +141,8 @@ export async function storeMissedMessages(state: ChatState, rooms: readonly Room
       throw error;
     }
     const completing = batch.map((room, i) => {
-      const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
-      const completed = completeLastMessage(state, room, isDecrypted, missed[i]);
+      const mayDecrypt = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
+      const completed = completeLastMessage(state, room, mayDecrypt, missed[i]);
       return missed[i] && completed; // without a missed message, this may wait for the server
     });
     if (start) continue;

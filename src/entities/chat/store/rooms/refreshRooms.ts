@@ -58,6 +58,7 @@ export async function refreshRoomsNow(state: ChatState): Promise<void> {
   await refreshRoomsFromSdk(state);
 }
 
+/** Reads the changed rooms from the client, or all rooms if a full refresh is due. */
 export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const { service } = state;
   const matrixKit = state.matrixKit.value;

@@ -96,8 +96,8 @@ export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): v
 }
 
 export function showChangedRows(state: ChatState): void {
-  state.timers.clear("rows quiet");
-  state.timers.clear("rows waited");
+  state.timers.clear("changed rows debounce");
+  state.timers.clear("changed rows at the latest");
   if (state.rooms.unsortedRoomIds.size > MAX_PATCHED_ROOMS) return scheduleSortedRebuild(state);
   const roomIds = [...state.rooms.unsortedRoomIds];
   state.rooms.unsortedRoomIds.clear();
@@ -107,15 +107,15 @@ export function showChangedRows(state: ChatState): void {
 /** Shows changed rows after a short debounce, so that a burst of changes moves the list only once. */
 export function queueChangedRows(state: ChatState, roomIds: string[]): void {
   for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
-  state.timers.start("rows quiet", DEBOUNCE_MS, () => showChangedRows(state));
-  if (!state.timers.isRunning("rows waited"))
-    state.timers.start("rows waited", MAX_WAIT_MS, () => showChangedRows(state));
+  state.timers.start("changed rows debounce", DEBOUNCE_MS, () => showChangedRows(state));
+  if (!state.timers.isRunning("changed rows at the latest"))
+    state.timers.start("changed rows at the latest", MAX_WAIT_MS, () => showChangedRows(state));
 }
 
 /** Shows changed rows with the next frame: after an action of the user, or a refresh. */
 export function showChangedRowsNow(state: ChatState, roomIds: string[] = []): void {
   for (const roomId of roomIds) state.rooms.unsortedRoomIds.add(roomId);
-  state.timers.start("rows quiet", 16, () => showChangedRows(state));
+  state.timers.start("changed rows debounce", 16, () => showChangedRows(state));
 }
 
 export const watchSortedRooms = (state: ChatState) =>
