@@ -7,7 +7,7 @@ const DOUBLE_TAP_MS = 400;
 /** Two taps of a finger on the same spot differ by some pixels. */
 const TAP_DISTANCE_PX = 40;
 /** Buttons that may be clicked twice although the first click replaces them, such as "Back" in a chat and in its details. */
-const REPEATABLE = "[data-again]";
+const REPEATABLE = "[data-repeatable]";
 
 let isMouse = false;
 let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, x: 0, y: 0 };
