@@ -63,6 +63,14 @@ export async function checkForGaps(state: ChatState, room: Room): Promise<boolea
 const isMessage = ({ event }: MatrixEvent): boolean =>
   MESSAGE_TYPES.includes(event.type!) && !editTargetOf(event) && !isRemovedWithoutTrace(event);
 
+/** The messages that the client holds of a room, and how far back its timeline goes. */
+interface ClientMessages {
+  messages: MatrixEvent[];
+  timelineStart: number;
+  isFromBeginning: boolean;
+  clearedAt: number;
+}
+
 /** `isValid` is false once the room has to be checked again. */
 async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, isValid: () => boolean): Promise<void> {
   const { roomId } = room;
@@ -76,7 +84,18 @@ async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, i
   const rows = await findRows(kit, roomId, messages);
   await correctTimes(kit, roomId, messages, rows);
   await storeEvents(state, roomId, events.map(rawEventOf), []); // edits, reactions, deletions
+  await recordGap(state, kit, roomId, { messages, timelineStart, isFromBeginning, clearedAt }, rows);
+  if (isValid()) await markGapless(kit, room);
+}
 
+/** Records a gap unless the client's messages overlap with the stored history. `rows` are those of them that are stored. */
+async function recordGap(
+  state: ChatState,
+  kit: ChatDbKit,
+  roomId: string,
+  { messages, timelineStart, isFromBeginning, clearedAt }: ClientMessages,
+  rows: readonly LocalMessage[],
+): Promise<void> {
   const storedIds = new Set(rows.map(({ eventId }) => eventId));
   const missing = messages.find((event) => !storedIds.has(event.getId()!));
   const hasRecordedGaps =
@@ -88,18 +107,16 @@ async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, i
   const joinedUpTo = (await kit.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity;
   const gaplessUntil = hasRecordedGaps ? Math.min(joinedUpTo, lastTimeOfOthers) : 0;
   const overlaps = isFromBeginning || timelineStart <= Math.max(gaplessUntil, clearedAt);
-  if (missing || !overlaps) {
-    // Own messages are stored when they are sent, so they don't prove that nothing is missing before them. But if the
-    // timeline overlaps with them, only a few messages can be missing.
-    const lastTime = await kit.messages.getLastSentTime(roomId, range);
-    const isNearlyComplete = !hasRecordedGaps || timelineStart <= Math.min(joinedUpTo, lastTime);
-    const believedAfter = isNearlyComplete
-      ? (await rangeAround(kit, roomId, hasRecordedGaps ? gaplessUntil : Infinity, true)).after
-      : undefined;
-    // a room without recorded gaps was never loaded, and is loaded from its newest event
-    await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, gaplessUntil, believedAfter));
-  }
-  if (isValid()) await markGapless(kit, room);
+  if (!missing && overlaps) return;
+  // Own messages are stored when they are sent, so they don't prove that nothing is missing before them. But if the
+  // timeline overlaps with them, only a few messages can be missing.
+  const lastTime = await kit.messages.getLastSentTime(roomId, range);
+  const isNearlyComplete = !hasRecordedGaps || timelineStart <= Math.min(joinedUpTo, lastTime);
+  const believedAfter = isNearlyComplete
+    ? (await rangeAround(kit, roomId, hasRecordedGaps ? gaplessUntil : Infinity, true)).after
+    : undefined;
+  // a room without recorded gaps was never loaded, and is loaded from its newest event
+  await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, gaplessUntil, believedAfter));
 }
 
 /** Most events are stored under the server's time, and found with one query. */

@@ -62,25 +62,51 @@ export async function readRange(state: ChatState, range?: ShownRange): Promise<S
   return await kit.db.transaction("r", [rooms, syncState, messages], async () => readMessages(state, kit, range));
 }
 
-/** Sets `range.from` to the oldest message that no gap separates from the others. */
 async function readMessages(state: ChatState, kit: ChatDbKit, range: ShownRange): Promise<ShownMessages> {
   const { roomId, from } = range;
-  const { messages } = kit;
   const [completeUntil, contiguous] = await Promise.all([
     findCompleteUntil(state, roomId),
     rangeAround(kit, roomId, from, true),
   ]);
-  if (from === undefined) {
-    const newest = await messages.getMessages(roomId, FIRST_SHOWN, undefined, contiguous.after);
-    const { shownFrom = Infinity } = range;
-    const hasShownOlder = shownFrom > contiguous.after && shownFrom < newest[0]?.timestamp;
-    const rows = hasShownOlder ? await messages.getMessagesBetween(roomId, shownFrom, Infinity, MAX_SHOWN) : newest;
-    range.shownFrom = rows[0]?.timestamp;
-    const isFull = rows.length >= FIRST_SHOWN;
-    if (isFull || !contiguous.hasGapBefore) range.from = isFull ? rows[0].timestamp : 0;
-    const ownOutside = await findOwnOutside(state, kit, range, contiguous);
-    return { range, rows, ownOutside, hasOlder: isFull || contiguous.hasGapBefore, hasNewer: false, completeUntil };
-  }
+  const shown =
+    from === undefined
+      ? await readFirst(state, kit, range, contiguous)
+      : await readFrom(state, kit, range, from, contiguous);
+  return { range, completeUntil, ...shown };
+}
+
+type ShownRows = Omit<ShownMessages, "range" | "completeUntil">;
+
+/** For a room that was just opened: reads the newest messages. Sets `range.from` once they fill the screen, or the room has no others. */
+async function readFirst(
+  state: ChatState,
+  kit: ChatDbKit,
+  range: ShownRange,
+  contiguous: ContiguousRange,
+): Promise<ShownRows> {
+  const { roomId } = range;
+  const { messages } = kit;
+  const newest = await messages.getMessages(roomId, FIRST_SHOWN, undefined, contiguous.after);
+  const { shownFrom = Infinity } = range;
+  const hasShownOlder = shownFrom > contiguous.after && shownFrom < newest[0]?.timestamp;
+  const rows = hasShownOlder ? await messages.getMessagesBetween(roomId, shownFrom, Infinity, MAX_SHOWN) : newest;
+  range.shownFrom = rows[0]?.timestamp;
+  const isFull = rows.length >= FIRST_SHOWN;
+  if (isFull || !contiguous.hasGapBefore) range.from = isFull ? rows[0].timestamp : 0;
+  const ownOutside = await findOwnOutside(state, kit, range, contiguous);
+  return { rows, ownOutside, hasOlder: isFull || contiguous.hasGapBefore, hasNewer: false };
+}
+
+/** Reads the messages from a time on. If that lies in a gap, `range.from` is moved to the end of the gap. */
+async function readFrom(
+  state: ChatState,
+  kit: ChatDbKit,
+  range: ShownRange,
+  from: number,
+  contiguous: ContiguousRange,
+): Promise<ShownRows> {
+  const { roomId } = range;
+  const { messages } = kit;
   range.from = Math.max(from, contiguous.after + 1);
   const upTo = Math.min(range.to, contiguous.upTo);
   const [rows, older, ownOutside] = await Promise.all([
@@ -89,11 +115,9 @@ async function readMessages(state: ChatState, kit: ChatDbKit, range: ShownRange)
     findOwnOutside(state, kit, range, contiguous),
   ]);
   return {
-    range,
     rows: rows.slice(0, MAX_SHOWN),
     ownOutside,
     hasOlder: older.length > 0 || contiguous.hasGapBefore,
     hasNewer: upTo < Infinity || rows.length > MAX_SHOWN,
-    completeUntil,
   };
 }
