@@ -656,6 +656,29 @@ test("sending before a gap is found leaves its messages unread", async () => {
   await expect.element(message("Missed 1.")).toBeInViewport();
 });
 
+test("the scroll position is kept when a sent message moves to its time at the server", async () => {
+  await fillChat(25);
+  await opened.kit.eventWriter.writeMessage(
+    incoming({ content: "Sent", senderId: ME, timestamp: START + 6.5 * MINUTE, eventId: "$sent" }),
+  );
+  openList();
+  await expect.element(message(/^Message 25\./)).toBeInViewport();
+  scroller().scrollTop -= 400;
+  const row = await frame(
+    () => {},
+    () => rows().find(isInView)!,
+  );
+  const position = middleOf(row);
+  await opened.kit.db.messages.where({ eventId: "$sent" }).modify({ timestamp: START + 25.5 * MINUTE });
+  await expect.poll(() => rows().at(-1)!.textContent).toContain("Sent");
+  expect(
+    await frame(
+      () => {},
+      () => middleOf(row),
+    ),
+  ).toBeCloseTo(position);
+});
+
 test("a message above an old unsent one is read once it was shown", async () => {
   await fillPartlyRead(100, 100);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server

@@ -141,6 +141,8 @@ export function createScrollAnchor(
   const sizes = new ResizeObserver(() => settle(false)); // after layout, before paint
   sizes.observe(scroller);
   sizes.observe(list.parentElement!, { box: "border-box" }); // its padding makes room for the emoji picker
+  const order = new MutationObserver(() => settle(false)); // a row that moves within the list doesn't change its size
+  order.observe(list, { childList: true });
 
   return {
     isAtEnd: readonly(isAtEnd),
@@ -171,6 +173,7 @@ export function createScrollAnchor(
     stop() {
       scroller.removeEventListener("scroll", onScroll);
       sizes.disconnect();
+      order.disconnect();
     },
   };
 }
