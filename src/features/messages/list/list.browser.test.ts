@@ -656,6 +656,21 @@ test("sending before a gap is found leaves its messages unread", async () => {
   await expect.element(message("Missed 1.")).toBeInViewport();
 });
 
+test("shows missed messages that others wrote before the user's last answer", async () => {
+  await fillPartlyRead(10, 10);
+  const answer = incoming({ content: "My answer", senderId: ME, timestamp: START + 90 * MINUTE });
+  opened.kit.eventWriter.gaplessRooms.add(ROOM);
+  await opened.kit.eventWriter.writeMessage(answer);
+  openList();
+  await expect.element(message("My answer")).toBeInViewport();
+  const missed = Array.from({ length: 40 }, (_, n) =>
+    incoming({ content: `Missed ${n + 1}.`, timestamp: START + (n + 11) * MINUTE }),
+  );
+  await opened.kit.eventWriter.writeMessages(missed);
+  await expect.element(message("Missed 1.")).toBeInViewport();
+  await expect.element(message("Missed 40.")).not.toBeInViewport();
+});
+
 test("the scroll position is kept when a sent message moves to its time at the server", async () => {
   await fillChat(25);
   await opened.kit.eventWriter.writeMessage(

@@ -134,9 +134,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     await (isSmooth ? new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))) : nextTick());
     if (isEnded) return;
     const newest = timeline.messages.findLast(isIncoming)?.timestamp ?? 0;
-    const readUntil = Math.min(newest, timeline.completeUntil);
-    chat.advanceInboundWatermark(roomId, readUntil);
-    if (hasReadMarker()) [seenUntil, skippedUntil] = [Math.max(seenUntil, newest), readUntil];
+    chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
+    if (hasReadMarker()) [seenUntil, skippedUntil] = [Math.max(seenUntil, newest), readMarker()];
     anchor().follow(isSmooth);
   }
 
@@ -197,7 +196,11 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     (messages, previous) => {
       const known = new Set(previous.map(({ id }) => id));
       const late = messages.find((one) => isUnread(one, readMarker()) && !known.has(one.id));
-      if (late && late.timestamp <= seenUntil) [seenUntil, skippedUntil] = [late.timestamp - 1, 0]; // a gap was filled
+      if (late && late.timestamp <= Math.max(seenUntil, skippedUntil)) {
+        // a gap was filled
+        [seenUntil, skippedUntil] = [Math.min(seenUntil, late.timestamp - 1), 0];
+        void updateCount();
+      }
       updateDivider();
     },
     { flush: "sync" },
