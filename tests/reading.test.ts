@@ -85,7 +85,8 @@ async function run(reader: Reader, seed: number): Promise<void> {
   async function goToNewest(): Promise<void> {
     const countReceived = () => 1 + open.texts.findLastIndex(reader.isReceived);
     const received = countReceived();
-    await button(page, /Return to latest/).click({ timeout: 1000 });
+    await button(page, /Return to latest/).waitFor({ timeout: 1000 });
+    await button(page, /Return to latest/).click(quick);
     await sleep(700); // includes messages that arrive during the scroll
     if (!reader.inSight().some((id) => open.texts.indexOf(id) >= received - 1)) return;
     reader.noteShown(open.texts.slice(0, countReceived()));
@@ -125,7 +126,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
   async function pressKey(): Promise<void> {
     const key = pick(["PageUp", "PageDown", "PageDown", "End", "Home"]);
     tell(`  ${key}`);
-    await page.mouse.click(600, 300);
+    await page.mouse.click(950, 300); // beside the texts and names
     await page.keyboard.press(key);
   }
   const look = () => act("looks", () => sleep(1000));
