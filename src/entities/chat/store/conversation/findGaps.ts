@@ -88,7 +88,10 @@ async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, i
   if (isValid()) await markGapless(kit, room);
 }
 
-/** Records a gap unless the client's messages overlap with the stored history. `rows` are those of them that are stored. */
+/**
+ * Records a gap if one of the client's messages is not stored, or if its timeline does not overlap with the stored history.
+ * `rows` are the client's messages that were stored before the check.
+ */
 async function recordGap(
   state: ChatState,
   kit: ChatDbKit,

@@ -57,7 +57,7 @@ interface ClientCount {
    * last read message.
    */
   older: number;
-  /** Messages after this time are unread. 0 if the room was never read. */
+  /** Only messages after this time count as unread. 0 if all do, as in a chat of two that was never read. */
   since: number;
   /** The times of the client's first and last event. */
   from: number;
