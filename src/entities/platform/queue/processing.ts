@@ -38,8 +38,11 @@ export async function takeStep(action: Action): Promise<void> {
   const fault = action.object.validation();
   if (fault) throw action.reject(fault);
   if (action.options.validation?.(action) === false) throw action.reject("validation");
-  const [content, author] = action.options.targetFields?.(action) ?? [];
-  if (content && author) author.set(await account.parent.verifiedTransactions.author(content.v));
+  const { targetFields } = action.options;
+  if (targetFields) {
+    const author = await account.parent.verifiedTransactions.author(targetFields(action)[0].v);
+    targetFields(action)[1].set(author); // an update from another tab may have replaced the record meanwhile
+  }
   if (action.object.canSend) await checkRecord(action);
   await send(action);
 }

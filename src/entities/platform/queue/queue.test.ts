@@ -130,11 +130,8 @@ test("comments sent at the same moment spend different outputs", async () => {
   expect(sentRecords() - 1).toBe(texts.length);
 });
 
-test("comments and ratings work right after signing in", async () => {
-  const queue = await registeredPage(0.2, 0.2);
-  const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
-  expect(first.transaction).toBeTruthy();
-
+/** A rating of a new post. A node has returned a wrong address for the author, which the chain would refuse. */
+function ratingOfPost(): UpvoteShare {
   const author = bitcoin.ECPair.makeRandom();
   const authorAddress = bitcoin.payments.p2pkh({ pubkey: author.publicKey }).address!;
   chain.keys.set(authorAddress, author);
@@ -142,13 +139,41 @@ test("comments and ratings work right after signing in", async () => {
   const post = chain.mine().transactions.find(({ record }) => record?.kind === "share")!;
   const rating = new UpvoteShare();
   rating.share.set(post.txid);
-  rating.address.set("Pliar"); // a wrong address from a node, which the chain would refuse
+  rating.address.set("Pliar");
   rating.value.set(5);
+  return rating;
+}
+
+test("comments and ratings work right after signing in", async () => {
+  const queue = await registeredPage(0.2, 0.2);
+  const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
+  expect(first.transaction).toBeTruthy();
+
+  const rating = ratingOfPost();
   const second = await queue.addActionAndSendIfCan(rating, null, address);
   chain.mine();
-  expect(chain.social.ratings(post.txid)).toMatchObject([{ value: 5 }]);
+  expect(chain.social.ratings(rating.share.v)).toMatchObject([{ value: 5 }]);
   await minutes(2);
   expect([first.completed, second.completed]).toEqual([true, true]);
+});
+
+test("a rating is sent even if another tab updates it while its author is looked up", async () => {
+  const queue = await registeredPage(0.2, 0.2);
+  const rating = ratingOfPost();
+  const otherTab = openPage();
+  const update = vi.fn((call: () => unknown) => {
+    otherTab.readOtherTabs();
+    const [copy] = otherTab.addAccount(address).actions.value;
+    copy.postpone();
+    copy.announce();
+    queue.readOtherTabs();
+    return call();
+  });
+  disturb.proof = [update];
+  await queue.addActionAndSendIfCan(rating, null, address);
+  expect(update).toHaveBeenCalled();
+  chain.mine();
+  expect(chain.social.ratings(rating.share.v)).toMatchObject([{ value: 5 }]);
 });
 
 describe("refusals", () => {
