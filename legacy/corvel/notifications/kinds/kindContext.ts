@@ -22,7 +22,7 @@ export interface Kind {
   fastMessageEvents?: ToastHandler;
   /** Plays an effect when the toast appears. */
   fastMessageEventsFst?: ToastHandler;
-  /** A summary as plain text, for older pages. */
+  /** A short summary, for older pages. */
   notificationData?(
     notification: AppNotification,
     user?: { address: { value: string | null } },
