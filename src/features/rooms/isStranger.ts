@@ -1,7 +1,7 @@
 import { useChatStore } from "#entities/chat/store/index";
 import { hexEncodeName } from "#entities/platform/hexName";
 
-/** Whether a person is in none of the user's chats and groups. `Avatar` loads a stranger's picture only from hosts that don't reveal the user's IP address. */
+/** Whether a person is in none of the user's chats and groups. `Avatar` loads a stranger's picture only from allowed hosts. */
 export function isStranger(address: string): boolean {
   const chat = useChatStore();
   const member = hexEncodeName(address);

@@ -1,4 +1,4 @@
-/** Tells the chat when requests go through Tor: it doesn't look for another home server then, and the shell transfers large files. */
+/** With Tor, the chat doesn't look for another home server, and the shell transfers large files. */
 import { watch } from "vue";
 import { onChatStart } from "#entities/auth/index";
 import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";

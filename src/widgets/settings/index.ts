@@ -1,3 +1,3 @@
-/** The parts of the settings that other pages show, too. */
+/** For pages with their own address, such as `/settings/appearance`. */
 export { default as AppearanceSettings } from "./appearance/AppearanceSettings.vue";
 export { default as MainLayout } from "./MainLayout.vue";
