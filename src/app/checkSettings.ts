@@ -4,7 +4,10 @@ import { translate } from "#shared/i18n/index";
 import { hostFromUrl } from "#entities/chat/identifiers";
 import { useStoredValue } from "#shared/lib/storage/storedValue";
 
-/** The error in the settings, in the user's language, if any. */
+/**
+ * The error in the settings, in the user's language, if any. Also remembers the home server: once it was set, settings
+ * without it are an error.
+ */
 export function findSettingsError(): string | undefined {
   const given = globalThis.settings;
   if (!given) return translate("boot.settingsMissing");

@@ -9,7 +9,7 @@ import { isIOS } from "#shared/native/platform";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 
 const MAX_ATTEMPTS = 3;
-/** Key for the last failed registration, which stays for diagnosis. */
+/** Key for the last failed registration. It is stored for diagnosis until this phone is registered. */
 const DEAD_LETTER = "push_pusher_dead_letter";
 
 const pusher = (app_id: string, device_display_name: string, pushkey: string): IPusherRequest => ({

@@ -220,7 +220,10 @@ export class EventWriter implements EventContext {
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 
-  /** Returns the new `joinedUpTo` of a room if messages may be missing before the new ones, or if that is now ruled out. */
+  /**
+   * Returns a change of the room's `joinedUpTo` (see `LocalRoom`), if it needs one: it is set when messages may be
+   * missing before the new ones, and cleared once that is ruled out.
+   */
   private async findUnknownGap(
     { id, joinedUpTo, lastMessageEventId }: LocalRoom,
     newest: LocalMessage,

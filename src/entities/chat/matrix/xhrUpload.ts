@@ -32,7 +32,7 @@ export async function uploadWithXhr(
     restartStallTimer(Math.min(loaded, MAX_BUFFERED_BYTES));
     onProgress?.({ loaded, total });
   };
-  // after a change of network the buffered bytes are lost, and the browser reports no error
+  // when the connection was lost, so are the buffered bytes, without an error: no time is added for them
   const stopWatchingNetwork = onNetworkChange(({ previousConnected }) => previousConnected || restartStallTimer());
   request.open("POST", http.getUrl("/upload", undefined, MediaPrefix.V3));
   request.setRequestHeader("Authorization", `Bearer ${http.opts.accessToken}`);

@@ -1,7 +1,7 @@
 /**
- * The client for the platform's proxies. One proxy is the current one. When it fails a node call, another is tried, which
- * becomes the current one if the first did not respond at all. Requests by path go to a single proxy and fail with it.
- * The first call builds the list of proxies.
+ * The client for the platform's proxies. One proxy is the current one. When it fails a node call, another is tried. If
+ * it does not respond at all, one that does becomes the current one. Requests by path go to a single proxy and fail
+ * with it. The first call builds the list of proxies.
  */
 import { sleep, withTimeout } from "#shared/lib/async/timeout";
 import { pretry } from "#entities/platform/lib/waiting";
@@ -276,6 +276,7 @@ export class Api {
     return working.length;
   }
 
+  /** Chooses the proxy before it is known whether it responds. */
   async changeProxyRandomWithoutPing(): Promise<true> {
     if (!this.#proxies.length) throw "proxy";
     const proxy = this.#proxies[rand(0, this.#proxies.length - 1)];

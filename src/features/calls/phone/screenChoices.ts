@@ -45,7 +45,8 @@ function expire(choice: Choice, { callId }: ScreenChoice): void {
   systemCalls.reportCallEnded({ callId }).catch(() => {});
 }
 
-function isRunning(call: ScreenChoice): boolean {
+/** Whether the page has the call, even if it is still ringing. */
+function isCurrentCall(call: ScreenChoice): boolean {
   const store = useCallStore();
   return store.isInCall && isSameCall(call, store.activeCall!);
 }
@@ -58,7 +59,7 @@ export async function applyChoice(choice: Choice): Promise<void> {
 
 function onChoice(choice: Choice, call: ScreenChoice): void {
   if (!call.callId && !call.roomId) return;
-  if (isRunning(call)) return void applyChoice(choice);
+  if (isCurrentCall(call)) return void applyChoice(choice);
   takeChoice(call); // an earlier choice is replaced
   forget(choice);
   pending.set(choice, call);
@@ -83,7 +84,7 @@ export async function listenToScreenChoices(): Promise<void> {
   await systemCalls.addListener("callAnswered", (call) => onChoice("answer", call));
   await systemCalls.addListener("callDeclined", (call) => onChoice("reject", call));
   await systemCalls.addListener("callEnded", (call) => {
-    if (isRunning(call)) hangup();
+    if (isCurrentCall(call)) hangup();
     else if (choiceFor(call)) onChoice("reject", call); // accepted, and ended before the page received the call
   });
   onChoice("answer", await systemCalls.getPendingAnswer());

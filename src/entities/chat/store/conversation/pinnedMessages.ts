@@ -34,7 +34,7 @@ const RETRY_MS = 5000;
 /** How long the readable messages wait for the others. */
 const GRACE_MS = 2000;
 
-/** Keeps the current message current if it is still pinned. */
+/** The bar above the chat goes on showing the same message if that is still pinned. */
 function setPinnedMessages({ conversation }: ChatState, messages: DisplayMessage[]): void {
   const { pinnedMessages, pinnedMessageIndex } = conversation;
   const currentId = pinnedMessages.value[pinnedMessageIndex.value]?.id;

@@ -47,8 +47,8 @@ export function markRoomRulesChanged({ members }: ChatState, roomId: string): vo
 function areOthersBelow(room: Room, ownId: string, level: number): boolean {
   const { users, usersDefault } = readPowerLevels(room)!;
   const isInRoom = (userId: string) => ["join", "invite"].includes(room.getMember(userId)?.membership ?? "");
-  const equals = Object.keys(users).filter((userId) => getMemberPowerLevel(room, userId) >= level);
-  return usersDefault < level && !equals.some((userId) => userId !== ownId && isInRoom(userId));
+  const notBelow = Object.keys(users).filter((userId) => getMemberPowerLevel(room, userId) >= level);
+  return usersDefault < level && !notBelow.some((userId) => userId !== ownId && isInRoom(userId));
 }
 
 /** Reactive: follows the changes of the room's rules and members. */
