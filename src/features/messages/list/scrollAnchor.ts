@@ -50,7 +50,7 @@ export function createScrollAnchor(
   /** Chosen by `show`, `follow` or `keep`: the anchor until the user scrolls. */
   let chosenRow: Element | null = null;
   /** The unread message at which the list has stopped following, until the user scrolls. */
-  let stop: Element | null = null;
+  let stopRow: Element | null = null;
   /** The newest message was visible then, but some pixels short of the end: the list follows the next one. */
   let lastAtStop: Element | null = null;
   let scrollTop = 0;
@@ -104,23 +104,23 @@ export function createScrollAnchor(
     if (toUnread >= toEnd - END) return;
     isAtEnd.value = false;
     chosenRow = unread!;
-    stop = messageFrom(chosenRow);
+    stopRow = messageFrom(chosenRow);
     const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
     lastAtStop = isNewestVisible ? list.lastElementChild : null;
   }
 
   /** A newer message has come, or a gap was found before the messages that were shown, or filled above them. */
   function mayFollowAgain(): boolean {
-    if (!stop) return false;
+    if (!stopRow) return false;
     const hasNewer = !!lastAtStop?.isConnected && lastAtStop !== list.lastElementChild;
     const unread = firstUnreadRow();
-    return hasNewer || !stop.isConnected || (!!unread && fromTop(unread) < 0);
+    return hasNewer || !stopRow.isConnected || (!!unread && fromTop(unread) < 0);
   }
 
   function settle(isScrolling: boolean): void {
     const isResized = scroller.clientHeight !== height; // when the keyboard goes, the browser scrolls by itself
     const scrolledBy = isScrolling && !isResized ? scroller.scrollTop - scrollTop : 0; // by the user
-    if (scrolledBy) chosenRow = stop = null;
+    if (scrolledBy) chosenRow = stopRow = null;
     if (mayFollowAgain()) isAtEnd.value = true;
     if (isAtEnd.value && !isScrolling) scrollToNewest();
     else if (!isAtEnd.value && anchor?.row.isConnected) {
@@ -154,7 +154,7 @@ export function createScrollAnchor(
       scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
       isAtEnd.value = isNewestShown() && fromEnd() < END;
       chosenRow = row;
-      stop = null;
+      stopRow = null;
       setAnchor();
       onChange(0);
     },
@@ -166,7 +166,7 @@ export function createScrollAnchor(
     keep(row) {
       isAtEnd.value = false;
       chosenRow = row;
-      stop = null;
+      stopRow = null;
       setAnchor();
     },
     settle: () => settle(false),
