@@ -257,6 +257,9 @@ describe("changes of a message", () => {
     await writer.writeReaction({ ...reaction, eventId: "$theirs", senderAddress: PEER, isMine: false });
     expect((await stored("$m")).reactions).toMatchObject({ "👍": { users: [PEER] } });
     expect(await db.pendingOps.toArray()).toMatchObject([{ payload: { reactionEventId: "$mine" } }]);
+
+    await writer.writeReaction({ ...reaction, eventId: "$fromOtherDevice", senderAddress: ME, isMine: true });
+    expect((await stored("$m")).reactions).toMatchObject({ "👍": { users: [PEER, ME] } });
   });
 
   it.each([true, false])("removes a reaction from an old message (target stored: %s)", async (isNoted) => {

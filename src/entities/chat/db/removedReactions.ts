@@ -13,8 +13,12 @@ export async function skipRemovedReactions(
 ): Promise<IncomingReaction[]> {
   if (!reactions.some(({ isMine }) => isMine)) return [...reactions];
   const removals = await operationsOf(db, roomId, "remove_reaction");
-  const removalOf = ({ isMine, targetEventId, emoji }: IncomingReaction) =>
-    removals.find(({ payload }) => isMine && payload.eventId === targetEventId && payload.emoji === emoji);
+  const removalOf = ({ isMine, targetEventId, emoji, eventId }: IncomingReaction) =>
+    removals.find(({ payload }) => {
+      // the user may have added the same emoji again on another device
+      const isOther = payload.reactionEventId.startsWith("$") && payload.reactionEventId !== eventId;
+      return isMine && payload.eventId === targetEventId && payload.emoji === emoji && !isOther;
+    });
   for (const reaction of reactions) {
     const removal = removalOf(reaction);
     if (!removal) continue;
