@@ -694,6 +694,19 @@ test("the scroll position is kept when a sent message moves to its time at the s
   ).toBeCloseTo(position);
 });
 
+test("the user can scroll up from the newest message at the moment when a row is added", async () => {
+  await fillChat(100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  scroller().scrollTop -= 400;
+  scroller().querySelector("ol")!.append(document.createElement("li")); // before the scroll event
+  await frame(
+    () => {},
+    () => {},
+  );
+  await expect.element(message(/^Message 100\./)).not.toBeInViewport();
+});
+
 test("a message above an old unsent one is read once it was shown", async () => {
   await fillPartlyRead(100, 100);
   opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server

@@ -140,8 +140,15 @@ export function createScrollAnchor(
   scroller.addEventListener("scroll", onScroll, { passive: true });
   const sizes = new ResizeObserver(() => settle(false)); // after layout, before paint
   sizes.observe(scroller);
-  sizes.observe(list.parentElement!, { box: "border-box" }); // its padding makes room for the emoji picker
-  const order = new MutationObserver(() => settle(false)); // a row that moves within the list doesn't change its size
+  const column = list.parentElement!;
+  const observeColumn = () => sizes.observe(column, { box: "border-box" }); // its padding makes room for the emoji picker
+  observeColumn();
+  // a row that moves within the list doesn't change its size, but a new observation always reports. Settling at once would undo a scroll
+  // whose event is still to come, and disturb a smooth one
+  const order = new MutationObserver(() => {
+    sizes.unobserve(column);
+    observeColumn();
+  });
   order.observe(list, { childList: true });
 
   return {
