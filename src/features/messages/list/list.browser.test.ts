@@ -250,6 +250,25 @@ test("messages behind a gap count as read only after those in the gap were loade
   expect(await readUntil()).toBeLessThan(burst[29].timestamp);
 });
 
+test("messages before a gap that were shown are read once it is filled, also if the user has gone on", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  const burst = Array.from({ length: 60 }, (_, n) => incoming({ content: `Burst ${n}.` }));
+  await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
+  await expect.element(message("Burst 5.")).toBeInViewport();
+  await new Promise((resolve) => setTimeout(resolve, 200)); // until they count as seen
+  scroller().scrollTop += 700;
+  await expect.element(message("Burst 5.")).not.toBeInViewport();
+  await opened.kit.eventWriter.writeMessages(burst.slice(6, 26));
+  await opened.kit.historyGaps.change(ROOM, () => []);
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs!;
+  await expect.poll(readUntil).toBeGreaterThanOrEqual(burst[5].timestamp);
+  expect(await readUntil()).toBeLessThan(burst[6].timestamp);
+});
+
 test("stops at the first message of a burst that doesn't fit into the viewport", async () => {
   await fillPartlyRead(100, 100);
   openList();

@@ -94,8 +94,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     if (!hasReadMarker()) {
       const isComplete = timeline.completeUntil === Infinity;
       if (isComplete && newest > readMarker() && anchor().isAtEnd.value) void scrollToNewest();
-    } else if (!isUnreadAbove(scrolledBy)) {
-      seenUntil = Math.max(seenUntil, newest);
+    } else {
+      if (!isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
       chat.advanceInboundWatermark(roomId, Math.min(seenUntil, timeline.completeUntil));
     }
   }
