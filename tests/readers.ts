@@ -53,7 +53,7 @@ export async function newReader() {
 
   const chats: Chat[] = [];
   const received = new Set<string>();
-  let inSight: string[] = [];
+  let visible: string[] = [];
 
   function noteShown(ids: string[]): void {
     for (const chat of chats) {
@@ -82,7 +82,7 @@ export async function newReader() {
   const profile = await newProfile({ viewport: { width: 1000, height: 600 } });
   await watchScreen(profile, {
     onReceived: (ids) => ids.forEach((id) => received.add(id)),
-    onMove: (ids) => noteShown((inSight = ids)),
+    onMove: (ids) => noteShown((visible = ids)),
     onSeen: noteSeen,
     onPassed: notePassed,
   });
@@ -99,7 +99,7 @@ export async function newReader() {
     homeserver,
     noteShown,
     noteSeen,
-    inSight: () => inSight,
+    visible: () => visible,
     isReceived: (id: string) => received.has(id),
     newChat(name: string): Chat {
       const id = homeserver.fill(name, [registered.user_id, readerId], 0);

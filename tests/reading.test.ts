@@ -55,23 +55,23 @@ async function run(reader: Reader, seed: number): Promise<void> {
   const [garden, harbour] = ["Garden", "Harbour"].map((name) => reader.newChat(`${name} ${seed}`));
   const chats = [garden, harbour];
 
-  const begun = Date.now();
-  const story: string[] = [];
-  const tell = (text: string) => story.push(`${((Date.now() - begun) / 1000).toFixed(1)} s  ${text}`);
-  const tellState = () => {
+  const startedAt = Date.now();
+  const log: string[] = [];
+  const note = (text: string) => log.push(`${((Date.now() - startedAt) / 1000).toFixed(1)} s  ${text}`);
+  const noteState = () => {
     for (const chat of chats) {
-      const inSight = ranges(chat, (id) => reader.inSight().includes(id));
+      const visible = ranges(chat, (id) => reader.visible().includes(id));
       const shown = ranges(chat, (id) => chat.shown.has(id));
-      tell(`    ${chat.name}: in sight ${inSight}; shown ${shown}; all ${chat.texts.length}`);
+      note(`    ${chat.name}: visible ${visible}; shown ${shown}; all ${chat.texts.length}`);
     }
   };
   /** An action that is not possible at the moment is skipped. */
   async function act(name: string, work: () => Promise<unknown>): Promise<void> {
-    tell(name);
-    await work().catch((error: Error) => tell(`  in vain: ${error.message.split("\n")[0]}`));
+    note(name);
+    await work().catch((error: Error) => note(`  failed: ${error.message.split("\n")[0]}`));
   }
   async function write(chat: Chat, count: number): Promise<void> {
-    tell(`${count} texts are written in ${chat.name}`);
+    note(`${count} texts are written in ${chat.name}`);
     await reader.write(chat, count);
   }
 
@@ -88,7 +88,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     await button(page, /Return to latest/).waitFor({ timeout: 1000 });
     await button(page, /Return to latest/).click(quick);
     await sleep(700); // includes messages that arrive during the scroll
-    if (!reader.inSight().some((id) => open.texts.indexOf(id) >= received - 1)) return;
+    if (!reader.visible().some((id) => open.texts.indexOf(id) >= received - 1)) return;
     reader.noteShown(open.texts.slice(0, countReceived()));
     open.seen = Math.max(open.seen, received);
   }
@@ -98,7 +98,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     const listed = await page
       .locator("[data-message-id]")
       .evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.messageId!));
-    const [first] = reader.inSight();
+    const [first] = reader.visible();
     const passed = first ? listed.slice(listed.indexOf(first)) : [];
     await sendMessage(page, "An answer");
     reader.noteSeen(passed);
@@ -106,8 +106,8 @@ async function run(reader: Reader, seed: number): Promise<void> {
     const from = first ? open.texts.findIndex((id) => passed.includes(id)) : 0;
     if (from >= 0) reader.noteShown(open.texts.slice(from).filter(reader.isReceived));
   }
-  /** The answer is sent after messages that others write meanwhile. */
-  async function answerWithoutLine(): Promise<void> {
+  /** The answer is sent after messages that others write in the meantime. */
+  async function answerOffline(): Promise<void> {
     await profile.setOffline(true);
     await answer().finally(async () => {
       await write(open, 1 + random(40));
@@ -116,7 +116,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
   }
   async function turnWheel(): Promise<void> {
     const [turns, by] = [1 + random(6), pick([-400, 200, 400, 400])];
-    tell(`  ${turns} × ${by}`);
+    note(`  ${turns} × ${by}`);
     await page.mouse.move(600, 300);
     for (let n = 0; n < turns; n++) {
       await page.mouse.wheel(0, by);
@@ -125,13 +125,13 @@ async function run(reader: Reader, seed: number): Promise<void> {
   }
   async function pressKey(): Promise<void> {
     const key = pick(["PageUp", "PageDown", "PageDown", "End", "Home"]);
-    tell(`  ${key}`);
+    note(`  ${key}`);
     await page.mouse.click(950, 300); // beside the texts and names
     await page.keyboard.press(key);
   }
   const look = () => act("looks", () => sleep(1000));
   const wheel = () => act("turns the wheel", turnWheel);
-  const deeds = [
+  const actions = [
     look,
     look,
     look,
@@ -140,7 +140,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     () => act("presses a key", pressKey),
     () => act("goes to the newest messages", goToNewest),
     () => act("answers", answer),
-    () => act("answers without a line", answerWithoutLine),
+    () => act("answers offline", answerOffline),
     () => act("leaves the chat", () => page.keyboard.press("Escape")),
     () => act("loads the page again", () => page.reload()),
     () => tap(garden),
@@ -156,11 +156,11 @@ async function run(reader: Reader, seed: number): Promise<void> {
         await page.goto(inject("page"));
       };
     },
-    "looks elsewhere": async () => {
+    "hides the page": async () => {
       await setVisible(page, "hidden");
       return () => setVisible(page, "visible");
     },
-    "has no line": async () => {
+    "is offline": async () => {
       await profile.setOffline(true);
       return () => profile.setOffline(false);
     },
@@ -170,11 +170,11 @@ async function run(reader: Reader, seed: number): Promise<void> {
     },
   };
 
-  function disturb(): void {
+  function addFault(): void {
     const [ms, times] = [300 + random(3000), 1 + random(4)];
     const request = pick([/\/sync/, /\/sync/, /\/messages/, /\/messages/, /\/(receipt|read_markers)/]);
     const isSlow = random(3) > 0;
-    tell(`${times} × ${isSlow ? `${ms} ms of waiting` : "error 502"} for ${request}`);
+    note(`${times} × ${isSlow ? `${ms} ms of waiting` : "error 502"} for ${request}`);
     if (isSlow) homeserver.delay(request, ms, times);
     else homeserver.fail(request, 502, "M_UNKNOWN", times);
   }
@@ -183,13 +183,13 @@ async function run(reader: Reader, seed: number): Promise<void> {
   async function findWrong(): Promise<string> {
     const wrong: string[] = [];
     for (const chat of chats) {
-      const toldWriter = await reader.countRead(chat);
+      const readByReceipt = await reader.countRead(chat);
       // until something is read, the count includes the invitation
-      const toldList = Math.max(0, chat.texts.length - (await countUnread(page, chat)));
+      const readByList = Math.max(0, chat.texts.length - (await countUnread(page, chat)));
       const [least, most] = [chat.seen, mostRead(chat)];
-      if (Math.min(toldWriter, toldList) < least || Math.max(toldWriter, toldList) > most)
+      if (Math.min(readByReceipt, readByList) < least || Math.max(readByReceipt, readByList) > most)
         wrong.push(
-          `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; the writer is told ${toldWriter}, the list ${toldList}`,
+          `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; by the receipt ${readByReceipt}, by the chat list ${readByList}`,
         );
     }
     return wrong.join("; ");
@@ -209,25 +209,25 @@ async function run(reader: Reader, seed: number): Promise<void> {
         await sleep(random(800));
       }
       const absence = pick(Object.keys(absences) as (keyof typeof absences)[]);
-      tell(absence);
-      const comeBack = await absences[absence]();
+      note(absence);
+      const endAbsence = await absences[absence]();
       await write(garden, 1 + random(pick([8, 80])));
       if (!random(3)) await write(harbour, 1 + random(30));
-      for (let n = random(4); n > 0; n--) disturb();
+      for (let n = random(4); n > 0; n--) addFault();
       await sleep(random(500));
-      await act("is back", comeBack);
+      await act("returns", endAbsence);
       await sleep(random(300));
       if (random(4)) await tap(garden);
       const meanwhile = random(3) ? undefined : sleep(random(2000)).then(() => write(garden, 1 + random(20)));
       for (let n = 1 + random(4); n > 0; n--) {
         await sleep(random(1000));
-        await pick(deeds)();
-        tellState();
+        await pick(actions)();
+        noteState();
       }
       await meanwhile;
     }
 
-    tell("all is well again");
+    note("the faults end");
     homeserver.clearFaults();
     await page.mouse.move(500 + random(100), 300); // receipts are sent only after some input
     await sleep(3000);
@@ -237,8 +237,8 @@ async function run(reader: Reader, seed: number): Promise<void> {
       await sleep(300);
     }
   } catch (error) {
-    tellState();
-    throw new Error([`SEEDS=${seed}  ${(error as Error).message}`, ...story].join("\n  "), { cause: error });
+    noteState();
+    throw new Error([`SEEDS=${seed}  ${(error as Error).message}`, ...log].join("\n  "), { cause: error });
   }
 }
 

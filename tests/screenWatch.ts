@@ -13,12 +13,12 @@ interface Watcher {
 }
 
 export async function watchScreen(profile: BrowserContext, watcher: Watcher): Promise<void> {
-  await profile.exposeFunction("tellWatcher", (what: keyof Watcher, ids: string[]) => watcher[what](ids));
+  await profile.exposeFunction("reportToWatcher", (what: keyof Watcher, ids: string[]) => watcher[what](ids));
   await profile.addInitScript(watch);
 }
 
 declare global {
-  function tellWatcher(what: keyof Watcher, ids: string[]): void;
+  function reportToWatcher(what: keyof Watcher, ids: string[]): void;
 }
 
 /** Runs in the page before its own scripts. */
@@ -34,7 +34,7 @@ function watch(): void {
     const copy = answer.clone();
     const text = await copy.text().catch(() => "");
     const ids = Array.from(text.matchAll(/"event_id":"([^"]+)"/g), ([, id]) => id);
-    if (ids.length) tellWatcher("onReceived", ids);
+    if (ids.length) reportToWatcher("onReceived", ids);
     return answer;
   };
 
@@ -47,12 +47,12 @@ function watch(): void {
 
   /** In the last frame: all messages in the list, and the visible ones. */
   let listed: string[] = [];
-  let inSight: string[] = [];
+  let visible: string[] = [];
   /** Since when each message has been fully visible. */
   let since = new Map<string, number>();
   let seen = "";
 
-  function look(): void {
+  function checkFrame(): void {
     const scroller = document.querySelector("[role=log]");
     const isVisible =
       scroller && document.visibilityState === "visible" && getComputedStyle(scroller).visibility === "visible";
@@ -65,29 +65,29 @@ function watch(): void {
     });
     const now = performance.now();
     const shown = ids.filter((_, i) => parts[i] > 0);
-    if (`${shown}` !== `${inSight}`) tellWatcher("onMove", shown);
+    if (`${shown}` !== `${visible}`) reportToWatcher("onMove", shown);
 
     since = new Map(ids.filter((_, i) => parts[i] > 0.6).map((id) => [id, since.get(id) ?? now]));
-    const looked = [...since].filter(([, start]) => now - start > SEEN_AFTER_MS).map(([id]) => id);
-    if (`${looked}` !== seen) tellWatcher("onSeen", looked);
-    seen = `${looked}`;
+    const seenLongEnough = [...since].filter(([, start]) => now - start > SEEN_AFTER_MS).map(([id]) => id);
+    if (`${seenLongEnough}` !== seen) reportToWatcher("onSeen", seenLongEnough);
+    seen = `${seenLongEnough}`;
 
-    if (gesture.frames++ < GESTURE_FRAMES && shown.length && inSight.length) {
-      const [first, last] = [listed.indexOf(inSight[0]), listed.indexOf(inSight.at(-1)!)];
+    if (gesture.frames++ < GESTURE_FRAMES && shown.length && visible.length) {
+      const [first, last] = [listed.indexOf(visible[0]), listed.indexOf(visible.at(-1)!)];
       const [newFirst, newLast] = [listed.indexOf(shown[0]), listed.indexOf(shown.at(-1)!)];
-      if (gesture.isDown && newFirst > first) tellWatcher("onSeen", listed.slice(first, newFirst));
-      if (newFirst > last) tellWatcher("onPassed", listed.slice(last, newFirst));
-      else if (newLast >= 0 && newLast < first) tellWatcher("onPassed", listed.slice(newLast, first));
+      if (gesture.isDown && newFirst > first) reportToWatcher("onSeen", listed.slice(first, newFirst));
+      if (newFirst > last) reportToWatcher("onPassed", listed.slice(last, newFirst));
+      else if (newLast >= 0 && newLast < first) reportToWatcher("onPassed", listed.slice(newLast, first));
     }
     listed = ids;
-    inSight = shown;
+    visible = shown;
   }
 
   // after the frame was painted: before, the list may still correct its position
   const onFrame = () => {
-    setTimeout(look);
+    setTimeout(checkFrame);
     requestAnimationFrame(onFrame);
   };
   requestAnimationFrame(onFrame);
-  tellWatcher("onMove", []);
+  reportToWatcher("onMove", []);
 }
