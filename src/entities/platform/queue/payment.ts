@@ -58,24 +58,20 @@ function choosePlan(
   const amount = sumUnits(payments) + burnt;
   const includesFee = options.feemode?.(action, account) === "include";
   const payloadBytes = payloadOf(action).reduce((sum, { length }) => sum + length + 1, 0);
-  const feeFor = (inputs: number) =>
-    toUnits(fixedFee) || feeOf(sizeOf(inputs, payments.length + 1, payloadBytes), rate);
+  const feeFor = (inputCount: number) =>
+    toUnits(fixedFee) || feeOf(sizeOf(inputCount, payments.length + 1, payloadBytes), rate);
+  const neededFor = (inputCount: number) => (includesFee ? amount : amount + feeFor(inputCount));
 
-  const inputs: UnspentOutput[] = [];
-  let [inputSum, fee, needed] = [0, 0, amount];
   const exclusiveOutputs = usable.filter((output) => exclusive.has(outpointOf(output)));
   if (exclusiveOutputs.length < exclusive.size) throw "actions_inputs_not_updated";
   const required = [...new Set([...exclusiveOutputs, ...sharedInputs(action, usable)])];
   const others = usable.filter((output) => !required.includes(output)).toSorted(byCertainty);
-  for (const output of [...required, ...others].slice(0, MAX_INPUTS)) {
-    inputs.push(output);
-    inputSum += toUnits(output.amount);
-    fee = feeFor(inputs.length);
-    needed = includesFee ? amount : amount + fee;
-    if (inputSum >= needed && inputs.length >= required.length) break;
-  }
+  const inputs = selectInputs(required, others, neededFor);
+  const inputSum = sumUnits(inputs);
+  const needed = inputs.length ? neededFor(inputs.length) : amount;
   if (!inputs.length || inputSum < needed) throw shortage(action, source, needed, usable.length);
 
+  const fee = feeFor(inputs.length);
   const share = includesFee ? Math.round(fee / payments.length) : 0;
   const paid = payments.map(({ address, amount }) => ({ address, amount: toCoins(toUnits(amount) - share) }));
   if (!paid.every((payment) => toUnits(payment.amount) > DUST)) throw "actions_amountTooSmall";
@@ -85,6 +81,22 @@ function choosePlan(
   const limit = options.isTransfer && fixedFee ? toUnits(fixedFee) : toUnits(MAX_FEE) + DUST;
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
+}
+
+/** The required outputs, and as many others as it takes to pay the sum, which grows with the fee for each input. */
+function selectInputs(
+  required: UnspentOutput[],
+  others: UnspentOutput[],
+  neededFor: (inputCount: number) => number,
+): UnspentOutput[] {
+  const inputs: UnspentOutput[] = [];
+  let sum = 0;
+  for (const output of [...required, ...others].slice(0, MAX_INPUTS)) {
+    inputs.push(output);
+    sum += toUnits(output.amount);
+    if (sum >= neededFor(inputs.length) && inputs.length >= required.length) break;
+  }
+  return inputs;
 }
 
 /** Bytes, with signatures at their greatest length. */
