@@ -5,7 +5,7 @@ export interface SocketHandlers {
   onError(error: unknown): void;
 }
 
-const MIN_BACKOFF_MS = 1000;
+const MIN_BACKOFF_MS = 2000;
 const MAX_BACKOFF_MS = 30_000;
 const JITTER_RATIO = 0.5;
 
@@ -94,8 +94,8 @@ export class ReconnectingSocket {
   }
 
   private retryLater(): void {
-    this.attempt++;
     const base = Math.min(MIN_BACKOFF_MS * 2 ** this.attempt, MAX_BACKOFF_MS);
+    this.attempt++;
     clearTimeout(this.retryTimer);
     this.retryTimer = setTimeout(() => this.start(), Math.round(base * (1 + JITTER_RATIO * Math.random())));
   }

@@ -35,8 +35,12 @@ const MAX_ATTEMPTS = 3;
 /** For `rpcwide`, when a proxy never completes its response. */
 const WIDE_TIMEOUT_MS = 20_000;
 const HEAD_START_MS = 1000;
-/** Pages of the older client can show a loading indicator. */
-const page = globalThis as { globalpreloader?(isShown: boolean): void };
+/** Globals that pages of the older client use. */
+const page = globalThis as {
+  /** Shows a loading indicator, which hides itself after a while. */
+  globalpreloader?(isShown: boolean): void;
+  project_config?: { archivedPeertubeServers?: string[] };
+};
 
 export class Api {
   readonly #app: PlatformApp;
@@ -292,7 +296,6 @@ export class Api {
       .current()
       ?.api.peertubeserversList()
       .catch(() => undefined);
-    const page = globalThis as { project_config?: { archivedPeertubeServers?: string[] } };
     if (servers) (page.project_config ??= {}).archivedPeertubeServers = servers;
   }
 

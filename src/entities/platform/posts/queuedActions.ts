@@ -40,6 +40,16 @@ export function emitPostAction(event: PostActionEvent): void {
   for (const listener of listeners) listener(event);
 }
 
+/** The post that a comment or rating belongs to, and its text or stars. */
+function detailsOf(action: Action): Pick<PostActionEvent, "txid" | "message" | "value"> {
+  if (action.object.type === "comment") {
+    const { postid, message } = commentOf(action);
+    return { txid: postid, message: message.v };
+  }
+  const { share, value } = ratingOf(action);
+  return { txid: share.v, value: Number(value.v) };
+}
+
 /** Reports a rejection only when it is final: the queue may try again, or the transaction may still be mined. */
 function reportProgress({ action, address }: { action: Action; address: string }): void {
   const kind = action.object.type;
@@ -49,11 +59,7 @@ function reportProgress({ action, address }: { action: Action; address: string }
     const status = action.completed ? "completed" : isRefused ? "rejected" : "sent";
     if (reported.get(action) === status || address !== signedInAddress()) return;
     reported.set(action, status);
-    const { postid, message } = commentOf(action);
-    const { share, value } = ratingOf(action);
-    const details =
-      kind === "comment" ? { txid: postid, message: message.v } : { txid: share.v, value: Number(value.v) };
-    emitPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...details });
+    emitPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...detailsOf(action) });
   });
 }
 

@@ -27,18 +27,19 @@ const value = 100000;
 
 describe("an input of each kind is signed, finished, parsed and accepted; a changed one is not", () => {
   const inner = Object.entries({ p2pkh, p2pk, p2ms });
-  const kinds: [string, { output: Uint8Array; redeemScript?: Uint8Array; witnessScript?: Uint8Array }][] = [
-    ...inner.map(([name, output]) => [name, { output }] as [string, { output: Uint8Array }]),
+  type Kind = [name: string, scripts: { output: Uint8Array; redeemScript?: Uint8Array; witnessScript?: Uint8Array }];
+  const kinds: Kind[] = [
+    ...inner.map(([name, output]): Kind => [name, { output }]),
     ["p2wpkh", { output: p2wpkh }],
     ["htlc", { output: htlc }],
     ["p2sh-htlc", { output: inP2sh(htlc), redeemScript: htlc }],
     ["p2sh-p2wpkh", { output: inP2sh(p2wpkh), redeemScript: p2wpkh }],
-    ...inner.flatMap(([name, inside]): [string, { output: Uint8Array }][] => {
+    ...inner.flatMap(([name, inside]): Kind[] => {
       const program = inP2wsh(inside);
       const nested = { output: inP2sh(program), redeemScript: program, witnessScript: inside };
       return [
-        [`p2sh-${name}`, { output: inP2sh(inside), redeemScript: inside } as { output: Uint8Array }],
-        [`p2wsh-${name}`, { output: program, witnessScript: inside } as { output: Uint8Array }],
+        [`p2sh-${name}`, { output: inP2sh(inside), redeemScript: inside }],
+        [`p2wsh-${name}`, { output: program, witnessScript: inside }],
         [`p2sh-p2wsh-${name}`, nested],
       ];
     }),
