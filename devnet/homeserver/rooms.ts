@@ -69,7 +69,7 @@ function leave(call: Call) {
   return {};
 }
 
-function remove(action: "kick" | "ban" | "unban") {
+function moderate(action: "kick" | "ban" | "unban") {
   return (call: Call) => {
     const room = roomOf(call);
     const target = requiredText(call.body, "user_id");
@@ -246,9 +246,9 @@ export const roomRoutes = [
     return {};
   }),
   route("POST", "/rooms/*/leave", leave),
-  route("POST", "/rooms/*/kick", remove("kick")),
-  route("POST", "/rooms/*/ban", remove("ban")),
-  route("POST", "/rooms/*/unban", remove("unban")),
+  route("POST", "/rooms/*/kick", moderate("kick")),
+  route("POST", "/rooms/*/ban", moderate("ban")),
+  route("POST", "/rooms/*/unban", moderate("unban")),
   route("POST", "/rooms/*/forget", forget),
   openRoute("GET", "/directory/room/*", (call) => ({
     room_id: roomByAlias(call, call.params[0]).roomId,

@@ -163,7 +163,10 @@ function ephemeralEvents(room: Room, since: number) {
   return events;
 }
 
-/** A left room is in one sync. One from which the user was removed is in every full sync until the user forgets it. */
+/**
+ * An incremental sync shows a room once after the user has left it. A full sync shows it if somebody else removed the
+ * user or the filter includes left rooms, until the user forgets it.
+ */
 function shouldShowLeftRoom({ user, filter, since }: SyncRequest, room: Room, member: RoomEvent) {
   if (since) return member.position > since;
   return !user.forgotten.has(room.id) && (filter.room?.include_leave || member.sender !== user.id);

@@ -157,8 +157,8 @@ export class BlockchainSocketClient {
   }
 
   /**
-   * The socket and a catch-up may both deliver the same notification. A change of the own profile arrives both as a
-   * transaction and as an event.
+   * The socket and a catch-up may both deliver the same notification. A change of the user's own profile arrives
+   * both as a transaction and as an event.
    */
   private isNew({ msg, txid }: NodeRecord): boolean {
     if (typeof txid !== "string") return true;

@@ -1,6 +1,6 @@
 /**
  * Encodes a chain address, or another text, as lower-case hexadecimal digits for use in a Matrix user name. 848 is
- * subtracted from code units above 255, so that Cyrillic letters fit into two digits as well.
+ * subtracted from code units above 255, so that the Cyrillic letters from "А" to "я" fit into two digits as well.
  */
 const SHIFT = 848;
 

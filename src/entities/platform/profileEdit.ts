@@ -25,7 +25,10 @@ async function sendFirst(actions: Actions, address: string, record: UserInfo): P
 export const sendFirstProfile = (...profile: Parameters<typeof sendFirst>): Promise<Action> =>
   withTimeout(sendFirst(...profile), FIRST_PROFILE_TIMEOUT_MS, "registerUserProfile");
 
-/** Resolves even if the profile is not sent in time, since the queue goes on. Only a refusal makes it reject. */
+/**
+ * Resolves even if the profile is not sent in time, since the queue goes on. Rejects if the profile is refused, or if
+ * the account has no coins or they can't be loaded.
+ */
 async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);
   const loading = () => withTimeout(account.loadUnspents(), COINS_TIMEOUT_MS, "loadUnspents");
@@ -36,7 +39,7 @@ async function send(actions: Actions, address: string, record: UserInfo): Promis
   await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
     if (!action.isOnItsWay) throw failure;
   });
-  // the user sees the profile as saved, but its inputs may still await a block when the page closes;
+  // the user sees the profile as saved, so it is still sent if the page is closed now and opened again within days;
   // after weeks it could undo a newer edit
   action.until = inFuture(7 * DAY);
   action.save();

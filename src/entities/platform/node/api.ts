@@ -111,7 +111,7 @@ export class Api {
       const code = codeOf(failure);
       const isUnresponsive = !code || code === TIMED_OUT;
       if ((isUnresponsive || mayAskOthers) && tried.length + 1 < MAX_ATTEMPTS && !options.once) {
-        if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // outdated: the next check sends a new one
+        if (isUnresponsive && proxy instanceof Proxy16) proxy.ping = 0; // so that the next check sends a new ping
         if (isUnresponsive) void this.changeProxyIfNeedWithDirect();
         const others = this.rpc(method, parameters, options, [...tried, proxy]);
         return Promise.any([request ?? others, others]).catch(() => others); // the first may only be slow
@@ -256,7 +256,7 @@ export class Api {
     },
   };
 
-  /** Replaces the current proxy if it does not respond. Returns 1 if it does, else the number of proxies that do. */
+  /** Replaces the current proxy if it doesn't respond. Returns 1 if it responds, else the number of proxies that do. */
   async changeProxyIfNeed(): Promise<number> {
     const current = this.get.current();
     if (await current?.api.actualping()) return 1;

@@ -77,12 +77,12 @@ export class Proxy16 {
     changed: {},
     changednode: {},
   };
-  /** Manages the proxy for its owner, and carries the requests to one on this device. */
+  /** Lets the proxy's owner manage it. Also sends the requests to a proxy on this device. */
   readonly system: System16;
 
   readonly #app: PlatformApp;
-  /** The client that lists it. */
-  readonly #owner: Api;
+  /** The client that lists this proxy. */
+  readonly #client: Api;
   readonly #request: ProxyRequest;
   #nodes: ProxyNode[] = [];
   #runningPing?: Promise<any>;
@@ -91,7 +91,7 @@ export class Proxy16 {
   /** The state that was last sent to the listeners, as JSON. */
   #state = "";
 
-  constructor(meta: Partial<ProxyMeta>, app: PlatformApp, owner: Api) {
+  constructor(meta: Partial<ProxyMeta>, app: PlatformApp, client: Api) {
     this.host = meta.host ?? "";
     this.port = meta.port ?? 0;
     this.wss = meta.wss ?? 0;
@@ -100,7 +100,7 @@ export class Proxy16 {
     this.user = meta.user ?? false;
     this.id = proxyId(this);
     this.#app = app;
-    this.#owner = owner;
+    this.#client = client;
     this.#request = new ProxyRequest(app, this);
     this.system = new System16(app, this, this.direct);
   }
@@ -115,7 +115,7 @@ export class Proxy16 {
   async init(): Promise<void> {
     this.system.listen();
     this.system.clbks.tick.proxy = (_settings, state) => this.#notify(state);
-    const pinnedNode = this.#owner.get.fixednode();
+    const pinnedNode = this.#client.get.fixednode();
     if (pinnedNode) this.current = { key: pinnedNode };
   }
 
@@ -191,7 +191,7 @@ export class Proxy16 {
 
     nodes: {
       select: async () => {
-        const answer = await this.fetch("nodes/select", { fixed: this.#owner.get.fixednode() ?? "" });
+        const answer = await this.fetch("nodes/select", { fixed: this.#client.get.fixednode() ?? "" });
         this.changeNode(answer.node);
         return answer;
       },
@@ -252,8 +252,8 @@ export class Proxy16 {
       this.wss = ports?.wss || this.wss;
       this.host = host || this.host;
       this.id = proxyId(this);
-      this.#owner.editinsaved(oldId, this);
-      if (this.#owner.get.currentstring() === oldId) this.#owner.set.current(this.id, mustReconnect);
+      this.#client.editinsaved(oldId, this);
+      if (this.#client.get.currentstring() === oldId) this.#client.set.current(this.id, mustReconnect);
     }
     if (enabled !== undefined) this.enabled = enabled;
     for (const listener of Object.values(this.clbks.changed)) listener(settings);
@@ -270,7 +270,7 @@ export class Proxy16 {
       this.pingerror = false;
       this.session = answer.session;
       this.currentBlock = Math.max(this.currentBlock, answer.height ?? 0);
-      if (!this.current && answer.node && !this.#owner.get.fixednode()) this.current = { key: answer.node };
+      if (!this.current && answer.node && !this.#client.get.fixednode()) this.current = { key: answer.node };
       return answer;
     } catch (failure) {
       this.ping = Date.now() + FAILURE_TTL_MS;

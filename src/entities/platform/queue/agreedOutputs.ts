@@ -17,7 +17,7 @@ const MAX_CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [outpointOf(output), output]));
 
-/** What the account has spent since the oldest output that some list lacks. `isComplete` comes from `traceInputs`. */
+/** Outputs spent since the oldest disputed one was created. `isComplete` is false if the search was cut short. */
 async function findSpent({ parent, address, actions }: Unspents, disputed: UnspentOutput[], lists: UnspentOutput[][]) {
   const { verifiedTransactions } = parent;
   const times = disputed.map(({ txid }) =>
@@ -64,7 +64,7 @@ export async function loadAgreedOutputs(
   const { spent, isComplete } = await findSpent(account, disputed, listed);
   const searched = new Set(disputed.map(outpointOf));
 
-  /** Whether the account has created the output itself, and has not spent it since. */
+  /** Whether the account has created the output itself, and a complete search shows that it is still unspent. */
   const isOwn = async (output: UnspentOutput) =>
     isComplete &&
     searched.has(outpointOf(output)) &&

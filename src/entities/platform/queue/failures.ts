@@ -21,7 +21,7 @@ export const MISSING_INPUTS = -25;
 /** The inputs are probably missing or spent. */
 export const MAY_BE_SPENT: Code[] = [-26, MISSING_INPUTS, 16, 261];
 
-/** Whether the failure leaves open if the node has taken the transaction. */
+/** Whether the node may have accepted the transaction despite the failure. */
 export const isLostAnswer = (code: Code): boolean => typeof code !== "number" || NO_ANSWER.includes(code);
 
 type Executor = (action: Action, code: Code) => Promise<void>;

@@ -43,7 +43,7 @@ export interface KindRules {
   subject?(action: Action): string | false | null;
   /** For ratings and complaints: the fields for the content and for its author, who is read from the signature. */
   targetFields?(action: Action): [content: Field<string>, author: Field<string>];
-  /** The code by which a node refuses it because the chain has the same already. */
+  /** The code with which a node refuses a record that the chain already has. */
   doneCode?: number;
   /** A plain transfer of coins. It costs exactly what was agreed, and is signed within a minute or never. */
   isTransfer?: boolean;
@@ -51,7 +51,7 @@ export interface KindRules {
   sendWithNullStatus?: boolean;
   /** Further node codes that the queue handles. */
   attentionIfReJectCodes?: number[];
-  /** Called when it is in a block. */
+  /** Called when the action is completed. */
   change?(action: Action, account: Account): void;
   /** Completed actions stay in storage. */
   keep?: unknown;
@@ -151,10 +151,11 @@ export const ActionOptions = {
   pcTxFee: 0.00000001,
   /** Units in a coin. */
   amountC: 100_000_000,
-  /** Coins; the least sum of the inputs, where there is as much. */
+  /** Coins. The inputs of a transaction add up to at least this, unless the account has less. */
   dustValue: 0.000007,
-  /** Below this many usable outputs the change is split; above the other several are joined. */
+  /** With fewer usable outputs than this, the change is split. */
   optimizeUnspentsMin: 80,
+  /** With more usable outputs than this, several are spent at a time, which joins them. */
   optimizeUnspentsMax: 300,
   objects,
 };

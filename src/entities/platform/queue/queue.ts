@@ -76,7 +76,7 @@ export class Actions {
     this.#isStarted = false;
     this.#listeners.clear();
     this.#accounts = {};
-    this.#stored = null; // a step that is still running would store an empty queue
+    this.#stored = null; // so that a step that is still running reads the queue again, and doesn't store an empty one
   }
 
   #watchOtherTabs(): void {
@@ -232,9 +232,10 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
-    const mayWait = record.type === "userInfo"; // one confirmation of its inputs is enough, so it need not wait long
+    // a profile stays queued while the account waits for coins: one confirmation is enough, so that doesn't take long
+    const mayWaitForCoins = record.type === "userInfo";
     try {
-      await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
+      await action.processingWithIteractions(mayWaitForCoins ? ["actions_noinputs_wait"] : true);
     } catch (failure) {
       if (settings.rejectIfError && !action.rejected && !action.txid) {
         action.reject("cantsendnow");

@@ -28,14 +28,17 @@ export function refund({ account, id }: Action): void {
   if (!account.getActions("transaction", isRefund).length) account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
-/** The nodes refuse a refund: one of them has the payment, which goes on then, or its inputs are spent otherwise. */
+/**
+ * Ends a refund that the nodes refuse. Either one of them has the payment, which then continues, or another transaction
+ * has spent the inputs, so that neither the refund nor the payment can be mined.
+ */
 export async function endRefund(action: Action, silent: number): Promise<void> {
   const { account, settings, attempts } = action;
   const payment = account.getActionById(settings.takesBack!);
   const nodes = payment && (await lookUpAtAllNodes(account.parent.api, payment.txid!));
   if (payment && !nodes?.known && silent && attempts < ATTEMPTS_FOR_COINS) {
     await account.loadUnspents();
-    // throws unless another device has spent the inputs
+    // a silent node may have the payment: this throws unless another device is known to have spent the inputs
     await findExclusiveOutputs(payment, account.getActualUnspents(true));
     action.expectNoChange();
     if (payment.stage === "refunding") payment.markReplaced();
@@ -82,7 +85,8 @@ export async function findExclusiveOutputs({ account, object }: Action, coins: U
 
 /**
  * One input to share with each transaction that must not be mined beside this one: an earlier one of the same action,
- * and all that have failed or are superseded. The first comes first in `inputs`, and is shared with the next one too.
+ * and all that have failed or are superseded. Shared inputs come first in a transaction, and the first is preferred
+ * here, so a third transaction shares it with both earlier ones.
  */
 export function sharedInputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
   const { account, inputs } = action;

@@ -60,7 +60,7 @@ const isConfirmed = (profile?: RawProfile): boolean => !!profile && !profile.unc
 const BATCH_SIZE = 70;
 /** Addresses that are requested within this time go into one call. */
 const BATCH_DELAY_MS = 10;
-/** Seconds. A pending change blocks further ones no longer than this. */
+/** Seconds. A pending edit blocks further ones no longer than this. */
 const MAX_PENDING_SECONDS = 10 * 60;
 
 export class Profiles {
@@ -93,7 +93,7 @@ export class Profiles {
     return cache;
   }
 
-  /** A change of the own profile that is still in the action queue. */
+  /** The newest edit of the user's own profile that is still in the action queue. */
   #pendingEdit(address: string): Action | undefined {
     const account = address === this.#owner() ? this.#queue?.getAccounts()[address] : undefined;
     return account?.getActions("userInfo", ({ isCurrent }) => isCurrent).at(-1);
@@ -132,7 +132,7 @@ export class Profiles {
     await new ProfileCache(owner).clear();
   }
 
-  /** The own profile, to be changed and signed again. Null if there is none. Throws while the proxies disagree on it. */
+  /** The user's profile, to be edited and signed again. Null if there is none. Throws while the proxies disagree. */
   async loadVerified(owner: string): Promise<Verified<RawProfile> | null> {
     const cache = this.#cache;
     if (owner !== cache.owner) throw new Error("[hsdk] another account is active");
@@ -211,7 +211,7 @@ export class Profiles {
     return !!cache.get(address);
   }
 
-  /** Whether the proxies disagree on the own name. */
+  /** Whether this is the user's address and the proxies disagree on its name. */
   isNameDisputed = (address: string): boolean => address === this.#cache.owner && this.#cache.get(address)?.n === "";
 
   getRawProfile = (address: string): RawProfile | undefined => this.#cache.get(address);
@@ -268,8 +268,8 @@ export class Profiles {
   }
 
   async #merge(cache: ProfileCache, address: string, lists: List[]): Promise<void> {
-    const change = this.#pendingEdit(address);
-    if (!change?.transaction) await change?.stopIfSuperseded();
+    const pending = this.#pendingEdit(address);
+    if (!pending?.transaction) await pending?.stopIfSuperseded();
     const known = cache.get(address);
     const answers = lists.map((list) => keepKeysOfDeleted(list.get(address) ?? null, known));
     const isOwn = address === cache.owner;

@@ -4,7 +4,7 @@ import type { Actions } from "#entities/platform/legacy";
 import { lookUpAtAllNodes } from "#entities/platform/queue/lookup";
 
 export interface PaidTransaction {
-  /** All nodes that respond have the transaction in a block. */
+  /** All nodes that respond have the transaction in a block, and they are a quorum. */
   isMined: boolean;
   /** False if only one of several nodes has responded. */
   hasQuorum: boolean;

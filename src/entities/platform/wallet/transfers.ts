@@ -117,7 +117,7 @@ export function failedTransfer(queue: Actions, address: string): FailedTransfer 
   const failed = transfersOf(queue, address, isFailed).at(-1);
   if (!failed) return null;
   const acknowledge = () => {
-    failed.reject("actions_rejected");
+    failed.reject("actions_rejected"); // this code is not in `FAILED_LATE`, so the transfer isn't reported again
     failed.announce();
   };
   return { ...describe(failed), acknowledge };
