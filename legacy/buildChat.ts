@@ -1,4 +1,5 @@
 import { bindCreateButton, buildChat } from "./toolkit/streamChat";
 
+// `_SEO` is null unless the page is rendered for search engines
 Object.assign(globalThis, { _SEO: null, buildChat });
 bindCreateButton();

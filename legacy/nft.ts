@@ -1,4 +1,4 @@
-/** Encrypted collections of content. No page loads this script by itself. Its functions may also be called with `new`. */
+/** Encrypted collections of content. The messenger does not load this script. Its functions may also be called with `new`. */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { decrypt, encrypt } from "./encryptedCollection/cipher";
 import { Collection, type Author } from "./encryptedCollection/collection";

@@ -145,8 +145,9 @@ export interface Host extends PlatformApp {
   appready?: boolean;
   /** Whether the layout is the one for small screens. */
   mobileview?: boolean;
-  /** Authors may earn with their posts, and may promote them. */
+  /** Whether authors may earn with their posts. */
   monetization?: boolean;
+  /** Whether authors may promote their posts. */
   boost?: boolean;
   /** The site's pages by name. */
   map?: Record<string, { uri?: string; href?: string }>;
@@ -213,8 +214,8 @@ export interface Host extends PlatformApp {
   };
   /**
    * The source of push notifications. Before the host forgets a user's key, it must call `revokeall` of `platform.firebase`:
-   * otherwise the device still gets that user's notifications. `revokeall` ends those of the whole device, so each
-   * installation needs its own `device`.
+   * otherwise the device still gets that user's notifications. `revokeall` ends all notifications for `options.device`, so
+   * each installation needs its own id there.
    */
   pushClient?: PushClient;
   /** Sends the page's own requests to the platform's site. */

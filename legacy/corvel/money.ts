@@ -20,7 +20,7 @@ function coinDecimals(value: number): number {
   return value > 1_000_000 ? 0 : 2;
 }
 
-const exactDecimals = (value: number): number => (value < 0.001 ? 8 : value > 1_000_000 ? 0 : 2);
+const acoinDecimals = (value: number): number => (value < 0.001 ? 8 : value > 1_000_000 ? 0 : 2);
 
 export const mp = {
   dollars: (value: unknown, format?: Format): string =>
@@ -29,7 +29,7 @@ export const mp = {
     masked(value, format?.precision ?? coinDecimals(Number(value) || 0), format),
   /** Differs from `coin` in the number of decimals. */
   acoin: (value: unknown, format?: Format): string =>
-    masked(value, format?.precision ?? exactDecimals(Number(value) || 0), format),
+    masked(value, format?.precision ?? acoinDecimals(Number(value) || 0), format),
 
   /** Shows the first decimals large and the others small. */
   coinwithsmall(value: unknown, { precision = 2, dprecision = 6, suffix = "NUVOT", ...format }: Format = {}): string {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { alice, boris, openHost } from "./testHost";
 
-/** Ignores errors of work that a closed page has left running. */
+/** Without a page, `sitemessage` would throw when a request that outlives its test reports an error. */
 vi.mock("../toolkit/index", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
 
 let host: Awaited<ReturnType<typeof openHost>>;
@@ -130,11 +130,11 @@ test("a start with errors is repeated once, and then the page is reloaded", asyn
   host.signIn(alice);
   await prepared();
   expect(platform.loadingWithErrors).toBe(true);
-  const mended = vi.fn();
+  const second = vi.fn();
   await new Promise<void>((done) => {
     platform.appstateclbk(done);
-    platform.appstate(mended); // one is already running
+    platform.appstate(second); // ignored, since a restart is already running
   });
-  expect([platform.loadingWithErrors, mended.mock.calls]).toEqual([false, []]);
+  expect([platform.loadingWithErrors, second.mock.calls]).toEqual([false, []]);
   expect(app.reload).toHaveBeenCalledOnce();
 });

@@ -32,7 +32,7 @@ const SWITCHES: [id: string, value: boolean | undefined, text?: string][] = [
   ["vidgetlastcomments", true, "e13281"],
   ["vidgetstaking", true],
   ["interfacemobilelayoutmenu", false],
-  ["commentsOrder", undefined],
+  ["commentsOrder", undefined], // not a switch: replaced below, in the same place
   ["enablePeertube", false],
   ["hierarchicalShares", false],
   ["historicalShares", false],
@@ -42,8 +42,7 @@ const SWITCHES: [id: string, value: boolean | undefined, text?: string][] = [
   ["useanimations", true],
 ];
 
-/** Texts without a translation. */
-const FIXED: Record<string, string> = {
+const UNTRANSLATED: Record<string, string> = {
   vidgetstaking: "Staking Nuvotcoin vidget",
   enablePeertube: "Use PeerTube for uploading videos",
   hierarchicalShares: "Hierarchical Post Feed",
@@ -56,7 +55,7 @@ const ORDERS = ["interesting", "timeup", "time"];
 export function settingsCatalogue(e: (key: string) => string): Record<string, SettingsMetaEntry> {
   const entries = SWITCHES.map(([key, value, text = key]): [string, SettingsMetaEntry] => {
     const id = key === "videoTranscoding" ? "transcoding" : key;
-    return [key, { name: FIXED[key] ?? e(text), id, type: "BOOLEAN", ...(value !== undefined && { value }) }];
+    return [key, { name: UNTRANSLATED[key] ?? e(text), id, type: "BOOLEAN", ...(value !== undefined && { value }) }];
   });
   const catalogue = Object.fromEntries(entries);
   catalogue.commentsOrder = {

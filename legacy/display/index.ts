@@ -10,7 +10,7 @@ import { hUserInfo } from "./hUserInfo";
 
 export { hCollection, hComment, hMiniapp, hRemove, hSettings, hShare, hUserInfo };
 
-/** Registers the classes, so that records can be converted to them. `kits.alias` lists them then. */
+/** Adds the classes to `kits.alias`, through which records are converted for display. */
 export function addDisplays(): void {
   Object.assign(displays, {
     userInfo: hUserInfo,

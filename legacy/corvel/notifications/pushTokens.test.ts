@@ -7,7 +7,6 @@ type Push = Parameters<Parameters<PushClient["onMessage"]>[0]>[0];
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let firebase: Firebase;
-/** A fake of the phone's push plugin. */
 const listeners = { message: new Set<(push: Push) => void>(), token: new Set<(token: string) => void>() };
 const receive = (push: Push) => listeners.message.forEach((listener) => listener(push));
 const listen =
@@ -16,6 +15,7 @@ const listen =
     to.add(listener);
     return () => void to.delete(listener);
   };
+/** A fake of the phone's push plugin. */
 const pushClient: PushClient = {
   isPermitted: async () => false,
   askPermission: async () => true,
@@ -50,7 +50,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("the last available proxy is registered, again for a new token, until the user signs out", async () => {
+test("the device is registered at the last available proxy, again for a new token, until the user signs out", async () => {
   const { controls, app } = host;
   await controls.stopProxy(1);
   firebase.init();
@@ -81,8 +81,8 @@ test("the next account revokes the registrations that the last one has left", as
   app.platform.clear();
   firebase = app.platform.firebase = new Firebase(app.platform);
   firebase.init();
-  const changed = ["node-a", "node-b"].map((node) => [node, "revokedevice", undefined]);
-  await expect.poll(() => asked().slice(1)).toEqual([...changed, ["node-b", "set", "first"]]);
+  const revoked = ["node-a", "node-b"].map((node) => [node, "revokedevice", undefined]);
+  await expect.poll(() => asked().slice(1)).toEqual([...revoked, ["node-b", "set", "first"]]);
 });
 
 test("a token that arrives after the sign-out is ignored", async () => {

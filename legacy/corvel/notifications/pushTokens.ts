@@ -195,7 +195,7 @@ export class Firebase {
       if (!token) throw "emptytoken";
       await this.api.checkProxy(proxy);
       const isListed = await this.api.exist(proxy, this.#address(), token);
-      if (!isListed && this.api.existanother()) await this.request.revokeall();
+      if (!isListed && this.api.existanother()) await this.request.revokeall(); // those of an earlier token or account
       if (this.#token === token) await this.api.setToken(this.#address(), token, proxy);
     } catch (error) {
       warn(error);
@@ -283,6 +283,7 @@ export class Firebase {
         (entry) => entry.token === token && entry.id === this.#id,
       );
     },
+    /** Whether any registration from this device is stored. */
     existanother: (_proxy?: Proxy16, _address?: string): boolean =>
       Object.keys(this.#registrations[this.#id] ?? {}).length > 0,
     setToken: async (address: string | undefined, token: string, proxy?: Proxy16): Promise<void> => {

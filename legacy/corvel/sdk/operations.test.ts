@@ -9,9 +9,8 @@ vi.mock("../../toolkit/index", async (original) => {
   return { ...(await original<object>()), dialog: nothing, sitemessage: nothing, successCheck: nothing };
 });
 
-type Answer = (...answer: any[]) => void;
-/** Passes the callback that `answer` returns, or returns the direct or promised result. */
-type Call = (sdk: Sdk, answer: Answer) => unknown;
+/** Calls an operation with the callback `done`, or returns its result or promise. */
+type Call = (sdk: Sdk, done: (...answer: any[]) => void) => unknown;
 
 const [me, other, id] = [alice.address, boris.address, "c0".repeat(32)];
 function comment(): Comment {
@@ -234,11 +233,11 @@ test.each<[string, () => unknown]>([
   await prepare();
   const { sdk } = host.app.platform;
   const answers: Record<string, number> = {};
-  const answer = (name: string) => () => void answers[name]++;
+  const countAnswer = (name: string) => () => void answers[name]++;
   for (const [name, call] of Object.entries({ ...withCallback, ...withResult })) {
     answers[name] = 0;
-    const result = call(sdk, answer(name)); // some report errors only by their promise
-    if (name in withResult) Promise.resolve(result).then(answer(name), answer(name));
+    const result = call(sdk, countAnswer(name));
+    if (name in withResult) Promise.resolve(result).then(countAnswer(name), countAnswer(name));
   }
   const once = Object.fromEntries(Object.keys(answers).map((name) => [name, 1]));
   await vi.waitFor(() => expect(answers).toEqual(once), { timeout: 60_000, interval: 100 });
@@ -258,7 +257,7 @@ test("no data of an account is available to the next one, not even from late ans
   host.signIn(boris);
   await Promise.allSettled(running);
   await new Promise((done) => setTimeout(done, 500));
-  delete platform.paidsubscriptionCache[alice.address]; // the cache is separate for each user, so hers is allowed to stay
+  delete platform.paidsubscriptionCache[alice.address]; // a separate cache for each user, so Alice's may stay
   const left = inspect([platform.sdk, hsdk], { depth: 12, getters: true, maxArrayLength: null });
   expect(left.match(new RegExp(`.*(${alice.address}|cats).*`, "g"))).toBeNull();
 });

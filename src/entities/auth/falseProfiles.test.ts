@@ -46,15 +46,15 @@ const newState = (person = alice) =>
     registrationProfile: ref(null),
   }) as unknown as AuthState;
 
-/** The profile on the chain, without the page's cache. */
+/** Ends all faults, mines a block, and returns the profile that the chain has then. */
 async function published() {
   controls.clearFaults();
   controls.mine();
   return firstRecord(await service.api.rpc("getuserprofile", [[alice.address]])) as { n: string; a: string; k: string };
 }
-/** Each transaction is sent to both proxies; the second may receive it during the next test. */
 const transactions = () =>
   controls.calls.filter(({ call }) => call.startsWith("sendraw")).map(({ body }) => String(body.parameters[0]));
+/** Each transaction is sent to both proxies; the second may receive it during the next test. */
 const sentBefore = new Set<string>();
 const sent = () => transactions().filter((hex) => !sentBefore.has(hex)).length;
 

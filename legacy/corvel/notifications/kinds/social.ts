@@ -9,7 +9,6 @@ import { isPaid } from "../templates";
 import type { Toast } from "../toasts";
 import { soundIf, loadWith, onClick, catchAndLog, type Kind, type KindContext } from "./kindContext";
 
-/** The lowest value of a good rating. */
 const MIN_GOOD_RATING = 3;
 const UNITS_PER_COIN = 1e8;
 
@@ -34,7 +33,7 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
     electronSettings: { size: "medium" },
     loadMore: loadWith(async (notification) => {
       const { comment } = app.hsdk;
-      notification.i = notification.value < 0 ? "👎" : "👍";
+      notification.i = notification.value < 0 ? "👎" : "👍"; // for older pages
       const cached = comment.get(notification.commentid);
       // a comment that isn't cached is loaded below, and includes the new rating
       if (cached) cached[notification.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;

@@ -39,7 +39,7 @@ test("a browser saves posts without videos, and reports a full storage", async (
   });
   await expect(localshares.saveShare(post(2))).rejects.toBe("savedPostsFull");
   const { LocalShares } = await import("./localshares");
-  const tab = new LocalShares(host.app.platform); // opened before the other posts were saved
+  const tab = new LocalShares(host.app.platform); // like a tab that was opened before the other posts were saved
   await expect(tab.saveShare(post(1))).rejects.toBe("savedPostsFull");
 
   host.app.hsdk.clearStorageAndObjects();

@@ -59,8 +59,9 @@ export class Comments {
     const parameters = [txid, parent || "", this.#me()];
     void this.#load("getcomments", parameters, { parameters }, options).then(
       (comments) => {
-        const isReply = ({ postid, parentid }: hComment) => postid === txid && (parentid || "") === (parent || "");
-        const pending: PendingComment[] = this.#platform.app.hsdk.comment.tempAdd([], isReply);
+        const hasSameParent = ({ postid, parentid }: hComment) =>
+          postid === txid && (parentid || "") === (parent || "");
+        const pending: PendingComment[] = this.#platform.app.hsdk.comment.tempAdd([], hasSameParent);
         const loadedIds = new Set(comments.map(({ id }) => id));
         const latestChange = new Map(pending.toReversed().map((comment) => [comment.id, comment])); // newest comes first
         const added = pending.filter((one) => !loadedIds.has(one.id) && latestChange.get(one.id) === one);

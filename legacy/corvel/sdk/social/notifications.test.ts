@@ -18,7 +18,7 @@ afterEach(async () => {
 const sdk = () => host.app.platform.sdk;
 const callbackResult = <T>(start: (done: (...answer: any[]) => void) => void) =>
   new Promise<T>((done, fail) => start((result, error) => (error ? fail(error) : done(result))));
-const knowTime = () => host.app.platform.sdk.node.get.timepr();
+const loadHeight = () => host.app.platform.sdk.node.get.timepr();
 
 /** Simulates a reload for the same account. */
 async function reload() {
@@ -32,7 +32,7 @@ test("notifications are restored after a reload, with their users and shortened 
   controls.createAccount({ secret: boris.privateKey, name: "Boris" });
   const post = controls.publish(boris.address, "share", { c: "Birds", m: "b".repeat(90_000), t: ["x"], l: "en" });
   controls.mine();
-  await knowTime();
+  await loadHeight();
   stored.set(`${alice.address}notificationsv14`, "old");
   await Promise.all([app.hsdk.userInfo.load(boris.address), app.hsdk.share.load(post)]);
   const notifications = await reload();
@@ -59,14 +59,14 @@ test("notifications are restored after a reload, with their users and shortened 
   const exporting = vi.spyOn(notification.share, "export");
   const height = app.platform.currentBlock;
   for (const next of [1, 2, -5]) after.wsBlock(height + next);
-  expect(exporting).toHaveBeenCalledTimes(1);
+  expect(exporting).toHaveBeenCalledTimes(1); // new blocks don't change the list, so it isn't serialized again
   expect((await reload()).storage.block).toBe(height + 2);
   host.signIn(boris);
   expect((await reload()).storage.notifications).toEqual([]);
 });
 
 test("notifications that one tab has added or marked as seen are kept when another one saves", async () => {
-  await knowTime();
+  await loadHeight();
   const first = await reload();
   for (const txid of ["a", "b"]) first.addFromWs({ txid, msg: "event", time: 5 });
   const second = new Notifications(host.app.platform);
@@ -91,7 +91,7 @@ test("missed notifications are loaded newest first, and nothing is requested wit
   const height = controls.mine();
   const payments = [controls.giveCoins(alice.address, 1), controls.mine() && controls.giveCoins(alice.address, 2)];
   controls.mine();
-  await knowTime();
+  await loadHeight();
   const { block, notifications } = await missed.get(height);
   expect(block).toMatchObject({ msg: "newblocks", block: app.platform.currentBlock });
   expect(notifications!.map(({ txid }) => txid)).toEqual(payments.toReversed());
@@ -141,7 +141,7 @@ test.each(["__proto__", "constructor"])("a feed called %s doesn't change other o
   sharesObserver.newmaterials({ [feed]: 1 });
   sharesObserver.forget();
   callbackResult(sharesObserver.init);
-  expect(sharesObserver.hasnew(feed)).toBe(feed === "__proto__");
+  expect(sharesObserver.hasnew(feed)).toBe(feed === "__proto__"); // can't be stored as a name
 });
 
 test("a guest's change of one setting keeps the others, even if nothing can be stored", async () => {

@@ -11,8 +11,9 @@ interface PaidAmount {
 }
 
 interface Period {
-  /** The length of the period and its price, both in months. */
+  /** The length in months. */
   m: number;
+  /** The price, as a multiple of the monthly one. */
   c: number;
   block: number;
   time: number;
@@ -44,7 +45,7 @@ const INVALID_INPUT = "11";
 
 const sum = (payments: readonly PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
 
-/** The days until so many payments are older than the period that the rest no longer covers the price. */
+/** The days until the payments within the period no longer cover the price. The period starts at `from`. */
 function daysLeft(payments: readonly PaidAmount[], price: number, from: number): number {
   let paid = 0;
   for (const { time, amount } of payments.toSorted((a, b) => b.time - a.time)) {
@@ -112,7 +113,7 @@ export class PaidSubscriptions {
     return entry && this.#pendingAt.get(entry) === this.#pendingPayments(author) ? entry : undefined;
   };
 
-  /** Never rejects. An error is cached, too, until `update` or `lightupdate` is set. */
+  /** Never rejects. Results are cached, even errors. `lightupdate` repeats the check, `update` also reloads its data. */
   checkvisibilityStrong = (author: string, update = false, lightupdate = false): Promise<VisibilityEntry> => {
     const reader = this.#me(); // another account may sign in before the check ends
     const key = `${reader} ${author}`;

@@ -40,13 +40,13 @@ test("the tag cloud is loaded once, and an error is reported and keeps the old o
   expect([sdk().tags.gettag("cats").count, sdk().tags.gettag("rare").count]).toEqual([2, 1]);
 });
 
-test("tag suggestions match the typed text, with the user's language last", async () => {
+test("tag suggestions match the typed text, with those in the user's language last", async () => {
   answer({ funfair: 3, birds: 1, 鳥: 1 });
   await new Promise<void>((done) => sdk().tags.getfastsearch(done));
   const found = (text: string) => {
-    const tell = vi.fn<(tags: string[]) => void>();
-    sdk().tags.search(text, tell);
-    return tell.mock.calls[0][0];
+    const done = vi.fn<(tags: string[]) => void>();
+    sdk().tags.search(text, done);
+    return done.mock.calls[0][0];
   };
   expect(found("#Fun")).toEqual(["fun", "funny", "funfair"]);
   expect(found("鳥")).toEqual(["鳥"]);

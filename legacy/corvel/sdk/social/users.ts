@@ -76,7 +76,7 @@ export class Users {
     if (!address || !this.checkMonetizationOpportunity(address)) return false;
     const { accSet } = this.#platform.app.hsdk;
     await accSet.load(address);
-    return [true, ""].includes(accSet.get(address)?.monetization ?? false);
+    return [true, ""].includes(accSet.get(address)?.monetization ?? false); // empty if the owner has not chosen
   };
 
   setCover = (url?: string, done?: ErrorFirst<object>): void =>

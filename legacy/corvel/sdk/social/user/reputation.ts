@@ -55,7 +55,7 @@ export class Reputation extends NameRules {
     const standing = this.#standing(address);
     if (!address || !standing || !Object.keys(standing).length) return false;
     const { bch, bchl, real } = this.platform;
-    if (bch[address] || (bchl[address] && !isInOlderShell())) return true;
+    if (bch[address] || (bchl[address] && !isInOlderShell())) return true; // blocked everywhere, or only in browsers
     const { reputation = 0, likers_count: likers = 0, blockers_count: blockers = 0 } = standing;
     if (reputation <= threshold && !real[address]) return true;
     return this.#isDisliked(standing, reputation, likers, blockers) || this.isNotAllowedName(this.#profile(address));
