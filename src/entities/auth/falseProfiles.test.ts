@@ -139,8 +139,11 @@ it.each([
   },
 );
 
-it.each([0, 11])("completes a profile with only %i chat keys while one proxy is dead", async (known) => {
-  const person = controls.createAccount({ secret: `5${known % 9}`.repeat(32), name: `Olga ${known}`, coins: 2 });
+it.each([
+  [0, "50"],
+  [11, "52"],
+])("completes a profile with only %i chat keys while one proxy is dead", async (known, secret) => {
+  const person = controls.createAccount({ secret: secret.repeat(32), name: `Olga ${known}`, coins: 2 });
   const before = { n: `Olga ${known}`, l: "en", a: "I like trains", s: "None yet", i: "", b: '["PMine"]', r: "" };
   controls.publish(person.address, "userInfo", { ...before, k: person.chatKeys.slice(0, known).join() });
   controls.mine();

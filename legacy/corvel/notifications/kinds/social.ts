@@ -146,7 +146,8 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
     electronSettings: { size: "medium" },
     loadMore: loadWith(async (notification) => {
       if (reasonOf(notification) === "system") return;
-      notification.txid = notification.commentid ??= notification.txid;
+      notification.commentid ??= notification.txid;
+      notification.txid = notification.commentid;
       if (notification.posttxid) app.hsdk.clear.all("share", notification.posttxid); // its number of comments has changed
       const [user, share] = await Promise.all([
         loadAuthor(notification.addrFrom),
@@ -212,7 +213,7 @@ export function socialKinds(context: KindContext): Record<string, Kind> {
         notification.electronSettings = { size: "medium" };
         notification.share = await loadPost(posttxid);
       }
-      if (mesType?.includes("ubscribe")) app.hsdk.clear.all("subscribers", app.user.address.value!);
+      if (mesType?.includes("subscribe")) app.hsdk.clear.all("subscribers", app.user.address.value!);
       notification.user = await loadAuthor(addrFrom);
     }),
     audio: soundIf(({ mesType, share, upvoteVal }) => {
