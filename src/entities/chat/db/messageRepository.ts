@@ -42,7 +42,7 @@ export class MessageRepository {
   readonly countInboundAfter = this.bind(reading.countInboundAfter);
   readonly getLastSentTime = this.bind(reading.getLastSentTime);
   readonly getLastTimeOfOthers = this.bind(reading.getLastTimeOfOthers);
-  readonly hasRecordedGaps = this.bind(reading.hasRecordedGaps);
+  readonly areGapsRecorded = this.bind(reading.areGapsRecorded);
 
   // single messages
   readonly getById = this.bind(reading.getById);

@@ -123,7 +123,7 @@ export async function getLastTimeOfOthers(
 /**
  * Whether the newest message of others in the range was stored by a version that records all gaps: see `LocalMessage.isTraced`.
  */
-export async function hasRecordedGaps(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
+export async function areGapsRecorded(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== db.address;
   const last = await inRoom(db, roomId, range).reverse().filter(isOfOthers).first();
   return !last || !!last.isTraced;

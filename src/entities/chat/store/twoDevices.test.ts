@@ -55,15 +55,15 @@ it("shares contact aliases with an earlier version, but ignores outdated ones fr
   const laptop = await signIn();
   const nameOn = (device: typeof laptop, who: string) => device.run(() => getDisplayName(device.state, who));
   const nameEva = (name: string) => laptop.run(() => setContactAlias(laptop.state, eva, name));
-  const inClear = () => (laptop.client.getAccountData(TYPE)?.aliases ?? {}) as Aliases;
+  const unencryptedAliases = () => (laptop.client.getAccountData(TYPE)?.aliases ?? {}) as Aliases;
   await nameEva("Evi");
-  await until(() => inClear()[eva]?.name === "Evi");
-  const aliases = { ...inClear(), [ben]: { name: "Benny", updatedAt: Date.now() } };
+  await until(() => unencryptedAliases()[eva]?.name === "Evi");
+  const aliases = { ...unencryptedAliases(), [ben]: { name: "Benny", updatedAt: Date.now() } };
   await laptop.client.setAccountData(TYPE, { aliases }); // by the earlier version
   await until(() => nameOn(laptop, ben) === "Benny");
 
   await nameEva("Eva");
-  await until(() => inClear()[eva].name === "Eva");
+  await until(() => unencryptedAliases()[eva].name === "Eva");
   await until(() => laptop.client.getAccountData("m.merelin.sealed_aliases"));
   await endAll();
   const phone = await signIn({ address: laptop.address, device: "-phone" });
@@ -160,17 +160,17 @@ async function invited(text: string) {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const roomId = (await findOrCreateDirectRoom(ben.client, laptop.address))!;
   await ben.client.sendText(roomId, text);
-  const are = (membership?: string) =>
+  const untilMembership = (membership?: string) =>
     until(() => [laptop, phone].every(({ state }) => shownRoom(state, roomId)?.membership === membership));
-  await are("invite");
+  await untilMembership("invite");
   const join = async () => {
     await phone.client.joinRoom(roomId);
-    await are("join");
+    await untilMembership("join");
   };
   const comeBack = async () => {
-    await are(undefined);
+    await untilMembership(undefined);
     await ben.client.invite(roomId, laptop.userId);
-    await are("invite");
+    await untilMembership("invite");
     await join();
     await open(phone, roomId);
   };

@@ -101,22 +101,22 @@ async function recordGap(
 ): Promise<void> {
   const storedIds = new Set(rows.map(({ eventId }) => eventId));
   const missing = messages.find((event) => !storedIds.has(event.getId()!));
-  const hasRecordedGaps =
+  const areGapsRecorded =
     rows.every((row) => row.isTraced || row.senderId === state.accountAddress.value) &&
-    (await kit.messages.hasRecordedGaps(roomId, { after: clearedAt, before: messages[0]?.getTs() }));
+    (await kit.messages.areGapsRecorded(roomId, { after: clearedAt, before: messages[0]?.getTs() }));
   const range = { after: clearedAt, before: missing?.getTs() };
   // read before the room's row: a message that is stored in between changes `joinedUpTo`
   const lastTimeOfOthers = await kit.messages.getLastTimeOfOthers(roomId, range);
   const joinedUpTo = (await kit.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity;
-  const gaplessUntil = hasRecordedGaps ? Math.min(joinedUpTo, lastTimeOfOthers) : 0;
+  const gaplessUntil = areGapsRecorded ? Math.min(joinedUpTo, lastTimeOfOthers) : 0;
   const overlaps = isFromBeginning || timelineStart <= Math.max(gaplessUntil, clearedAt);
   if (!missing && overlaps) return;
   // Own messages are stored when they are sent, so they don't prove that nothing is missing before them. But if the
   // timeline overlaps with them, only a few messages can be missing.
   const lastTime = await kit.messages.getLastSentTime(roomId, range);
-  const isNearlyComplete = !hasRecordedGaps || timelineStart <= Math.min(joinedUpTo, lastTime);
+  const isNearlyComplete = !areGapsRecorded || timelineStart <= Math.min(joinedUpTo, lastTime);
   const believedAfter = isNearlyComplete
-    ? (await rangeAround(kit, roomId, hasRecordedGaps ? gaplessUntil : Infinity, true)).after
+    ? (await rangeAround(kit, roomId, areGapsRecorded ? gaplessUntil : Infinity, true)).after
     : undefined;
   // a room without recorded gaps was never loaded, and is loaded from its newest event
   await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, gaplessUntil, believedAfter));

@@ -67,12 +67,12 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
   if (!room) return;
   const { service } = state;
   const member = service.getRoom(roomId)?.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
-  const hasLeftByItself = service.isMe(member?.getSender() ?? "");
-  if (roomId === state.activeRoomId.value && !hasLeftByItself) {
+  const hasLeftElsewhere = service.isMe(member?.getSender() ?? "");
+  if (roomId === state.activeRoomId.value && !hasLeftElsewhere) {
     const name = room.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
     useToast().toast(name ? translate("chat.noLongerMemberOf", { name }) : translate("chat.noLongerMember"));
   }
   tombstoneAndRedirect(state, roomId, reason);
   forgetRoom(state, roomId);
-  if (hasLeftByItself) void clearIfDeletedElsewhere(state, roomId);
+  if (hasLeftElsewhere) void clearIfDeletedElsewhere(state, roomId);
 }
