@@ -37,7 +37,8 @@ export function forwardClientEvents(
   client.on(ClientEvent.Room, (newRoom) => {
     newRoom.on(RoomEvent.CurrentStateUpdated, (_room, before, state) => {
       for (const member of state.getMembers()) {
-        member.typing = !!before.getMember(member.userId)?.typing; // else the end of typing would be no change
+        // a new object begins with `typing` false, so the end of typing would not be reported
+        member.typing = !!before.getMember(member.userId)?.typing;
         client.reEmitter.reEmit(member, [RoomMemberEvent.Membership, RoomMemberEvent.Typing]);
       }
     });

@@ -21,9 +21,9 @@ interface Page {
 const nextTokenOf = ({ start, end }: Page) => (end === start ? undefined : end);
 
 /**
- * A page of a room's history: the newest event first and from its end, or forwards. `end` leads to the next page; there
- * is none after the last event. The events are not added to the client's timeline, where a long history would take up
- * memory.
+ * A page of a room's history. By default it goes backwards from the newest event, or from the token `from`, and has the
+ * newest event first; the direction "f" goes forwards. `end` is the token of the next page, undefined after the last one.
+ * The events are not added to the client's timeline, where a long history would take up memory.
  */
 export async function fetchHistory(
   service: MatrixClientService,
@@ -46,7 +46,7 @@ export async function fetchHistory(
   }
 }
 
-/** The newest first; `userId` and `type` limit them to one sender or one type. */
+/** All events of a room, the newest first. `userId` and `type` limit them to one sender or one type. */
 export async function* eventsFrom(
   service: MatrixClientService,
   userId: string | undefined,

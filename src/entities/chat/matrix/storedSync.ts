@@ -37,7 +37,7 @@ export class StoredSync {
     for (const { invite_state: state } of Object.values(this.accumulator.inviteRooms))
       truncateState(state?.events ?? [], true);
     const saved = await this.backend.getSavedSync(copy);
-    // a room has its state from before and from after its newest events, and the client would process both
+    // each room comes with its state before and after its newest events, and the client would process both
     for (const room of Object.values(saved?.roomsData.join ?? {})) room.state = { events: [] };
     return saved;
   }

@@ -16,7 +16,7 @@ it("makes a full sync when the server was restored from a backup, at most every 
       tokens.push(query.since);
       return { next_batch } as ISyncResponse;
     });
-  await sync("s124_19_20_138_96", "s126_0_0_139_96"); // only restarted: what it stores has not gone back
+  await sync("s124_19_20_138_96", "s126_0_0_139_96"); // only restarted: no stored counter has gone back
   expect(tokens.splice(0)).toHaveLength(1);
   await sync("s126_0_0_139_96", "s130_0_0_139_95"); // restored, although it has more events by now
   expect(tokens.splice(0)).toEqual(["s126_0_0_139_96", undefined]);

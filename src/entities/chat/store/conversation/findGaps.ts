@@ -32,7 +32,7 @@ export function recheckRoom(state: ChatState, roomId: string): void {
   state.chatDbKitRef.value?.eventWriter.gaplessRooms.invalidate(roomId);
 }
 
-/** Has the whole history loaded again, since the server withheld some messages. The stored ones stay visible. */
+/** Records the whole history as a gap, to load the messages that the server withheld. The stored ones stay visible. */
 export const refetchHistory = (state: ChatState, roomId: string): Promise<void> =>
   state.conversation.historyMutex.run(roomId, async () => {
     const kit = state.chatDbKitRef.value;
@@ -118,7 +118,7 @@ async function recordGap(
   const believedAfter = isNearlyComplete
     ? (await rangeAround(kit, roomId, areGapsRecorded ? gaplessUntil : Infinity, true)).after
     : undefined;
-  // a room without recorded gaps was never loaded, and is loaded from its newest event
+  // `gaps` is undefined if the room's history was never loaded: then loading begins at the newest event anyway
   await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, gaplessUntil, believedAfter));
 }
 

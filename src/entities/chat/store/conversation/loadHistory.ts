@@ -50,7 +50,7 @@ export async function isUpToDate(state: ChatState, roomId: string): Promise<bool
   return !!room && checkedRooms.has(room) && !(await needsMessages(state, roomId));
 }
 
-/** In the open room, messages count as unread that were so when it was opened, or that the server has counted since. */
+/** The open room's stored count falls while the user reads: its count at the opening is used, or the server's if higher. */
 function unreadCountOf(state: ChatState, room: Room): number {
   const opened = state.conversation.preOpenUnread.value;
   if (opened?.roomId === room.roomId) return Math.max(opened.count, serverCountOf(room));
@@ -148,7 +148,7 @@ export function reloadUnstored(state: ChatState, roomId: string): void {
   retrySoon(state, roomId);
 }
 
-/** After a new client has started, or has received the open room for the first time. */
+/** Loads the open room's messages if it was not checked for gaps yet, as after the start of a new client. */
 export function checkOpenRoom(state: ChatState): void {
   const room = state.service.getRoom(state.activeRoomId.value ?? "");
   if (room && !state.conversation.checkedRooms.has(room)) void loadRoomMessages(state, room.roomId);

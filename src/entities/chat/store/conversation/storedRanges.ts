@@ -49,7 +49,7 @@ export async function rangeAround(
   maySpanGaps = false,
 ): Promise<ContiguousRange> {
   const gaps = await gapsOf(kit, roomId);
-  // a gap's newer end is unknown until its first page is loaded
+  // a gap's newer end is unknown until its first page is loaded; `believedAfter` stands in for it
   const bounds = gaps.filter(({ token, believedAfter }) => token || believedAfter);
   const isSpanned = ({ believedAfter = Infinity, token }: HistoryGap) =>
     (maySpanGaps || !token) && believedAfter < time;

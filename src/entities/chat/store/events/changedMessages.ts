@@ -77,7 +77,7 @@ export function reactionOf(state: ChatState, event: RawEvent, roomId: string): I
   return { roomId, eventId: event.event_id, targetEventId, emoji, senderAddress, isMine };
 }
 
-/** The event writer collects reactions, and writes several at once. */
+/** Writes at once, unlike the `read…` functions, since the event writer collects reactions itself. */
 async function writeReaction({ state, event, roomId, writer }: Change): Promise<undefined> {
   const reaction = reactionOf(state, event, roomId);
   if (reaction) await writer?.writeReaction(reaction);

@@ -58,7 +58,7 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
     onSync(syncState) {
       hasStarted ||= state.service.isUpToDate(); // stays true when the client is replaced: its first events are new ones
       if (syncState === "PREPARED" || syncState === "SYNCING") {
-        // after a break, all rooms are refreshed, as for "PREPARED"; "SYNCING" comes last, since the last state is shown
+        // after a break, "PREPARED" requests a refresh of all rooms; "SYNCING" comes last, since the last state is shown
         if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
         refreshRooms(state, syncState);
       } else if (syncState !== "CATCHUP") setSyncState(state, syncState);

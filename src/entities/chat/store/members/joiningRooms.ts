@@ -66,7 +66,7 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   if (isUnencrypted) state.members.joinedUnencryptedIds.add(roomId);
   try {
     await state.service.joinRoom(roomId);
-    // a refresh before the sync has the new membership would close a room from which the account was removed earlier
+    // until the sync has the new membership, a refresh would close a room from which the account was removed earlier
     for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
       await sleep(200);
     await refreshRoomsNow(state);

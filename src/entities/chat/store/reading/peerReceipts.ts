@@ -65,7 +65,7 @@ function isRealReceipt(room: Room, { eventId, userId, readAt }: Receipt): boolea
   return event?.getSender() !== userId || event.getTs() !== readAt;
 }
 
-/** False for most receipts: they arrive where all messages of the user are read already. */
+/** Whether the room may have messages of the user that nobody has read. Most receipts arrive when there are none. */
 function hasUnreadOwn(state: ChatState, room: Room): boolean {
   const readUntil = roomOf(state, room.roomId)?.lastReadOutboundTs ?? 0;
   const events = liveTimelineEvents(room);

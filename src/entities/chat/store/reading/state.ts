@@ -11,7 +11,7 @@ export const createReadingState = () => ({
   isCountingUnread: ref(false),
   /** By room id, events that are known only from push notifications so far. */
   pushedEvents: new Map<string, Set<string>>(),
-  /** By room id, the read marker that the server has not confirmed yet. */
+  /** By room id, the read marker that the server has not confirmed yet, and since when. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),
   /** By event id, the times of events that the user's receipts name and the client does not have. */

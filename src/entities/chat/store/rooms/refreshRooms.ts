@@ -122,7 +122,7 @@ function queueMissedMessages(state: ChatState, rooms: Room[]): void {
       if (!state.closeSignal.aborted) console.warn("[chat-store] missed messages not stored:", error);
     })
     .finally(() => {
-      if (state.rooms.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
+      if (state.rooms.awaitsLastMessages.value) showChangedRows(state); // not debounced: rooms would seem empty until then
       state.rooms.awaitsLastMessages.value = false;
     });
 }

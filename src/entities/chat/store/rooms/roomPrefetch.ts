@@ -98,7 +98,7 @@ export function retryRoomFetch(state: ChatState, roomId: string): void {
   ensureRoomsLoaded(state, [roomId]);
 }
 
-/** The rooms above and below the open one. */
+/** Loads only the rooms above and below the open one: the room list requests those in view. */
 export function preloadVisibleRooms(state: ChatState): void {
   const rooms = state.rooms.sortedRooms.value;
   const open = rooms.findIndex(({ id }) => id === state.activeRoomId.value);
