@@ -36,7 +36,7 @@ export function picture({ w = 0, h = 0, caption, captionAbove }: PictureOptions,
 const knownDuration = (duration = 0) => (Number.isFinite(duration) && duration > 0 ? duration : undefined);
 const milliseconds = (duration?: number) => duration && Math.round(duration * 1000);
 
-/** Pictures and videos have a size, so that the conversation can reserve space for them. */
+/** Pictures and videos have a width and height, so that the conversation can reserve space for them. */
 export function plainFile({ w, h, duration: given }: Pick<FileInfo, "w" | "h" | "duration">): Describe {
   const duration = knownDuration(given);
   return ({ name, type }) => {

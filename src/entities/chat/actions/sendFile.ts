@@ -48,7 +48,7 @@ export async function sendGif(
   return !!file && (await store(kit, roomId, [{ file, describe: picture({ w, h }, title) }]));
 }
 
-/** A picture that joins two emoji. */
+/** Sends a picture that combines two emoji. */
 export async function sendStickerFrom(roomId: string, url: string): Promise<boolean> {
   const kit = currentKit();
   const file = await fetchPicture("kitchen emoji", url, "emoji-kitchen.png");

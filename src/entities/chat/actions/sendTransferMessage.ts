@@ -6,7 +6,7 @@ interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
   /** Identifies the transfer. Repeated calls store its message only once. */
   id: string;
   roomId: string;
-  /** Coins that arrive. */
+  /** Coins, without the fee. */
   amount: number;
   note?: string;
 }

@@ -12,7 +12,7 @@ import { sleep } from "#shared/lib/async/timeout";
 
 /** If the aliases of all versions are taken, the room is created without one. */
 const MAX_VERSION = 3;
-/** The sync returns a new invitation within this time. */
+/** Once the client is up to date, the sync returns a new invitation within this time. */
 const INVITATION_TIMEOUT_MS = 2000;
 const SYNC_TIMEOUT_MS = 20_000;
 const CHECK_INTERVAL_MS = 50;
@@ -42,7 +42,8 @@ function knownRooms(service: MatrixClientService, peerId: string): Room[] {
     .filter(
       (room) =>
         matrixKit.canInteractWithRoom(room) &&
-        [service.getUserId(), peerId, null].includes(getRoomCreator(room)) && // an invitation doesn't list the other members
+        // any other creator was a third member, whom an invitation may not list
+        [service.getUserId(), peerId, null].includes(getRoomCreator(room)) &&
         !!onlyPeer(service, matrixKit.getRoomMembers(room), peerId) &&
         matrixKit.isTetatetChat(room) &&
         getJoinRule(room) !== "public",
@@ -100,10 +101,11 @@ async function isInRoom(service: MatrixClientService, roomId: string): Promise<b
   const isListed = () => ["join", "invite"].includes(service.getRoom(roomId)?.getMyMembership() ?? "");
   const hasJoined = (await service.client!.getJoinedRooms()).joined_rooms.includes(roomId);
   if (hasJoined && !isListed()) service.requestFullSync(); // an earlier sync may have wrongly reported a leave
-  for (let waited = 0, connected = 0; hasJoined || connected <= INVITATION_TIMEOUT_MS; waited += CHECK_INTERVAL_MS) {
+  let upToDateMs = 0;
+  for (let waitedMs = 0; hasJoined || upToDateMs <= INVITATION_TIMEOUT_MS; waitedMs += CHECK_INTERVAL_MS) {
     if (isListed()) return true;
-    if (service.isUpToDate()) connected += CHECK_INTERVAL_MS;
-    if (waited > SYNC_TIMEOUT_MS) throw new Error("the sync does not return new rooms");
+    if (service.isUpToDate()) upToDateMs += CHECK_INTERVAL_MS;
+    if (waitedMs > SYNC_TIMEOUT_MS) throw new Error("the sync does not return new rooms");
     await sleep(CHECK_INTERVAL_MS);
   }
   return false;

@@ -10,10 +10,10 @@ export function getSubtleCrypto(): SubtleCrypto {
 }
 
 /**
- * The length of a key text: 24 numbers, or 8 when it is encrypted for more than `maxLongKeys` recipients, since an
- * event could not hold all the copies. Eight have as many bits as the derived key.
+ * The length of a key text: 24 numbers, or 8 when it is encrypted for more than `limit` recipients, since an event
+ * could not hold all the copies. Eight have as many bits as the derived key.
  */
-export const numbersInKey = (recipients: number, maxLongKeys: number): number => (recipients > maxLongKeys ? 8 : 24);
+export const numbersInKey = (recipients: number, limit: number): number => (recipients > limit ? 8 : 24);
 
 /** Returns a key text. */
 export const randomKey = (numbers: number) => crypto.getRandomValues(new Uint32Array(numbers)).join(",");

@@ -13,7 +13,7 @@ const EVENT_TYPE = "m.room.encryption";
  * With more recipients, the key text is shorter, since the event could be too large for the server: see `numbersInKey`.
  * Up to this number, devices with an earlier version derive the same key for the account.
  */
-const MAX_LONG_KEYS = 92;
+const MAX_LONG_KEY_RECIPIENTS = 92;
 
 /** A sender's key for one set of members. */
 export interface CommonKey {
@@ -38,8 +38,8 @@ export class GroupKeys {
   /** For key events of the account: the revision of the members' keys with which they were last decrypted. */
   readonly #verifiedRevisions = new Map<string, number>();
   /**
-   * By hash: key events that the account has sent and the sync has not returned yet. `replaces` is the id of the event
-   * before.
+   * By hash: key events that the account has sent and the sync has not returned yet. `replaces` is the id of the state
+   * event that each of them replaces.
    */
   readonly #unsynced = new Map<string, { event: RawEvent; replaces?: string }>();
   readonly #publishing = new Map<string, Promise<CommonKey>>();
@@ -228,7 +228,7 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
  */
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);
-  const length = numbersInKey(users.length, MAX_LONG_KEYS) * Uint32Array.BYTES_PER_ELEMENT;
+  const length = numbersInKey(users.length, MAX_LONG_KEY_RECIPIENTS) * Uint32Array.BYTES_PER_ELEMENT;
   const bytes = deriveOwnSecret(privateKeys, ["group key", roomId, members], length);
   return new Uint32Array(bytes.slice().buffer).join();
 }

@@ -372,8 +372,8 @@ describe("whether a room can and must be encrypted", () => {
     shared.profiles.set("cc", { ...mallory, keys: keys.with(3, `02${"f".repeat(64)}`) });
     await room.prepare(true);
     await expect(room.encryptEvent("hi")).rejects.toThrow("no keys: cc");
-    for (const isAsked of [false, true]) {
-      if (isAsked) await room.prepare(true);
+    for (const isReloaded of [false, true]) {
+      if (isReloaded) await room.prepare(true);
       expect([room.canBeEncrypt(), room.withoutKeys()]).toEqual([false, ["cc"]]);
     }
   });
@@ -453,7 +453,7 @@ describe("decrypted texts", () => {
     const message = eventOf("aa", await a.room.encryptEvent("first"));
     const edit = eventOf("aa", await a.room.encryptEvent("second"));
     edit.content["m.relates_to"] = { rel_type: "m.replace", event_id: message.event_id };
-    edit.content.edited = message.event_id; // has no meaning
+    edit.content.edited = message.event_id; // must not give the edit the cache entry of its message
     const other = eventOf("aa", await a.room.encryptEvent("third"));
     const read = () =>
       Promise.all([message, edit, other].map((event) => b.room.decryptEvent(event).then(({ body }) => body, String)));

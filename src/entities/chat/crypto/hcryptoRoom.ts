@@ -15,7 +15,7 @@ import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEve
  * With more recipients, the key text of a file is shorter: see `numbersInKey`. The limit is lower than for group keys,
  * since the event of a file also has a caption, and that of a document contains the encrypted keys twice.
  */
-const MAX_LONG_KEYS = 40;
+const MAX_LONG_KEY_RECIPIENTS = 40;
 
 /**
  * Encrypts and decrypts for one room. In a conversation of two, each text is encrypted for the other person. In a group,
@@ -148,7 +148,7 @@ export class HcryptoRoom {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
     const recipients = await this.#cipher.recipients(room);
-    const keyText = randomKey(numbersInKey(recipients.users.length, MAX_LONG_KEYS));
+    const keyText = randomKey(numbersInKey(recipients.users.length, MAX_LONG_KEY_RECIPIENTS));
     const secrets = {
       block: recipients.block,
       keys: await this.#cipher.encrypt(keyText, recipients),

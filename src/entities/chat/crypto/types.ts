@@ -10,8 +10,8 @@ export interface MemberKeys {
   /** Compressed points in hex, as published. */
   keys: string[];
   /**
-   * The profile on the chain. Its id determines the order of a message's participants. `k` is missing while the
-   * platform's proxies disagree about the keys.
+   * The profile on the chain. Its id determines the order of a message's participants. `k` has the keys as one text,
+   * and is missing while the platform's proxies disagree about them.
    */
   source?: { id?: unknown; k?: string; deleted?: unknown; unconfirmed?: boolean; isSigned?: boolean };
 }
@@ -21,8 +21,8 @@ export interface EncryptedEntry {
   encrypted: string;
   nonce: string;
   /**
-   * The sender's index among the participants. The recipients are in the order of the record. Entries of earlier
-   * versions have no index: the version of the message determines the order then.
+   * The sender's index among the participants. The others are the recipients, in the order of their entries. Earlier
+   * versions store no index: then the version of the message determines the order.
    */
   place?: number;
 }

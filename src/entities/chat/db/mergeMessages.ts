@@ -66,7 +66,7 @@ export async function bulkInsert(
         continue;
       } else if (own && (!own.eventId || isUnconfirmed(own))) {
         outcomes.push(await mergeOwn(context, own, message));
-        own.eventId = message.eventId;
+        own.eventId = message.eventId; // so that a second event of the same message is recognised
       } else if (known) {
         // no `await` for duplicates: Dexie loses the transaction after a hundred of them without a request to the database
         outcomes.push(hasChanged(known, message) ? await updateStored(db, known, message) : "duplicate");
@@ -81,6 +81,7 @@ export async function bulkInsert(
       outcomes[outcomes.length - 1] = "updated";
     }
     if (times.size) await applyServerTimes(db, times);
+    // from now on, these messages count as stored by this version, which records every gap before a message
     if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
     await emptyQuotesOfDeleted(db, added);
     await db.messages.bulkAdd(added);

@@ -132,8 +132,8 @@ it("shows changes that a page has stored just before it was closed", async () =>
   const seen: number[] = [];
   const watching = liveQuery(() => next.db.messages.count()).subscribe((count) => void seen.push(count));
   await expect.poll(() => seen).toEqual([0]);
-  const telling = vi.spyOn(Dexie.on.storagemutated, "fire").mockImplementation(() => {});
-  const forgetting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {
+  const firing = vi.spyOn(Dexie.on.storagemutated, "fire").mockImplementation(() => {});
+  const deleting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {
     throw new DOMException("The page is gone", "AbortError");
   });
   await gone.send({
@@ -141,9 +141,9 @@ it("shows changes that a page has stored just before it was closed", async () =>
     type: "send_message",
     payload: { content: "one" },
   });
-  telling.mockRestore();
+  firing.mockRestore();
   await expect.poll(() => seen.at(-1)).toBe(1);
-  forgetting.mockRestore();
+  deleting.mockRestore();
   watching.unsubscribe();
   for (const kit of [gone, next]) await kit.dispose();
 });
@@ -151,14 +151,14 @@ it("shows changes that a page has stored just before it was closed", async () =>
 it("stores each of many messages once, even if another page replays their log entries", async () => {
   const first = new ChatDbKit("PSeventh", noCrypto);
   await first.eventWriter.ensureRoomExists(ROOM);
-  const forgetting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {
+  const deleting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {
     throw new DOMException("The page is gone", "AbortError");
   });
   const texts = Array.from({ length: 120 }, (_, n) => `text ${n}`);
   const write = (content: string) =>
     first.send({ message: { roomId: ROOM, senderId: ME, content }, type: "send_message", payload: { content } });
   await Promise.all(texts.map(write));
-  forgetting.mockRestore();
+  deleting.mockRestore();
   const second = new ChatDbKit("PSeventh", noCrypto);
   await expect.poll(() => countBegun("PSeventh")).toBe(0);
   expect(await textsOf("PSeventh")).toEqual(texts);

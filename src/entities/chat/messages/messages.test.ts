@@ -243,8 +243,8 @@ describe("fillSystemTemplate", () => {
     const text = messages.fillSystemTemplate("system.left", "A", undefined, name, translate, { sender: "Eve" });
     expect(text).toBe('system.left{"sender":"Eve"}');
     const inWords = (key: string) => ({ "system.own.left": "You left" })[key] ?? key;
-    const told = (template: string) => messages.fillSystemTemplate(template, "A", "B", name, inWords, {}, "A");
-    expect([told("system.left"), told("system.callWith")]).toEqual(["You left", "system.callWith"]);
+    const fill = (template: string) => messages.fillSystemTemplate(template, "A", "B", name, inWords, {}, "A");
+    expect([fill("system.left"), fill("system.callWith")]).toEqual(["You left", "system.callWith"]);
     expect(messages.fillSystemTemplate("system.invited", "A", "B", name, translate, {}, "B")).toContain("system.you");
   });
 });

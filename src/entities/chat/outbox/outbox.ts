@@ -102,7 +102,7 @@ export class Outbox implements OutboxData {
   private isLeader = false;
   /** Counts how often this tab has become the leader or ceased to be it. */
   private term = 0;
-  /** Since when this tab can send. Messages wait for earlier files from then on: see `MAX_FILE_WAIT_MS`. */
+  /** Since when this tab can send. The time that messages wait for a file, `MAX_FILE_WAIT_MS`, begins then at the earliest. */
   private sendingSince?: number;
   private disposed = false;
   private processing = false;
@@ -409,7 +409,8 @@ export class Outbox implements OutboxData {
     const now = Date.now();
     const delay = transientRetryDelay(error, this.service.getSyncState());
     if (stored.errorMessage === DECLINED) {
-      const lastAttemptAt = delay ? op.lastAttemptAt : now; // after other errors, the server may have it
+      // after a transient error, this attempt doesn't count: it was rejected, or not sent at all
+      const lastAttemptAt = delay ? op.lastAttemptAt : now;
       return await this.giveUp({ ...op, lastAttemptAt, errorMessage: DECLINED });
     }
     const isUpload = op.status === "uploading";

@@ -15,8 +15,7 @@ it("shows votes and the end of a poll at once, and undoes them if they are refus
 
   const writer = new EventWriter(db, messages, new RoomRepository(db));
   const { eventId } = (await messages.getById(id))!;
-  /** The sync tells of a vote. */
-  const tell = (optionId: string, votedAt: number) =>
+  const receiveVote = (optionId: string, votedAt: number) =>
     writer.writeVote({ roomId, pollEventId: eventId!, voter: db.address, optionId, isMine: true, votedAt });
 
   await submitVote(outbox, id, "opt-1");
@@ -24,13 +23,13 @@ it("shows votes and the end of a poll at once, and undoes them if they are refus
   const votedAt = Date.now();
   await submitVote(outbox, id, "opt-0");
   await until(isIdle);
-  await tell("opt-1", votedAt);
+  await receiveVote("opt-1", votedAt);
   expect((await shown()).myVote).toBe("opt-0");
   outbox.setOnline(false);
   await submitVote(outbox, id, "opt-1");
   await submitVote(outbox, id, "opt-2");
   await submitPollEnd(outbox, id);
-  await tell("opt-0", Date.now());
+  await receiveVote("opt-0", Date.now());
   expect(await shown()).toMatchObject({ votes: { "opt-2": [db.address] }, myVote: "opt-2", ended: true });
   server.controls.fail("/send/org.matrix.msc3381.poll", 403, "M_FORBIDDEN", 2);
   outbox.setOnline(true);
