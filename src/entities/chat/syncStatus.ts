@@ -62,29 +62,35 @@ function resetStaleStatus(): void {
   if (rawStatus.value === "connecting" || rawStatus.value === "catching_up") rawStatus.value = "up_to_date";
 }
 
-function display(status: RawSyncStatus): void {
-  if (isProblemStatus(status)) {
-    timers.clear("hide");
-    timers.clear("idle");
-    if (isProblemStatus(displayStatus.value)) displayStatus.value = status;
-    else
-      timers.start("show", BANNER_SHOW_DELAY_MS[status], () => {
-        displayStatus.value = status;
-        shownAt = Date.now();
-      });
-  } else if (timers.isRunning("show")) timers.clear("show");
-  else if (isProblemStatus(displayStatus.value))
-    timers.start("hide", Math.max(0, MIN_BANNER_VISIBLE_MS - (Date.now() - shownAt)), () => {
-      displayStatus.value = "up_to_date";
-      timers.start("idle", 0, () => (displayStatus.value = "idle"));
-    });
+function showProblem(problem: Problem): void {
+  timers.clear("hide");
+  timers.clear("idle");
+  if (isProblemStatus(displayStatus.value)) {
+    displayStatus.value = problem;
+    return;
+  }
+  timers.start("show", BANNER_SHOW_DELAY_MS[problem], () => {
+    displayStatus.value = problem;
+    shownAt = Date.now();
+  });
 }
+
+function hideProblem(): void {
+  timers.clear("show");
+  if (!isProblemStatus(displayStatus.value)) return;
+  timers.start("hide", Math.max(0, MIN_BANNER_VISIBLE_MS - (Date.now() - shownAt)), () => {
+    displayStatus.value = "up_to_date";
+    timers.start("idle", 0, () => (displayStatus.value = "idle"));
+  });
+}
+
+const updateDisplay = (status: RawSyncStatus) => (isProblemStatus(status) ? showProblem(status) : hideProblem());
 
 function start(): void {
   if (started) return;
   started = true;
   // in a detached scope, since the first component that uses this may be unmounted
-  effectScope(true).run(() => watch(rawStatus, display, { flush: "sync", immediate: true }));
+  effectScope(true).run(() => watch(rawStatus, updateDisplay, { flush: "sync", immediate: true }));
   onNetworkChange(({ connected }) => {
     if (!connected) rawStatus.value = "offline";
     else if (rawStatus.value === "offline") rawStatus.value = "connecting";

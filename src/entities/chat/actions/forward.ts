@@ -23,9 +23,9 @@ export async function forward(
     console.warn("[actions] not forwarded:", error);
     return false as const;
   };
-  async function store(submission: Submission, { fileInfo }: Forwardable, isShared: boolean): Promise<true> {
+  async function store(submission: Submission, source: Forwardable): Promise<true> {
     await kit.send(submission);
-    if (isShared && fileInfo) await removeSharedCopy(fileInfo.url);
+    if (!isMessage(source) && source.fileInfo) await removeSharedCopy(source.fileInfo.url);
     return true;
   }
   for (const message of [...messages].sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
@@ -34,7 +34,7 @@ export async function forward(
     const origin = { batchId, ...(withSender && { forwardedFrom }) };
     const submission = await submissionOf(kit, message, toRoomId, origin).catch(fail);
     // not awaited, so that the next message is prepared at once
-    if (submission) sending.push(store(submission, message, !isMessage(message)).catch(fail));
+    if (submission) sending.push(store(submission, message).catch(fail));
   }
   const succeeded = (await Promise.all(sending)).filter(Boolean).length;
   return { succeeded, failed: messages.length - succeeded };

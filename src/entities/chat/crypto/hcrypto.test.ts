@@ -390,7 +390,6 @@ describe("whether a room can and must be encrypted", () => {
   it("ignores non-members that a message names, and requests the keys of a few of them only", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const [a, b] = parties;
-    await (await new TestRoom(true).join("ee")).room.prepare();
     shared.profiles.set("ee", { ...shared.profiles.get("aa")!, id: "ee" });
     const content = await a.room.encryptEvent("hi");
     const entries = JSON.parse(base64Text.decode(content.body));

@@ -341,8 +341,9 @@ export class Outbox implements OutboxData {
   private async claimAll(): Promise<number | undefined> {
     this.sendingSince ??= Date.now();
     while (this.isLeader && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
-      const { op, ...later } = await this.queue.claim(this.activeRooms, this.sendingSince);
-      if (!op) return "wakeAt" in later ? later.wakeAt : undefined;
+      const claimed = await this.queue.claim(this.activeRooms, this.sendingSince);
+      if (!claimed.op) return claimed.wakeAt;
+      const { op } = claimed;
       this.activeRooms.add(op.roomId);
       const run = this.runClaimedOp(op).finally(() => {
         this.activeRooms.delete(op.roomId);
