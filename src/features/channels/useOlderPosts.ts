@@ -16,9 +16,9 @@ const LOAD_DISTANCES = [
 /** At this distance from the newest post, a button leads back to it. */
 const FAR_PX = 300;
 
-/** The last channel's scroll position. It is restored unless the channel has a new post or another one was opened. */
-let lastRead: { address: string; newest?: string; top: number } | undefined;
-onAccountChange(() => (lastRead = undefined));
+/** The last channel's scroll position. It is restored unless the channel has a new post or another channel was opened. */
+let lastPosition: { address: string; newest?: string; top: number } | undefined;
+onAccountChange(() => (lastPosition = undefined));
 
 /** The scroller is reversed: `scrollTop` is 0 at the newest post and negative elsewhere. */
 export function useOlderPosts(address: string, scroller: Ref<HTMLElement | null>) {
@@ -36,10 +36,10 @@ export function useOlderPosts(address: string, scroller: Ref<HTMLElement | null>
 
   const newest = () => channels.channels.find((channel) => channel.address === address)?.lastContent?.txid;
   watch(scroller, (feed) => {
-    if (lastRead?.address === address && lastRead.newest === newest())
-      feed?.scrollTo({ top: lastRead.top, behavior: "instant" });
+    if (lastPosition?.address === address && lastPosition.newest === newest())
+      feed?.scrollTo({ top: lastPosition.top, behavior: "instant" });
   });
-  onBeforeUnmount(() => (lastRead = { address, newest: newest(), top: scroller.value?.scrollTop ?? 0 }));
+  onBeforeUnmount(() => (lastPosition = { address, newest: newest(), top: scroller.value?.scrollTop ?? 0 }));
 
   useEventListener(
     scroller,

@@ -6,10 +6,10 @@ import { sleep } from "#shared/lib/async/timeout";
 import { validateProfileName } from "./profileName";
 
 const TYPING_PAUSE_MS = 500;
-/** After this time the form can be sent without a result: the name is checked again then. */
-const TYPING_TIMEOUT_MS = 5000;
-/** After this time the name is sent without a result, and the chain decides. */
-const CHECK_TIMEOUT_MS = 15_000;
+/** While the user types, a check disables the form's button for at most this time. */
+const TYPING_CHECK_TIMEOUT_MS = 5000;
+/** The check of a sent form may take longer. After this time, the chain decides about the name. */
+const SUBMIT_CHECK_TIMEOUT_MS = 15_000;
 
 /**
  * Checks a name while the user types it: first the rules, then, after a pause, whether it is taken. `current` returns the
@@ -26,7 +26,7 @@ export function useNameCheck(name: Ref<string>, current?: () => string | undefin
   const problemOf = () => (isCurrent() ? null : validateProfileName(name.value.trim(), current && auth.address));
 
   /** Returns whether the name is valid and free. It counts as free if no server answers in time. */
-  async function check(timeoutMs = CHECK_TIMEOUT_MS): Promise<boolean> {
+  async function check(timeoutMs = SUBMIT_CHECK_TIMEOUT_MS): Promise<boolean> {
     const checkedName = name.value.trim();
     problem.value = problemOf();
     if (problem.value || !checkedName) return false;
@@ -44,7 +44,7 @@ export function useNameCheck(name: Ref<string>, current?: () => string | undefin
       if (!isChecking.value) return;
       let isLatest = true;
       const timer = setTimeout(async () => {
-        await check(TYPING_TIMEOUT_MS).catch((error: unknown) => console.warn("[profile]", error));
+        await check(TYPING_CHECK_TIMEOUT_MS).catch((error: unknown) => console.warn("[profile]", error));
         if (isLatest) isChecking.value = false;
       }, TYPING_PAUSE_MS);
       onCleanup(() => {

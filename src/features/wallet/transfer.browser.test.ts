@@ -45,11 +45,11 @@ const button = (name: string) => page.getByRole("button", { name });
 
 test("no spinner flashes before the form", async () => {
   await expect.element(amount).toBeVisible();
-  const count = () => document.querySelectorAll("[role=dialog]").length;
+  const countDialogs = () => document.querySelectorAll("[role=dialog]").length;
   const other = createApp(DonateModal, { show: true, receiverAddress: ANNA }).use(createPinia());
   other.mount(document.createElement("main"));
-  expect(count()).toBe(1);
-  await expect.poll(count).toBe(2);
+  expect(countDialogs()).toBe(1);
+  await expect.poll(countDialogs).toBe(2);
   other.unmount();
 });
 

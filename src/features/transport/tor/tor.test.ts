@@ -90,7 +90,7 @@ test.each([
   ["neveruse", "always", "always"],
   ["always", "never", "always"],
   ["auto", "never", "neveruse"],
-] as const)("with %s chosen here and %s kept by the shell, %s holds", async (here, shell, mode) => {
+] as const)("the user's mode %s and the shell's mode %s result in %s", async (here, shell, mode) => {
   daemon.getSettings.mockResolvedValue({ mode: shell, bridgeType: "SNOWFLAKE", isReady: false });
   const tor = await openStore(here);
   expect([tor.mode, tor.isSnowflakeEnabled]).toEqual([mode, true]);
