@@ -2,6 +2,7 @@ import type { FeedPost } from "#entities/platform/channels/index";
 
 /**
  * Puts new posts at either end into groups of their own. Existing groups stay the same objects, and aren't rendered again.
+ * After any other change, all posts form one group.
  */
 export function groupPosts(posts: FeedPost[], groups: FeedPost[][] = []): FeedPost[][] {
   const grouped = groups.flat();

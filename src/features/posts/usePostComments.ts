@@ -15,7 +15,7 @@ import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 
-/** Key under which a comment is stored as a draft until the queue of transactions has it. */
+/** Key under which a comment is stored as a draft until the action queue has it. */
 const draftKeyOf = (txid: string) => `comment:${txid}`;
 /**
  * Comments that are being added to the queue, by user and post. Shared, since the post may be closed and opened meanwhile.
@@ -32,6 +32,7 @@ onPostAction(({ kind, txid, status, code, message = "" }) => {
 });
 
 export function usePostComments(txid: string) {
+  /** The version that the user has seen. If the post has changed since, a comment on it is rejected. */
   let seenPost = getCachedPost(txid);
   const address = legacyAppConfig.user.address.value ?? "";
   const submissionKey = address + txid;

@@ -9,7 +9,7 @@ import { PushData } from "#shared/native/pushData";
 
 type Event = Partial<IEvent>;
 
-/** By then, the sync has usually delivered the event. */
+/** The sync usually delivers the event within this time. Otherwise it is fetched. */
 const TARGETED_FETCH_GRACE_MS = 500;
 const MAX_WAIT_MS = 15_000;
 

@@ -61,7 +61,7 @@ export function useMessageSearch(query: () => string) {
     }
     if (!signal.aborted) isSearching.value = false;
   }
-  // after the start, the database and the rooms are loaded later
+  // searches again when the database or further rooms are loaded
   watch([searchedText, () => chat.chatDbKitRef, () => chat.sortedRooms.length], search, { immediate: true });
 
   const roomOf = ({ roomId }: DisplayMessage): DisplayRoom | undefined =>

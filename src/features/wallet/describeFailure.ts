@@ -8,6 +8,6 @@ const texts: Record<string, TextKey> = {
   actions_stillOpen: "wallet.stillOpen",
 };
 
-/** The text for an error code of the transaction queue. */
+/** The text for an error code of the action queue. */
 export const describeFailure = (code: unknown, otherwise: TextKey): TextKey =>
   texts[String(code)] ?? refusalKey(code) ?? otherwise;

@@ -36,7 +36,7 @@ export function usePanes(chat: ChatStore) {
   const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
   const isHidden = (pane: "sidebar" | "chat") => isMobile.value && front.value !== pane;
 
-  /** For a conversation that was opened, perhaps again while it is still sliding out. */
+  /** Also brings back a conversation that is still sliding out. */
   function showChat(): void {
     timers.clear("leave");
     isLeaving.value = false;

@@ -11,7 +11,7 @@ export interface Sticker {
 
 const MAX_STICKERS = 30;
 
-/** Pairs by one of their emoji. */
+/** Pairs by one of their emoji. The built-in pairs are few, so they are in a single list. */
 const table = shallowRef<Record<string, readonly Pair[]>>(settings.emojiPairs ? {} : { "": PAIRS });
 let isRequested = false;
 

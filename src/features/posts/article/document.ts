@@ -39,7 +39,10 @@ function parseBlocks(json: string): unknown[] | undefined {
 
 const ESCAPES: Record<string, string> = { "\n": "\\n", "\r": "\\r", "\t": "\\t" };
 
-/** Some clients have stored JSON with unescaped line breaks and quotes. */
+/**
+ * Some clients have stored JSON with unescaped line breaks and quotes. A quote ends a string only if a comma, colon, closing
+ * bracket or the end of the JSON follows. Otherwise it is part of the text.
+ */
 export function repairArticleJson(json: string): string {
   const endOfString = /\s*(?:[,}\]:]|$)/y;
   let repaired = "";

@@ -78,7 +78,7 @@ export function useFeedPlayer({
     try {
       await video.play();
     } catch (error) {
-      // ignores a pause at once and the browser's block before the first click; a damaged file also fires "error"
+      // "AbortError": paused at once. "NotAllowedError": blocked before the first click. A damaged file also fires "error".
       const { name, message } = error as DOMException;
       if (name !== "AbortError" && name !== "NotAllowedError") console.warn("[FeedPlayer] play failed:", name, message);
     }
