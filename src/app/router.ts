@@ -108,23 +108,24 @@ export function guard(to: RouteLocationNormalized) {
 
 /** Removes the guest pages from the browser's history after a sign-in, so that the back button doesn't return to them. */
 function forgetGuestPages(router: Router): void {
-  let first = Infinity;
-  /** The page that replaces them. */
-  let shown: string | undefined;
+  /** The position of the first guest page in the history. */
+  let firstPosition = Infinity;
+  /** The path of the page that replaces it. Set while the router goes back there. */
+  let replacement: string | undefined;
   router.beforeEach(({ meta }) => {
-    const path = shown;
-    shown = undefined;
+    const path = replacement;
+    replacement = undefined;
     return path && meta.requiresGuest ? { path, replace: true } : undefined;
   });
   router.afterEach((to, _from, failure) => {
     if (failure) return;
     const { position } = history.state as { position: number };
-    if (to.meta.requiresGuest) return void (first = Math.min(first, position));
-    if (to.meta.requiresAuth && position > first) {
-      shown = to.fullPath;
-      router.go(first - position);
+    if (to.meta.requiresGuest) return void (firstPosition = Math.min(firstPosition, position));
+    if (to.meta.requiresAuth && position > firstPosition) {
+      replacement = to.fullPath;
+      router.go(firstPosition - position);
     }
-    first = Infinity;
+    firstPosition = Infinity;
   });
 }
 

@@ -3,8 +3,8 @@ import { useEventListener } from "@vueuse/core";
 import { shallowRef } from "vue";
 import { useTranslator, type TextKey } from "#shared/i18n/index";
 
-/** The browser lists the default device twice: under this id, and under its own. */
-const SYNONYMS = ["default", "communications"];
+/** The browser lists default devices twice: under one of these ids, and under their own. */
+const DEFAULT_IDS = ["default", "communications"];
 const UNNAMED: Record<MediaDeviceKind, string> = { audioinput: "Mic", videoinput: "Camera", audiooutput: "Speaker" };
 const PHONE_SPEAKERS: Record<string, TextKey> = {
   "динамик телефона": "call.deviceLabel.earpiece",
@@ -31,16 +31,16 @@ export function useMediaDevices() {
   useEventListener(() => navigator.mediaDevices, "devicechange", enumerateDevices);
 
   const ofKind = (kind: MediaDeviceKind) =>
-    all.value.filter((device) => device.kind === kind && !SYNONYMS.includes(device.deviceId));
+    all.value.filter((device) => device.kind === kind && !DEFAULT_IDS.includes(device.deviceId));
 
   function labelOf({ kind, label, deviceId }: MediaDeviceInfo): string {
     const key = kind === "audiooutput" && PHONE_SPEAKERS[label.trim().toLowerCase()];
     return key ? t(key) : label || `${UNNAMED[kind]} ${deviceId.slice(0, 4)}`;
   }
 
-  /** The id of the actual device, where the given one is empty or only says "default". */
+  /** Replaces an empty id, or one of `DEFAULT_IDS`, with the device's own id. */
   function realId(kind: MediaDeviceKind, id: string): string {
-    if (id && !SYNONYMS.includes(id)) return id;
+    if (id && !DEFAULT_IDS.includes(id)) return id;
     const chosen = all.value.find((device) => device.kind === kind && device.deviceId === (id || "default"));
     return ofKind(kind).find(({ groupId }) => groupId === chosen?.groupId)?.deviceId ?? "";
   }

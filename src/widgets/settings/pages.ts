@@ -50,7 +50,7 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "tor.networking",
     icon: Shield,
     component: defineAsyncComponent(() => import("./tor/TorSettings.vue")),
-    state: defineAsyncComponent(() => import("./tor/TorEntryState.vue")),
+    state: defineAsyncComponent(() => import("./tor/TorMenuState.vue")),
     isOffered: isTorCapable,
   },
   desktop: {

@@ -20,10 +20,10 @@ function focusOpenPanel(event: KeyboardEvent): void {
 
 interface Options {
   /** The panel itself gets the focus, not its first button: a panel that opens while the user types must not take a key press. */
-  onPanel?: boolean;
+  focusesPanel?: boolean;
 }
 
-export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { onPanel }: Options = {}) {
+export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { focusesPanel }: Options = {}) {
   let previous: HTMLElement | null = null;
   /** Focused when the panel opened. By the time it is rendered, one of its fields may have the focus. */
   let opener: HTMLElement | null = null;
@@ -41,7 +41,7 @@ export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boole
     previous = openPanel.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
     // the text of a read-only field would be selected, and Enter on a summary could reveal a key
     const first = focusableIn(openPanel).find((element) => !element.matches("[readonly], summary"));
-    ((!onPanel && first) || openPanel).focus();
+    ((!focusesPanel && first) || openPanel).focus();
   }
 
   function leave(): void {

@@ -16,17 +16,17 @@ let areLoaded = false;
 
 /** `prefetchComponents` will call the function. */
 export function prefetchWhenIdle(load: Load): void {
-  // after that, a component that is mounted often would add a function each time
+  // after the prefetch, the set would only grow: a component that calls this in its setup adds a function for each instance
   if (!areLoaded) loaders.add(load);
 }
 
 /**
- * A component that is loaded when it is first rendered. Without a connection, it fails after the second attempt; with a
- * `loadingComponent`, as whole screens have, it waits until the connection is back.
+ * A component that is loaded when it is first rendered. If two attempts fail without a connection, a component with a
+ * `loadingComponent` waits until the connection is back. Any other gives up.
  */
 export function lazyComponent<T extends Component>(loader: AsyncComponentLoader<T>, loadingComponent?: Component) {
   prefetchWhenIdle(loader);
-  /** A second attempt is enough after a change of networks. When that fails with a connection, only a reload helps. */
+  /** After a change of networks, only the first attempt fails. If the second one fails with a connection, only a reload helps. */
   async function onError(_error: Error, retry: () => void, fail: () => void, attempts: number): Promise<void> {
     if (attempts > 1) {
       void offerReload(); // without a connection, the notice says so instead
@@ -38,10 +38,13 @@ export function lazyComponent<T extends Component>(loader: AsyncComponentLoader<
   return defineAsyncComponent({ loader, loadingComponent, onError });
 }
 
-/** The `loadingComponent` of parts that are mounted before they are opened. */
-export const nothing = () => null;
+/**
+ * The `loadingComponent` of components that are mounted before they open. They must wait for the connection, since they are not
+ * mounted again when they open.
+ */
+export const invisibleLoading = () => null;
 
-/** The `loadingComponent` of parts that cover the page: any press or key closes it, so the part no longer opens. */
+/** The `loadingComponent` of components that cover the page. Any press or key emits `close`, so that they no longer open. */
 export const cancelableLoading = defineComponent((_props: object, { attrs }) => {
   for (const type of ["pointerdown", "keydown"]) useEventListener(window, type, () => (attrs.onClose as () => void)());
   return () => null;
