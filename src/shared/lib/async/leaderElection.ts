@@ -1,6 +1,7 @@
 /**
  * Leader election among the tabs of a site, for work that only one of them may do, such as sending the messages of the shared
- * outbox. The leader holds a lock. Another tab takes over when the leader closes, or when it can't do the work and the other can.
+ * outbox. The leader holds a lock. Another tab takes over when the leader closes, or when the leader can't do the work and that
+ * tab can.
  */
 interface Job {
   start(): void;

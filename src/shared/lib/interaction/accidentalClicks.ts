@@ -14,6 +14,7 @@ let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, 
 
 /** Called when a dialog opens. If the user has not opened it, a tap anywhere was meant for the page that it covers. */
 export function ignoreTapsBriefly(isUnsolicited = performance.now() - last.at > DOUBLE_TAP_MS): void {
+  // the distance from NaN never exceeds the limit, so a tap anywhere counts as a second one
   if (isUnsolicited) last = { at: performance.now(), x: NaN, y: NaN };
 }
 

@@ -12,7 +12,7 @@ test("a button that is disabled while it works gets the focus back afterwards", 
   };
   createApp({ setup }).mount(document.body.appendChild(document.createElement("main")));
   await page.getByRole("button").click();
-  await new Promise((resolve) => setTimeout(resolve, 400)); // a lost focus has gone elsewhere by then
+  await new Promise((resolve) => setTimeout(resolve, 400)); // long enough to move a lost focus to the section
   isBusy.value = false;
   await expect.element(page.getByRole("button"), { timeout: 2000 }).toHaveFocus();
 });
