@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { build, normalizePath, type Plugin, type Rolldown } from "vite";
 
@@ -21,12 +20,11 @@ const moduleId = (file: string) => normalizePath(resolve(file));
 /** The only module that is imported for its side effects. */
 const POLYFILLS = moduleId("src/shared/lib/loading/polyfills.ts");
 
-/** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */
+/** Serves and emits classic scripts, listed as `{ "legacy/kit.js": "legacy/kit.ts" }`. */
 export function classicScripts(list: () => Record<string, string>): Plugin {
   const sources = new Set<string>();
 
   async function compile(fileName: string, input: string, sourcemap: boolean | "inline") {
-    if (input.endsWith(".js")) return [{ fileName, source: await readFile(input, "utf8") }];
     const output = { format: "iife", entryFileNames: fileName, globals: () => "globalThis" } as const;
     const external = Object.entries(PUBLISHED).flatMap(([module, by]) => (by === input ? [] : moduleId(module)));
     const result = await build({
