@@ -193,7 +193,6 @@ test("two tabs that can't share a session have one each, and both stay signed in
   );
   const tabs = [await profile.newPage(), await profile.newPage()];
   for (const tab of tabs) {
-    await tab.bringToFront(); // else Firefox gives no field the focus
     await tab.goto(new URL("#/login", inject("page")).href);
     await typeKey(tab, siegrun.phrase);
     await button(tab, "Siegrun Connected").waitFor();
