@@ -3,10 +3,10 @@ import { defineConfig } from "oxlint";
 /** The older client's pages use the messenger's code, never the other way. */
 const olderClient = {
   regex: "\\.\\./legacy/",
-  message: "Nothing here may need what only the older client's pages do.",
+  message: "The messenger may not import code of the older client.",
 };
 
-/** Each may use those before it. */
+/** Each layer may import from those before it. */
 const layers = ["shared", "entities/platform", "entities/chat", "entities/auth", "features", "widgets", "pages", "app"];
 
 export default defineConfig({

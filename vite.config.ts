@@ -14,7 +14,7 @@ const PRELOADED = {
   ru: ["shared/i18n/ru/index.ts"],
 };
 
-/** Inserts the script last in the head: it blocks rendering, and the browser has requested all other files by then. */
+/** Inserts before-paint.js last in the head: it blocks rendering, and the browser has requested all other files by then. */
 const beforePaint: Plugin = {
   name: "before-paint",
   transformIndexHtml: {
@@ -72,12 +72,12 @@ export default defineConfig({
     alias: [
       // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more
       { find: /^.*\/rust-crypto\/index\.js$/, replacement: "data:text/javascript," },
-      // 130 kB: calls of whole groups, another kind of sync, folders of files, how to find a home server
+      // 130 kB: group calls, sliding sync, file trees and server discovery
       {
         find: /^.*\/(MatrixRTCSessionManager|groupCall\w*|sliding-sync-sdk|MSC3089TreeSpace|autodiscovery)\.js$/,
         replacement: resolve("tools/matrixUnused.js"),
       },
-      // 200 kB that mark look-alikes among the library's own names, which the messenger does not show
+      // 200 kB by which the library tells look-alike member names apart; the messenger does not use its names
       { find: /^unhomoglyph$/, replacement: resolve("tools/unhomoglyph.js") },
     ],
   },

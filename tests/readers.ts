@@ -18,11 +18,11 @@ export interface Chat {
   isNew: boolean;
   /** Messages that were on the screen, if only in part or for a moment, or that the user scrolled past. */
   shown: Set<string>;
-  /** So many must count as read: each was seen when all older messages were read. */
+  /** The number of messages that must count as read: each was seen when all older ones were read. */
   seen: number;
 }
 
-/** So many may count as read. */
+/** The highest number of messages that may count as read. */
 export function mostRead({ texts, shown }: Chat): number {
   const first = texts.findIndex((id) => !shown.has(id));
   return first < 0 ? texts.length : first;
@@ -68,13 +68,13 @@ export async function newReader() {
       if (first >= 0) noteShown(texts.slice(first, last + 1).filter((id) => received.has(id)));
     }
   }
-  /** While messages are still to be received, the page does not know which one comes before a visible one. */
-  const isWhole = ({ texts }: Chat) =>
+  /** Whether the page has received all messages before its newest one. Otherwise it can't know which ones precede a visible one. */
+  const isGapless = ({ texts }: Chat) =>
     texts.slice(0, texts.findLastIndex((id) => received.has(id)) + 1).every((id) => received.has(id));
   function noteSeen(ids: string[]): void {
     noteShown(ids);
     for (const chat of chats) {
-      while (isWhole(chat) && ids.includes(chat.texts[chat.seen])) chat.seen++;
+      while (isGapless(chat) && ids.includes(chat.texts[chat.seen])) chat.seen++;
       if (chat.texts.some((id) => ids.includes(id))) chat.isNew = false;
     }
   }
@@ -123,8 +123,8 @@ export async function newReader() {
       ];
       const events: ServerEvent[] = timeline.events;
       const receipts = ephemeral.events.find(({ type }: ServerEvent) => type === "m.receipt")?.content ?? {};
-      const told = Object.keys(receipts).find((id) => receipts[id]["m.read"]?.[readerId]);
-      const last = events.findIndex((event) => event.event_id === told);
+      const lastRead = Object.keys(receipts).find((id) => receipts[id]["m.read"]?.[readerId]);
+      const last = events.findIndex((event) => event.event_id === lastRead);
       return events.slice(0, last + 1).filter((event) => chat.texts.includes(event.event_id)).length;
     },
     async end(): Promise<void> {

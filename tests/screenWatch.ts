@@ -6,7 +6,7 @@ interface Watcher {
   onReceived(ids: string[]): void;
   /** All messages that are visible now, if only in part. */
   onMove(ids: string[]): void;
-  /** Consecutive messages that were fully visible for a while, or that the user scrolled down past. */
+  /** Messages that were mostly visible for a while, or that the user scrolled down past. */
   onSeen(ids: string[]): void;
   /** The user has scrolled past these messages, down or up. */
   onPassed(ids: string[]): void;
@@ -24,7 +24,7 @@ declare global {
 /** Runs in the page before its own scripts. */
 function watch(): void {
   const SEEN_AFTER_MS = 400;
-  /** On a busy machine, scrolling begins late. */
+  /** For so many frames after an input, the list scrolls because of the user. On a busy machine, that begins late. */
   const GESTURE_FRAMES = 50;
 
   const { fetch } = globalThis;
@@ -48,7 +48,7 @@ function watch(): void {
   /** In the last frame: all messages in the list, and the visible ones. */
   let listed: string[] = [];
   let visible: string[] = [];
-  /** Since when each message has been fully visible. */
+  /** Since when each message has been mostly visible. */
   let since = new Map<string, number>();
   let seen = "";
 

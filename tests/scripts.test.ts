@@ -26,7 +26,7 @@ interface Scripts {
 }
 type Records = typeof desktop & { Share: typeof Share; AJAX: typeof AJAX };
 
-interface Last {
+interface Functions {
   truncateString: typeof truncateString;
   edjsHTMLCnt: typeof edjsHTMLCnt;
 }
@@ -36,8 +36,8 @@ declare global {
 
 useChromium();
 
-/** Loads the script that only pages of the older client need. */
-async function lastScript(page: Page): Promise<void> {
+/** Loads functions.js, which the messenger loads only when the page is idle. */
+async function loadFunctions(page: Page): Promise<void> {
   await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis);
   await page.addScriptTag({ url: "./legacy/functions.js" });
 }
@@ -80,11 +80,11 @@ test("a profile can be published and loaded with the scripts", async () => {
   expect(found).toBe("Alice&lt;script&gt;");
 });
 
-test("the last script works with the modules that the others have published", async () => {
+test("functions.js works with the modules that the other scripts have published", async () => {
   const page = await openPage();
-  await lastScript(page);
+  await loadFunctions(page);
   const [text, html] = await page.evaluate(() => {
-    const { truncateString, edjsHTMLCnt } = globalThis as unknown as Last;
+    const { truncateString, edjsHTMLCnt } = globalThis as unknown as Functions;
     const blocks = [{ type: "paragraph", data: { text: "a<script>b</script>" } }];
     return [truncateString("Hello w&ouml;<b>nder</b>ful world", 28, false), edjsHTMLCnt(null)().parse({ blocks })];
   });
@@ -94,7 +94,7 @@ test("the last script works with the modules that the others have published", as
 
 test("records and their display classes find the functions of the other scripts", async () => {
   const page = await openPage();
-  await lastScript(page);
+  await loadFunctions(page);
   const shown = await page.evaluate(() => {
     const { Share, AJAX, System16, IpcBridge, WssDummy } = globalThis as unknown as Records;
     const post = new Share("en");

@@ -7,9 +7,9 @@ import { button, openChat } from "./steps";
 useChromium();
 
 test("voice and video messages can be recorded, sent and played", async () => {
-  const [alice, boris] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);
-  const [here, there] = await Promise.all([signIn(alice), signIn(boris)]);
-  await newGroup(await readSettings(), "Lake house", alice, boris);
+  const [vera, yuri] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);
+  const [here, there] = await Promise.all([signIn(vera), signIn(yuri)]);
+  await newGroup(await readSettings(), "Lake house", vera, yuri);
   for (const page of [here, there]) await openChat(page, "Lake house");
   await button(there, "Accept").click();
 

@@ -12,14 +12,15 @@ const ENTRY = resolve("devnet/main.ts");
 /** Loads the network's code only when needed. A normal import would make it part of the configuration of every build. */
 const loadDevnet = () => runnerImport<typeof import("../devnet/main.ts")>(ENTRY);
 
-/** Stores the port of the first start, since browsers keep accounts by address and port. */
-const PORT = ".devnet/port";
+/** Has the port of the first start, which later starts use again: browsers keep accounts by address and port. */
+const PORT_FILE = ".devnet/port";
 
 /** Runs the local network together with the page, which reads its addresses from /settings.js. */
 export function devnet(): Plugin {
   function join(server: ViteDevServer | PreviewServer, net: Devnet) {
     server.httpServer!.once("close", () => void net.close());
-    (server.httpServer as Server).keepAliveTimeout = 0; // as in devnet/localServer.ts
+    // else the server could close a connection just as its next request arrives
+    (server.httpServer as Server).keepAliveTimeout = 0;
     // replaces public/settings.js, a classic script that runs before the page's modules
     server.middlewares.use("/settings.js", (req, res) => {
       const settings = { ...net.settings, appSite: `http://${req.headers.host}` };
@@ -35,8 +36,8 @@ export function devnet(): Plugin {
   return {
     name: "devnet",
     config({ server }) {
-      const isFree = !server?.port && !process.env.VITEST;
-      return isFree && existsSync(PORT) ? { server: { port: Number(readFileSync(PORT)) } } : {};
+      const mayChoosePort = !server?.port && !process.env.VITEST;
+      return mayChoosePort && existsSync(PORT_FILE) ? { server: { port: Number(readFileSync(PORT_FILE)) } } : {};
     },
     async configureServer(server) {
       if (!server.httpServer || process.env.VITEST) return; // tests start a network themselves
@@ -53,7 +54,7 @@ export function devnet(): Plugin {
       join(server, net);
       const { httpServer } = server;
       httpServer.once("listening", () => {
-        if (!existsSync(PORT)) writeFileSync(PORT, `${(httpServer.address() as AddressInfo).port}`);
+        if (!existsSync(PORT_FILE)) writeFileSync(PORT_FILE, `${(httpServer.address() as AddressInfo).port}`);
       });
       server.printUrls = () => server.config.logger.info(summary(server.resolvedUrls?.local[0] ?? "", net));
       for (const signal of ["SIGINT", "SIGHUP"])

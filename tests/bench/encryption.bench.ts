@@ -18,6 +18,7 @@ it("decrypting messages of a direct chat whose keys are known", async (context) 
   const received = () => Array.from({ length: COUNT }, () => eventOf("aa", content));
   await decrypt(received());
 
+  // the bound is the time that the AES-SIV of @noble/ciphers takes for as many messages
   const key = randomBytes(32);
   const strings = Array.from({ length: 32 }, () => new Uint8Array());
   const encrypted = aessiv(key, ...strings).encrypt(new TextEncoder().encode(text));

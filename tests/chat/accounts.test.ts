@@ -5,7 +5,7 @@ import { startDevnet, type Devnet } from "../../devnet/main";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, whenConnected } from "./person";
-import { storage } from "./storage";
+import { readStorage } from "./storage";
 
 useChromium();
 
@@ -36,7 +36,7 @@ test("a logout removes all data of the account, invalidates its access token, an
   const people = [address, hexEncodeName(address), boris.address, hexEncodeName(boris.address)];
   const secrets = [privateKey, accessToken, secret, "A secret text", "Words of my own", roomId];
   const tracesLeft = async (traces: string[]) => {
-    const left = (await storage(page)).toLowerCase();
+    const left = (await readStorage(page)).toLowerCase();
     return traces.filter((trace) => left.includes(trace.toLowerCase()));
   };
   /** Retries, since data that another tab is using is removed a moment later. */

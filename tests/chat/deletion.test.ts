@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, type Person } from "./person";
-import { storage } from "./storage";
+import { readStorage } from "./storage";
 
 useChromium();
 
@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 
 const left = async ({ page }: Person, traces: string[]) => {
-  const kept = await storage(page);
+  const kept = await readStorage(page);
   return traces.filter((trace) => kept.includes(trace));
 };
 

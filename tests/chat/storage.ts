@@ -1,13 +1,14 @@
 import type { Page } from "playwright";
 
 /** Everything that the site has stored in the browser, as one string. */
-export const storage = (page: Page) =>
+export const readStorage = (page: Page) =>
   page.evaluate(async () => {
     const result = <T>(request: IDBRequest<T>) =>
       new Promise<T>((resolve, reject) => {
         request.onsuccess = () => resolve(request.result);
         request.onerror = () => reject(request.error);
       });
+    /** Read first, since `JSON.stringify` can't wait for them. */
     const texts = new Map<Blob, string>();
     const read = async (value: unknown): Promise<unknown> => {
       if (value instanceof Blob) texts.set(value, await value.text());
