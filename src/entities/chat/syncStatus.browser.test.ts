@@ -42,3 +42,12 @@ test("shows that the device is offline, whatever the client reports", () => {
   dispatchEvent(new Event("online"));
   expect(play("1 SYNCING 1000")).toEqual(["connecting", expect.anything(), "idle"]);
 });
+
+test("hides the banner although a short interruption follows at once", () => {
+  play("ERROR 1000");
+  reportSyncState("SYNCING");
+  vi.advanceTimersToNextTimer();
+  expect(displayStatus.value).toBe("up_to_date");
+  reportSyncState("RECONNECTING");
+  expect(play("SYNCING 5000")).toEqual(["idle", "idle"]);
+});

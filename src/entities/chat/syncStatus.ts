@@ -64,7 +64,6 @@ function resetStaleStatus(): void {
 
 function showProblem(problem: Problem): void {
   timers.clear("hide");
-  timers.clear("idle");
   if (isProblemStatus(displayStatus.value)) {
     displayStatus.value = problem;
     return;
