@@ -84,3 +84,16 @@ test("an invalid status, a timeout and cancelled reading end the request", async
   vi.useRealTimers();
   await expect(silent).rejects.toThrow("No answer from the shell");
 });
+
+test("a request that is aborted before its body is read is not sent", async () => {
+  const stop = new AbortController();
+  const request = () => new Request("https://a.example/", { method: "POST", body: "question", signal: stop.signal });
+  const stopped = relay(request());
+  stop.abort();
+  await expect(stopped).rejects.toThrow("aborted");
+  await expect(relay(request())).rejects.toThrow("aborted");
+  relay("https://a.example/next").catch(() => {});
+  const requested = () => received.filter(({ name }) => name === "Request").map(({ data }) => data!.url);
+  await expect.poll(requested).toContain("https://a.example/next");
+  expect(requested()).toHaveLength(1);
+});

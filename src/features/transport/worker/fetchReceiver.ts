@@ -55,6 +55,7 @@ export class FetchReceiver {
       new ReadableStream<Uint8Array>({ start: (controller) => void (body = controller), cancel: abort });
 
     return new Promise((resolve, reject) => {
+      request.signal.throwIfAborted();
       const limit = setTimeout(() => {
         abort();
         reject(new TypeError(`No answer from the shell: ${request.url}`));
@@ -93,7 +94,9 @@ export class FetchReceiver {
       });
 
       serialize(request)
-        .then((data) => this.send("Request", id, data))
+        .then((data) => {
+          if (this.running.has(id)) this.send("Request", id, data); // not if it was aborted meanwhile
+        })
         .catch((error: unknown) => {
           clearTimeout(limit);
           fail(error);
