@@ -1,7 +1,7 @@
 /**
- * Avoids the rollback of an offer when both sides renegotiate at once, for instance to share a screen and to turn on a
- * camera: in Chromium, it freezes the cameras. The polite side applies its own offer only when the answer arrives, so
- * it has nothing to roll back.
+ * In Chromium, the rollback of an offer freezes the cameras. It would be needed when both sides renegotiate at once, for
+ * instance to share a screen and to turn on a camera. That is why the polite side applies its own offer only when the
+ * answer arrives: until then, it has nothing to roll back.
  */
 export function deferOffers(connection: RTCPeerConnection): void {
   let deferred: RTCSessionDescription | undefined;

@@ -10,10 +10,10 @@ import { isNative } from "#shared/native/platform";
 import { torIsRequired } from "#shared/native/torChoice";
 import { confirmRelay } from "./confirmRelay";
 import {
+  endAndNotify,
   endSilently,
   fail,
   finish,
-  hangUp,
   otherMembersOf,
   prepareFeed,
   refuseAsBusy,
@@ -35,6 +35,7 @@ const MEMBERS_TIMEOUT_MS = 10_000;
 
 /** A call from the person whom the user is about to call. It is answered instead. */
 let crossingCall: MatrixCall | undefined;
+
 /** The other joined members. A client that has just started may not know of new members yet, so the server is asked. */
 async function fetchCallees(client: MatrixClient, roomId: string): Promise<string[]> {
   const known = otherMembersOf(roomId);
@@ -152,7 +153,7 @@ export function hangup(): void {
   if (!store.isInCall) return;
   if (call?.state === CallState.Ringing) return rejectCall();
   if (!call) finish("ended", 0);
-  else hangUp(call);
+  else endAndNotify(call);
   store.scheduleClearCall(3000);
 }
 

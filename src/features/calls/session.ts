@@ -111,7 +111,7 @@ export const endSilently = (call: MatrixCall): void =>
   call.onAnsweredElsewhere({} as Parameters<MatrixCall["onAnsweredElsewhere"]>[0]);
 
 /** Ends the call, and notifies the other side if it knows of the call. */
-export function hangUp(call: MatrixCall): void {
+export function endAndNotify(call: MatrixCall): void {
   if (hasSentEvents(call)) return call.hangup(CallErrorCode.UserHangup, false);
   endSilently(call);
   // No answer was sent yet: the caller still hears it ring, and only a rejection ends that.
@@ -176,7 +176,7 @@ export function fail(cause: unknown): void {
   const hasNoMicrophone = cause instanceof PermissionDeniedError && cause.reason === "no_input_device";
   if (isRinging && hasNoMicrophone) endSilently(call);
   else if (isRinging) call.reject();
-  else if (call) hangUp(call);
+  else if (call) endAndNotify(call);
   showFailure(cause);
 }
 

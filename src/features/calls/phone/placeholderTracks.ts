@@ -20,7 +20,7 @@ function createBlankTrack(): MediaStreamTrack {
 export const createPlaceholderTrack = (kind: "audio" | "video"): MediaStreamTrack =>
   kind === "audio" ? createSilentTrack() : createBlankTrack();
 
-/** The library mutes by `enabled`, which this passes on to the shell's track. */
+/** When the library sets `enabled` to mute or unmute the track, the shell's track follows. */
 function createLocalTrack(kind: "audio" | "video"): MediaStreamTrack {
   let enabled = true;
   return Object.defineProperty(createPlaceholderTrack(kind), "enabled", {
