@@ -19,8 +19,8 @@ export interface ScrollAnchor {
   show(row: Element): void;
   /** Scrolls to the newest message, or to the first unread one if that would leave the viewport. */
   follow(isSmooth?: boolean): void;
-  /** What grows next is this row: its upper edge stays, and the newest messages are followed no longer. */
-  keep(row: Element): void;
+  /** Keeps the upper edge of a row in place while the row grows. The list no longer follows the newest messages. */
+  anchorTo(row: Element): void;
   /** Right after rows were added or removed, for callers that need the final position before the browser reports the new size. */
   settle(): void;
   stop(): void;
@@ -47,7 +47,7 @@ export function createScrollAnchor(
   { list, isNewestShown, firstUnreadRow, onChange }: Options,
 ): ScrollAnchor {
   let anchor: { row: Element; top: number } | undefined;
-  /** Chosen by `show`, `follow` or `keep`: the anchor until the user scrolls. */
+  /** Chosen by `show`, `follow` or `anchorTo`: the anchor until the user scrolls. */
   let chosenRow: Element | null = null;
   /** The unread message at which the list has stopped following, until the user scrolls. */
   let stopRow: Element | null = null;
@@ -170,7 +170,7 @@ export function createScrollAnchor(
       if (isSmooth) scrollToNewest("smooth");
       else settle(false);
     },
-    keep(row) {
+    anchorTo(row) {
       isAtEnd.value = false;
       chosenRow = row;
       stopRow = null;

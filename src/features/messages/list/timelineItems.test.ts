@@ -50,14 +50,14 @@ it("puts the unread line above the first unread message of others, once it is lo
 });
 
 it("one line stands for all messages from before joining", () => {
-  const sealed = { decryptionStatus: "failed" } as const;
+  const unreadable = { decryptionStatus: "failed" } as const;
   const talk = [
-    message("a1", -24 * 60, sealed),
-    message("a2", 0, sealed),
+    message("a1", -24 * 60, unreadable),
+    message("a2", 0, unreadable),
     message("a poll", 0.1),
-    message("a3", 0.2, sealed),
+    message("a3", 0.2, unreadable),
     message("a4", 0.3),
-    message("a5", 2, sealed),
+    message("a5", 2, unreadable),
   ];
   const joinedAt = NOON + MINUTE;
   expect(lines(talk, { joinedAt })).toEqual(["day", "[a poll]", "a3", "[a4]", "[a5]"]);

@@ -21,7 +21,7 @@ export type ListItem =
 
 interface Context {
   isGroup: boolean;
-  /** Whether messages that closely follow each other form a group. */
+  /** Whether messages that closely follow each other form a run. */
   hasRuns: boolean;
   ownAddress: string;
   joinedAt?: number;
@@ -45,16 +45,16 @@ export function timelineItems(all: readonly DisplayMessage[], context: Context):
   const { isGroup, hasRuns, ownAddress, joinedAt, unread } = context;
   const lastFromBefore = all.findLast((one) => isFromBeforeJoining(one, joinedAt));
   const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBeforeJoining(one, joinedAt)));
-  const isLine = (one: DisplayMessage) => one === lastFromBefore || isSystemLine(one);
+  const hasBubble = (one: DisplayMessage) => one !== lastFromBefore && !isSystemLine(one);
   const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
   // only if the first unread message is loaded
-  const lineAt =
+  const unreadLineAt =
     unread && all[0]?.timestamp <= unread.timestamp
-      ? messages.findIndex((one) => one.timestamp >= unread.timestamp && one.senderId !== ownAddress && !isLine(one))
+      ? messages.findIndex((one) => one.timestamp >= unread.timestamp && one.senderId !== ownAddress && hasBubble(one))
       : -1;
   const joinsPrevious = (i: number) =>
     hasRuns &&
-    i !== lineAt &&
+    i !== unreadLineAt &&
     !!messages[i] &&
     !isFirstOfDay(i) &&
     ![messages[i - 1], messages[i]].includes(lastFromBefore!) &&
@@ -62,15 +62,15 @@ export function timelineItems(all: readonly DisplayMessage[], context: Context):
 
   return messages.flatMap((message, i): ListItem[] => {
     const key = keyOf(message);
-    const place = { isGroup, startsRun: !joinsPrevious(i), endsRun: !joinsPrevious(i + 1) };
+    const position = { isGroup, startsRun: !joinsPrevious(i), endsRun: !joinsPrevious(i + 1) };
     return [
-      ...(i === lineAt ? [{ kind: "unread" as const, key: "unread", count: unread!.count }] : []),
+      ...(i === unreadLineAt ? [{ kind: "unread" as const, key: "unread", count: unread!.count }] : []),
       ...(isFirstOfDay(i) ? [{ kind: "day" as const, key: `day ${key}`, timestamp: message.timestamp }] : []),
       message === lastFromBefore
         ? { kind: "before", key: "before", message }
         : isSystemLine(message)
           ? { kind: "system", key, message }
-          : { kind: "message", key, message, ...place },
+          : { kind: "message", key, message, ...position },
     ];
   });
 }

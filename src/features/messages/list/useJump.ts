@@ -3,19 +3,19 @@ import { useChatStore } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 
-const SPINNER_MS = 300;
-const COLOUR_MS = 2000;
+const SPINNER_DELAY_MS = 300;
+const HIGHLIGHT_MS = 2000;
 
 /** The animated pseudo-element exists only while `data-found` is set. */
-function colour(row: HTMLElement): void {
+function highlight(row: HTMLElement): void {
   row.dataset.found = "";
   const keyframes = [{ background: "var(--ink-soft)" }, { background: "var(--ink-soft)", offset: 0.6 }, {}];
-  const animation = row.animate(keyframes, { duration: COLOUR_MS, pseudoElement: "::before" });
+  const animation = row.animate(keyframes, { duration: HIGHLIGHT_MS, pseudoElement: "::before" });
   animation.onfinish = () => delete row.dataset.found;
 }
 
 /** Jumps to a message, loading it if necessary. `show` centres its row and returns it, or undefined if it is not in the list. */
-export function useJump(show: (id: string) => HTMLElement | undefined, drawn: () => Promise<unknown>) {
+export function useJump(show: (id: string) => HTMLElement | undefined, whenRendered: () => Promise<unknown>) {
   const { timeline } = useChatStore();
   const { toast } = useToast();
   const { t } = useTranslator();
@@ -28,16 +28,16 @@ export function useJump(show: (id: string) => HTMLElement | undefined, drawn: ()
     const jump = ++latest;
     let row = show(id);
     if (!row) {
-      const spinner = setTimeout(() => (isSlow.value = jump === latest), SPINNER_MS);
+      const spinner = setTimeout(() => (isSlow.value = jump === latest), SPINNER_DELAY_MS);
       const result = await timeline.showAround(id);
       clearTimeout(spinner);
       if (jump !== latest) return false; // another jump has begun
       isSlow.value = false;
-      await drawn();
+      await whenRendered();
       row = result === "shown" ? show(id) : undefined;
       if (!row) toast(t(result === "unreachable" ? "errors.networkBlocked" : "chat.messageNotFound"), "error");
     }
-    if (row) colour(row);
+    if (row) highlight(row);
     return !!row;
   }
   return { jumpTo, isSlow };
