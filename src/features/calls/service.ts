@@ -113,14 +113,20 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   timers.start("ringing", RING_TIMEOUT_MS, () => endSilently(call)); // other devices may ring on
   if (isNative) return; // the phone rings
   startIncomingRing();
-  const notice = notifyNewMessage({
+  notifyIncomingCall(call, type);
+}
+
+/** Shows a notification until the call is answered or over. */
+function notifyIncomingCall({ callId, roomId }: MatrixCall, type: CallType): void {
+  const store = useCallStore();
+  const notification = notifyNewMessage({
     roomId,
     title: store.activeCall?.peerName,
     body: translate(type === "video" ? "call.incomingVideo" : "call.incomingVoice"),
     fallbackTitle: translate("titleBar.appName"),
   });
-  const isRinging = () => store.activeCall?.callId === call.callId && store.activeCall.status === "incoming";
-  if (notice) watch(isRinging, () => notice.close(), { flush: "sync", once: true });
+  const isRinging = () => store.activeCall?.callId === callId && store.activeCall.status === "incoming";
+  if (notification) watch(isRinging, () => notification.close(), { flush: "sync", once: true });
 }
 
 export async function answerCall(): Promise<void> {
