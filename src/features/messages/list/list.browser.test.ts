@@ -401,6 +401,25 @@ test("a jump centres the message, and the button to the newest message leads bac
   await expect.poll(() => inView().at(-1)).toBe(2000);
 });
 
+test("a jump that is still loading ends when the next one begins", async () => {
+  await fillChat(2000);
+  openList();
+  await expect.poll(() => inView().at(-1)).toBe(2000);
+  const { messages } = opened.kit;
+  const read = messages.getMessagesBetween.bind(messages);
+  const loading = Promise.withResolvers<void>();
+  vi.spyOn(messages, "getMessagesBetween").mockImplementationOnce((...range) =>
+    loading.promise.then(() => read(...range)),
+  );
+  const first = opened.list.value!.jumpTo(idOf(100));
+  await expect.element(page.getByRole("status", { name: "Loading" })).toBeVisible();
+  await opened.list.value!.jumpTo(idOf(1995));
+  expect(page.getByRole("status", { name: "Loading" }).query()).toBeNull();
+  loading.resolve();
+  expect(await first).toBe(false);
+  expect(inView()).toContain(1995);
+});
+
 test("opens at the message that was chosen elsewhere, and jumps to the next one", async () => {
   await fillChat(2000);
   for (const n of [100, 1500]) {

@@ -26,12 +26,14 @@ export function useJump(show: (id: string) => HTMLElement | undefined, whenRende
   /** Resolves to whether the message was found. */
   async function jumpTo(id: string): Promise<boolean> {
     const jump = ++latest;
+    const isLatest = () => jump === latest;
+    isSlow.value = false;
     let row = show(id);
     if (!row) {
-      const spinner = setTimeout(() => (isSlow.value = jump === latest), SPINNER_DELAY_MS);
-      const result = await timeline.showAround(id);
+      const spinner = setTimeout(() => (isSlow.value = isLatest()), SPINNER_DELAY_MS);
+      const result = await timeline.showAround(id, isLatest);
       clearTimeout(spinner);
-      if (jump !== latest) return false; // another jump has begun
+      if (!isLatest()) return false; // another jump has begun
       isSlow.value = false;
       await whenRendered();
       row = result === "shown" ? show(id) : undefined;

@@ -191,7 +191,8 @@ export function createTimeline(state: ChatState) {
     return (await findMessage(state, kit, roomId, id)) ?? nearlyComplete;
   }
 
-  async function showAround(id: string): Promise<"shown" | "unknown" | "unreachable"> {
+  /** Shows the message with those around it, unless `isWanted` is false once they are loaded. */
+  async function showAround(id: string, isWanted = () => true): Promise<"shown" | "unknown" | "unreachable"> {
     const kit = state.chatDbKitRef.value;
     const roomId = state.activeRoomId.value;
     if (!kit || !roomId) return "unknown";
@@ -208,7 +209,7 @@ export function createTimeline(state: ChatState) {
       kit.messages.getMessages(roomId, AROUND, timestamp, found.after),
       kit.messages.getMessagesBetween(roomId, timestamp + 1, found.upTo, AROUND),
     ]);
-    if (roomId !== state.activeRoomId.value) return "unknown";
+    if (roomId !== state.activeRoomId.value || !isWanted()) return "unknown";
     const isAtEnd = after.length < AROUND && found.upTo === Infinity;
     await show({
       roomId,
