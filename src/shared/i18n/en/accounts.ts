@@ -46,7 +46,6 @@ export const accounts = {
   "register.submit": "Submit",
   "register.displayName": "Display Name",
   "register.namePlaceholder": "Enter your name",
-  "register.language": "Language",
   "register.aboutOptional": "About (optional)",
   "register.aboutPlaceholder": "Tell about yourself",
   "register.saveMnemonicWarning":

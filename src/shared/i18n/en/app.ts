@@ -5,7 +5,6 @@ export const app = {
   "nav.chats": "Chats",
   "nav.contacts": "Contacts",
   "nav.settings": "Settings",
-  "nav.searchUsers": "Search users",
   "nav.newGroup": "New group",
   "nav.back": "Go back",
   "nav.closeSearch": "Close search",

@@ -1,6 +1,5 @@
 export const calls = {
   "call.voiceCall": "Voice call",
-  "call.videoCall": "Video call",
   "call.incoming": "Incoming call",
   "call.incomingVoice": "Incoming voice call",
   "call.incomingVideo": "Incoming video call",
@@ -28,10 +27,6 @@ export const calls = {
   "call.incomingCall": "Incoming call",
   "call.missed": "Missed",
   "call.callBack": "Call back",
-  "call.voiceCallSystem": "Voice call",
-  "call.videoCallSystem": "Video call",
-  "call.missedVoiceCall": "Missed voice call",
-  "call.missedVideoCall": "Missed video call",
   "call.microphone": "Microphone",
   "call.camera": "Camera",
   "call.speaker": "Speaker",

@@ -23,9 +23,7 @@ export const channels = {
   "post.video": "Video",
   "post.article": "Article",
   "post.openInMerelin": "Open in Kavro",
-  "post.subscribe": "Subscribe",
   "post.showPicture": "Show picture",
-  "post.views": "views",
 
   "postPlayer.boost": "Boost",
   "postPlayer.share": "Share",
@@ -37,7 +35,6 @@ export const channels = {
   "postPlayer.alreadyRated": "You have already rated this post",
   "postPlayer.ratingRestricted": "You can't rate this post yet",
   "postPlayer.openPost": "Open",
-  "postPlayer.searchChats": "Search chats...",
 
   "video.openExternally": "Open externally",
   "video.openVideoExternally": "Open video externally",

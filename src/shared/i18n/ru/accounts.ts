@@ -47,7 +47,6 @@ export const accounts = {
   "register.submit": "Отправить",
   "register.displayName": "Отображаемое имя",
   "register.namePlaceholder": "Введите ваше имя",
-  "register.language": "Язык",
   "register.aboutOptional": "О себе (необязательно)",
   "register.aboutPlaceholder": "Расскажите о себе",
   "register.saveMnemonicWarning":

@@ -5,7 +5,6 @@ export const app = {
   "nav.chats": "Чаты",
   "nav.contacts": "Контакты",
   "nav.settings": "Настройки",
-  "nav.searchUsers": "Найти людей",
   "nav.newGroup": "Новая группа",
   "nav.back": "Назад",
   "nav.closeSearch": "Закрыть поиск",

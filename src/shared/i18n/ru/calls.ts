@@ -1,6 +1,5 @@
 export const calls = {
   "call.voiceCall": "Голосовой звонок",
-  "call.videoCall": "Видеозвонок",
   "call.incoming": "Входящий звонок",
   "call.incomingVoice": "Входящий голосовой звонок",
   "call.incomingVideo": "Входящий видеозвонок",
@@ -28,10 +27,6 @@ export const calls = {
   "call.incomingCall": "Входящий звонок",
   "call.missed": "Пропущен",
   "call.callBack": "Перезвонить",
-  "call.voiceCallSystem": "Голосовой звонок",
-  "call.videoCallSystem": "Видеозвонок",
-  "call.missedVoiceCall": "Пропущенный голосовой звонок",
-  "call.missedVideoCall": "Пропущенный видеозвонок",
   "call.microphone": "Микрофон",
   "call.camera": "Камера",
   "call.speaker": "Динамик",

@@ -23,9 +23,7 @@ export const channels = {
   "post.video": "Видео",
   "post.article": "Статья",
   "post.openInMerelin": "Открыть в Kavro",
-  "post.subscribe": "Подписаться",
   "post.showPicture": "Показать картинку",
-  "post.views": "просмотры",
 
   "postPlayer.boost": "Продвинуть",
   "postPlayer.share": "Поделиться",
@@ -37,7 +35,6 @@ export const channels = {
   "postPlayer.alreadyRated": "Вы уже оценили этот пост",
   "postPlayer.ratingRestricted": "Оценить этот пост пока нельзя",
   "postPlayer.openPost": "Открыть",
-  "postPlayer.searchChats": "Поиск по чатам…",
 
   "video.openExternally": "Открыть отдельно",
   "video.openVideoExternally": "Открыть видео отдельно",
