@@ -15,9 +15,5 @@ export function findSettingsError(): string | undefined {
   if (unknown) return translate("boot.settingUnknown", { name: unknown });
   const { value: former, setLSValue: remember } = useStoredValue<string>("home_server");
   if (!given.matrixHost) return former && translate("boot.serverForgotten", { host: hostFromUrl(former) });
-  try {
-    if (given.matrixHost !== former) remember(given.matrixHost);
-  } catch {
-    // the storage is full, which the application reports later
-  }
+  if (given.matrixHost !== former) remember(given.matrixHost);
 }

@@ -12,10 +12,4 @@ export const languageOf = (locale: string): Language => (isSupportedLocale(local
 const browserLocale = () => languages.find((code) => globalThis.navigator?.language?.startsWith(code)) ?? "en";
 
 /** The language chosen by the user, else that of the browser. */
-export function currentLocale(): string {
-  try {
-    return useStoredValue<string>("locale").value ?? browserLocale();
-  } catch {
-    return browserLocale(); // storage is blocked
-  }
-}
+export const currentLocale = (): string => useStoredValue<string>("locale").value ?? browserLocale();
