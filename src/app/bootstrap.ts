@@ -62,10 +62,12 @@ async function startApplication(): Promise<App> {
   useLocaleStore(pinia);
 
   const texts = loadCurrentTexts();
+  async function openFirstPage(): Promise<App> {
+    await Promise.all([openStorage(texts), isTorCapable && texts.then(() => secureTraffic(pinia))]);
+    return createApplication(pinia);
+  }
   const [app] = await Promise.all([
-    Promise.all([openStorage(texts), isTorCapable && texts.then(() => secureTraffic(pinia))]).then(() =>
-      createApplication(pinia),
-    ),
+    openFirstPage(),
     texts,
     isNative && import("#app/phoneStatusBar").then(({ styleStatusBar }) => styleStatusBar(pinia)),
   ]);

@@ -120,7 +120,10 @@ function forgetGuestPages(router: Router): void {
   router.afterEach((to, _from, failure) => {
     if (failure) return;
     const { position } = history.state as { position: number };
-    if (to.meta.requiresGuest) return void (firstPosition = Math.min(firstPosition, position));
+    if (to.meta.requiresGuest) {
+      firstPosition = Math.min(firstPosition, position);
+      return;
+    }
     if (to.meta.requiresAuth && position > firstPosition) {
       replacement = to.fullPath;
       router.go(firstPosition - position);

@@ -5,9 +5,11 @@ import { storeSharedRecord } from "#entities/auth/sharedRecords";
 /** Increases with every new request, so that components can watch it. */
 export const requestCount = ref(0);
 
-const request = (key: string) => ({
-  /** Reactive, since it reads `requestCount`. */
-  isWaiting: (): boolean => requestCount.value >= 0 && localStorage.getItem(key) !== null,
+const createRequest = (key: string) => ({
+  isWaiting(): boolean {
+    void requestCount.value; // makes the caller reactive to new requests
+    return localStorage.getItem(key) !== null;
+  },
 
   set(value: string): void {
     storeSharedRecord(key, value);
@@ -25,11 +27,11 @@ const request = (key: string) => ({
 });
 
 /**
- * The request of a link belongs to the tab that the link has opened, although other tabs may be ready sooner, and a second link may
- * overwrite the stored record. A request that an earlier page has left is for the next page that starts.
+ * The request of a link is handled by the tab that the link has opened, even if another tab is ready sooner, or if a second link has
+ * overwritten the stored record. A request that is already stored when a page starts is handled by that page.
  */
-const linkRequest = (key: string) => {
-  const record = request(key);
+const createLinkRequest = (key: string) => {
+  const record = createRequest(key);
   const storedAtStart = globalThis.localStorage?.getItem(key);
   let own: string | null = null;
   return {
@@ -50,11 +52,11 @@ const linkRequest = (key: string) => {
 
 export const storedRequests = {
   /** The address of a person to open a chat with. */
-  referral: linkRequest("merelin-chat-referral"),
+  referral: createLinkRequest("merelin-chat-referral"),
   /** The id of a room to join. */
-  joinRoom: linkRequest("merelin-chat-join-room"),
+  joinRoom: createLinkRequest("merelin-chat-join-room"),
   /** The id of the room whose notification was clicked. */
-  notifiedRoom: request("merelin-chat-push-room"),
+  notifiedRoom: createRequest("merelin-chat-push-room"),
   /** Content that another application has shared, as JSON. */
-  share: request("merelin-chat-share-data"),
+  share: createRequest("merelin-chat-share-data"),
 };

@@ -17,7 +17,10 @@ export function useReturnToChats(): void {
   let inBackgroundSince = Infinity;
 
   const stop = onAppState((isActive) => {
-    if (!isActive) return void (inBackgroundSince = Date.now());
+    if (!isActive) {
+      inBackgroundSince = Date.now();
+      return;
+    }
     const wasLongAway = Date.now() - inBackgroundSince >= MIN_BACKGROUND_MS;
     inBackgroundSince = Infinity;
     if (wasLongAway && auth.matrixReady && !call.isInCall && router.currentRoute.value.name !== AppPages.chat)

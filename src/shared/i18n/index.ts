@@ -31,23 +31,25 @@ function formFor(text: Text, language: Language, { count, n = count }: TextParam
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /** Isolates a Hebrew or Arabic name, so that it doesn't change the direction of the sentence. */
-const isolated = (value: string | number) => (RIGHT_TO_LEFT.test(`${value}`) ? `\u2068${value}\u2069` : `${value}`);
+const isolate = (name: string) => (RIGHT_TO_LEFT.test(name) ? `\u2068${name}\u2069` : name);
 
-/** Replaces the quotation marks in a name with inner ones when the name stands in quotation marks itself. */
 const INNER_MARKS: Record<string, string> = { "«": "„", "»": "“", "“": "‘", "”": "’" };
-function quoted(value: string | number, mark?: string): string | number {
-  if (!mark) return value;
-  return `${value}`.replace(mark === "«" ? /[«»]/g : /[“”]/g, (own) => INNER_MARKS[own]);
+
+/** Replaces the quotation marks in a name with inner ones if the name follows the opening quotation mark `opening`. */
+function replaceMarks(name: string, opening: string): string {
+  if (!opening) return name;
+  return name.replace(opening === "«" ? /[«»]/g : /[“”]/g, (mark) => INNER_MARKS[mark]);
 }
 
 function lookUp(key: string, locale: string, parameters: TextParameters = {}): string {
   const language = languageOf(locale);
   const text = (dictionaries[language] as Record<string, Text | undefined>)[key] ?? key;
-  return Object.entries(parameters).reduce(
-    (filled, [name, value]) =>
-      filled.replaceAll(RegExp(`([«“]?)\\{${name}\\}`, "g"), (_, mark) => mark + isolated(quoted(value, mark))),
-    formFor(text, language, parameters),
-  );
+  let filled = formFor(text, language, parameters);
+  for (const [name, value] of Object.entries(parameters)) {
+    const placeholder = RegExp(`([«“]?)\\{${name}\\}`, "g");
+    filled = filled.replaceAll(placeholder, (_, opening) => opening + isolate(replaceMarks(`${value}`, opening)));
+  }
+  return filled;
 }
 
 /** In the current language, or in the given one if it is supported. */

@@ -54,7 +54,7 @@ interface Choice<T> {
 }
 
 /** A setting: read once, and stored at each change. An invalid stored value counts as missing. */
-function choice<T>(
+function createChoice<T>(
   name: string,
   initial: T,
   valid: (value: T) => boolean,
@@ -71,7 +71,9 @@ function choice<T>(
     show(value);
   };
   const follow = (key: string | null) => {
-    if (key === storageKey(name)) show((state.value = read()));
+    if (key !== storageKey(name)) return;
+    state.value = read();
+    show(state.value);
   };
   return { state, set, reset: () => set(initial), show: () => show(state.value), follow };
 }
@@ -89,32 +91,37 @@ export const useThemeStore = defineStore("theme", () => {
   const show = () => showTheme(isDarkMode.value ? Theme.dark : Theme.light);
   watch(isDarkMode, show, { flush: "sync" });
 
-  const accentColor = choice<string>(
+  const accentColor = createChoice<string>(
     "accent_color",
     ACCENT_COLORS[0].value,
     (v) => /^#[\da-f]{6}$/i.test(v),
     showAccent,
   );
-  const fontSize = choice<FontSize>("font_size", "default", isKeyOf(FONT_SIZE_MAP), (key) =>
+  const fontSize = createChoice<FontSize>("font_size", "default", isKeyOf(FONT_SIZE_MAP), (key) =>
     setProperty("--font-size-base", FONT_SIZE_MAP[key]),
   );
-  const messageDensity = choice<Density>("message_density", "default", isKeyOf(DENSITY_MAP), (key) =>
+  const messageDensity = createChoice<Density>("message_density", "default", isKeyOf(DENSITY_MAP), (key) =>
     setProperty("--message-spacing", DENSITY_MAP[key]),
   );
-  const bubbleCorners = choice<BubbleCorners>("bubble_corners", "default", isKeyOf(BUBBLE_RADIUS_MAP), showCorners);
-  const animationsEnabled = choice<boolean>("animations", true, isBoolean, (on) =>
+  const bubbleCorners = createChoice<BubbleCorners>(
+    "bubble_corners",
+    "default",
+    isKeyOf(BUBBLE_RADIUS_MAP),
+    showCorners,
+  );
+  const animationsEnabled = createChoice<boolean>("animations", true, isBoolean, (on) =>
     document.documentElement.setAttribute("data-animations", `${on}`),
   );
   const prefersReducedMotion = useMediaQuery("(prefers-reduced-motion: reduce)");
   /** For animations that scripts start. `tokens.css` disables the others. */
   const mayAnimate = computed(() => animationsEnabled.state.value && !prefersReducedMotion.value);
-  const showAvatarsInChat = choice<boolean>("show_avatars", true, isBoolean);
-  const animatedReactions = choice<boolean>("animatedReactions", true, isBoolean);
-  const chatWallpaper = choice<string>("chat_wallpaper", "", isText);
-  const showTimestamps = choice<boolean>("show_timestamps", true, isBoolean);
-  const messageGrouping = choice<boolean>("message_grouping", true, isBoolean);
-  const quickReactions = choice("quick_reactions", DEFAULT_QUICK_REACTIONS, isTextList);
-  const recentEmojis = choice<string[]>("recent_emojis", [], isTextList);
+  const showAvatarsInChat = createChoice<boolean>("show_avatars", true, isBoolean);
+  const animatedReactions = createChoice<boolean>("animatedReactions", true, isBoolean);
+  const chatWallpaper = createChoice<string>("chat_wallpaper", "", isText);
+  const showTimestamps = createChoice<boolean>("show_timestamps", true, isBoolean);
+  const messageGrouping = createChoice<boolean>("message_grouping", true, isBoolean);
+  const quickReactions = createChoice("quick_reactions", DEFAULT_QUICK_REACTIONS, isTextList);
+  const recentEmojis = createChoice<string[]>("recent_emojis", [], isTextList);
 
   const choices = [
     accentColor,

@@ -31,10 +31,14 @@ export function useSearching(focus: () => void, leave: () => void) {
     () => (foundText.value = wantedText() ?? foundText.value),
     { immediate: true },
   );
+  /** Had the focus before the search. */
   let before: Element | null = null;
   watch(isSearching, async (isStarting) => {
     foundText.value = wantedText() ?? "";
-    if (isStarting) return void (before = document.activeElement);
+    if (isStarting) {
+      before = document.activeElement;
+      return;
+    }
     await nextTick();
     const { activeElement, body } = document;
     if (activeElement !== body) return;

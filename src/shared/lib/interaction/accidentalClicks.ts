@@ -10,18 +10,19 @@ const TAP_DISTANCE_PX = 40;
 const REPEATABLE = "[data-repeatable]";
 
 let isMouse = false;
+/** The last click. Without an element, it stands for a dialog that has opened by itself. */
 let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, x: 0, y: 0 };
 
 /** Called when a dialog opens. If the user has not opened it, a tap anywhere was meant for the page that it covers. */
 export function ignoreTapsBriefly(isUnsolicited = performance.now() - last.at > DOUBLE_TAP_MS): void {
-  // the distance from NaN never exceeds the limit, so a tap anywhere counts as a second one
-  if (isUnsolicited) last = { at: performance.now(), x: NaN, y: NaN };
+  if (isUnsolicited) last = { at: performance.now(), x: 0, y: 0 };
 }
 
 /** `detail` is the browser's count of clicks, which is not reliable for taps. */
 function isSecond({ detail, timeStamp, clientX, clientY }: MouseEvent): boolean {
-  const isElsewhere = Math.hypot(clientX - last.x, clientY - last.y) > TAP_DISTANCE_PX;
-  return isMouse ? detail > 1 : timeStamp - last.at < DOUBLE_TAP_MS && !isElsewhere;
+  if (isMouse) return detail > 1;
+  const isNear = !last.on || Math.hypot(clientX - last.x, clientY - last.y) <= TAP_DISTANCE_PX;
+  return isNear && timeStamp - last.at < DOUBLE_TAP_MS;
 }
 
 function isIntended(): boolean {

@@ -41,7 +41,8 @@ export function useFocusTrap(panel: Ref<HTMLElement | null>, isOpen: () => boole
     previous = openPanel.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
     // the text of a read-only field would be selected, and Enter on a summary could reveal a key
     const first = focusableIn(openPanel).find((element) => !element.matches("[readonly], summary"));
-    ((!focusesPanel && first) || openPanel).focus();
+    const target = focusesPanel ? openPanel : (first ?? openPanel);
+    target.focus();
   }
 
   function leave(): void {

@@ -15,7 +15,7 @@ export async function generateVideoPoster(url: string): Promise<string | undefin
     });
   try {
     await on("loadedmetadata"); // iPhones load no more until the video plays or seeks
-    const duration = Number.isFinite(video.duration) && video.duration > 0 ? video.duration : 1.1;
+    const duration = video.duration || Infinity; // unknown in some recordings
     const seeked = on("seeked");
     video.currentTime = Math.min(SEEK_S, Math.max(0, duration - SEEK_S));
     await seeked;

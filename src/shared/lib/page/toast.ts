@@ -39,12 +39,16 @@ function close(): void {
 
 /** Shows a toast until its button is pressed or the returned function is called. Other toasts replace it for their duration only. */
 function lastingToast(text: string, kind: ToastType, button: ToastAction): () => void {
-  const showThis = () => draw(text, kind, { label: button.label, run: () => (end(), button.run()) });
-  const end = () => {
+  const showThis = () => draw(text, kind, { label: button.label, run });
+  function end(): void {
     if (showLasting !== showThis) return;
     showLasting = undefined;
     if (message.value === text) close();
-  };
+  }
+  function run(): void {
+    end();
+    button.run();
+  }
   showLasting = showThis;
   showThis();
   return end;

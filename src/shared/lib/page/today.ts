@@ -22,5 +22,8 @@ export const useToday = createSharedComposable(() => {
 /** Formats hours and minutes. Texts that use it are rendered again when the time zone changes. */
 export function useTimeFormat() {
   const today = useToday();
-  return (date: Date | number) => (today.value ? formatTime(date) : "");
+  return (date: Date | number) => {
+    void today.value; // makes the caller reactive to the time zone
+    return formatTime(date);
+  };
 }

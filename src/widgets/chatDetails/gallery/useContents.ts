@@ -14,10 +14,10 @@ const MAX_NEW_MESSAGES = 1000;
 export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
   const chat = useChatStore();
   const paging = reactive({ isRunning: false, isAtBeginning: false, hasFailed: false });
-  /** Database ids. Only the messages of the open tab are read: a search for a rare file may pass thousands of links. */
+  /** Database ids of the messages. Only those of the open tab are read, since another tab may have thousands. */
   const found = shallowReactive<Record<GalleryTab, readonly number[]>>({ media: [], files: [], links: [], voice: [] });
-  const counts = { media: 0, files: 0, links: 0, voice: 0 };
-  const wanted = { ...counts };
+  /** How many messages to search for. */
+  const wanted = { media: 0, files: 0, links: 0, voice: 0 };
   let before: number | undefined;
   /** The time of the newest message on the first page. Later ones have arrived since. */
   const newestRead = shallowRef<number>();
@@ -29,7 +29,6 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
     const tabs = localToMessages(rows).map(tabOf);
     for (const name of TABS) {
       const ids = rows.filter((_, i) => tabs[i] === name).map(({ localId }) => localId!);
-      counts[name] += ids.length;
       if (ids.length) found[name] = [...found[name], ...ids];
     }
   }
@@ -38,7 +37,7 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
     if (paging.isRunning) return;
     Object.assign(paging, { isRunning: true, hasFailed: false });
     try {
-      while (!isDisposed && !paging.isAtBeginning && counts[tab.value] < wanted[tab.value]) {
+      while (!isDisposed && !paging.isAtBeginning && found[tab.value].length < wanted[tab.value]) {
         const page = await chat.readOlderMessages(roomId, before);
         if (page) addRows(page.rows);
         else {
@@ -56,10 +55,10 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
 
   /** The items of the open tab. */
   function loadMore(): void {
-    wanted[tab.value] = counts[tab.value] + BATCH_SIZE;
+    wanted[tab.value] = found[tab.value].length + BATCH_SIZE;
     void loadPages();
   }
-  watch(tab, () => counts[tab.value] < BATCH_SIZE && loadMore(), { immediate: true });
+  watch(tab, () => found[tab.value].length < BATCH_SIZE && loadMore(), { immediate: true });
 
   const { data } = useLiveQuery<{ tab?: GalleryTab; rows: LocalMessage[] }>(
     async () => {

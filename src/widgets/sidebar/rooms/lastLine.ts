@@ -58,14 +58,16 @@ export function useLastLine(room: () => DisplayRoom) {
   /** The draft or unsent recording in a room that is not open. */
   function draftIn(roomId: string): string {
     if (roomId === chat.activeRoomId) return "";
-    const note = currentDrafts()?.recordings.get(roomId)?.kind;
-    return drafts.get(roomId) || (note ? t(note === "voice" ? "message.voiceMessage" : "message.videoMessage") : "");
+    const text = drafts.get(roomId);
+    const recording = currentDrafts()?.recordings.get(roomId);
+    if (text || !recording) return text;
+    return t(recording.kind === "voice" ? "message.voiceMessage" : "message.videoMessage");
   }
 
   function chooseLine(): LastLine {
     const { id, membership, lastMessage } = room();
     if (typing.value) return { kind: "typing", text: typing.value };
-    // the user may have left the chat before it could say why the message waits
+    // the user may have closed the chat before the question about its new recipients appeared there
     if (chat.storedRoomMap.get(id)?.newReaders) return { kind: "question", text: t("contactList.needsAnswer") };
     const draft = draftIn(id);
     if (draft) return { kind: "draft", text: draft };
