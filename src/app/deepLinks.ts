@@ -19,16 +19,16 @@ type Source = "listener" | "cold-start";
 
 const SCHEME = "kavro:";
 const BUFFER_SIZE = 16;
-const ECHO_MS = 5000;
+const ECHO_TIMEOUT_MS = 5000;
 
 const buffer: string[] = [];
 let handlers: DeepLinkHandlers | null = null;
 let launch: { url: string; at: number } | null = null;
-let wired = false;
+let isWired = false;
 
 export function wireDeepLinkSources(): void {
-  if (wired) return;
-  wired = true;
+  if (isWired) return;
+  isWired = true;
   if (isDesktopShell) getDesktopBridge()?.onDeepLink?.((url) => dispatchDeepLink(url, "listener"));
   else if (isNative) void wirePhoneShell();
 }
@@ -52,9 +52,9 @@ export function dispatchDeepLink(url: string, source: Source): void {
   else console.warn("[deep-link-handler] buffer full, dropping URL");
 }
 
-/** iOS reports the link that launched the application a second time. */
+/** After a start by a link, iOS reports that link twice. */
 function isLaunchEcho(url: string): boolean {
-  if (launch && Date.now() - launch.at > ECHO_MS) launch = null;
+  if (launch && Date.now() - launch.at > ECHO_TIMEOUT_MS) launch = null;
   if (launch?.url !== url) return false;
   launch = null;
   return true;
@@ -71,7 +71,7 @@ export function routeDeepLink(url: string, { onInvite, onJoin, onMalformed }: De
   if (!link) return;
   try {
     const address = link.path === "invite" ? link.query.get("ref") : null;
-    const roomId = linkedRoom(link);
+    const roomId = roomIdOf(link);
     if (address && CHAIN_ADDRESS_PATTERN.test(address)) onInvite({ address });
     else if (isValidRoomId(roomId)) onJoin({ roomId });
     else onMalformed?.(url);
@@ -86,13 +86,13 @@ interface AppLink {
   query: URLSearchParams;
 }
 
-function linkedRoom({ path, query }: AppLink): string | null | undefined {
+function roomIdOf({ path, query }: AppLink): string | null | undefined {
   if (path === "join") return query.get("room");
   if (!/^room(\/|$)/.test(path)) return;
-  return query.get("room") ?? query.get("id") ?? decoded(path.slice("room/".length));
+  return query.get("room") ?? query.get("id") ?? decodePath(path.slice("room/".length));
 }
 
-function decoded(text: string): string {
+function decodePath(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -5,8 +5,8 @@ import type { SharedContent } from "#entities/chat/store/index";
 import { removeSharedCopies, SHARED_COPY } from "#shared/native/sharedFile";
 import { storedRequests } from "#app/storedRequests";
 
-/** Replaces characters that could lead out of the folder or that a file system rejects. */
-const plainFileName = (name: string): string =>
+/** A name for the copy, without characters that could lead out of the folder or that a file system rejects. */
+const sanitizeCopyName = (name: string): string =>
   name
     .replace(/[^\w.-]/g, "_")
     .replace(/\.{2,}/g, "_")
@@ -16,7 +16,7 @@ const plainFileName = (name: string): string =>
 async function copyFile({ uri, name }: SharedFile): Promise<string> {
   try {
     const { data } = await Filesystem.readFile({ path: uri });
-    const path = `${SHARED_COPY}${Date.now()}-${plainFileName(name)}`;
+    const path = `${SHARED_COPY}${Date.now()}-${sanitizeCopyName(name)}`;
     return (await Filesystem.writeFile({ path, data, directory: Directory.Cache })).uri;
   } catch (error) {
     console.warn("[share-target] cache copy failed, falling back to original URI:", error);

@@ -14,7 +14,7 @@ interface Entries {
   count: number;
 }
 
-/** The number of such entries at the current address. Those of other pages don't count. */
+/** The number of history entries for open items at the current address. */
 function countEntries(): number {
   const steps = (history.state as { steps?: Entries } | null)?.steps;
   return steps?.address === location.href ? steps.count : 0;

@@ -1,12 +1,12 @@
 import { toProxyUrls } from "#entities/platform/nodeFailover";
 import { settings } from "#shared/config/settings";
 import { archivedVideoServers } from "#shared/lib/media/imageUrl";
-import { whenTorLetsThrough } from "#shared/native/torChoice";
+import { waitForRequiredTor } from "#shared/native/torChoice";
 
 /** Loads the list of closed video servers. Their pictures are loaded from an archive instead. */
 export async function loadArchivedVideoServers(): Promise<void> {
   if (archivedVideoServers.length) return;
-  await whenTorLetsThrough();
+  await waitForRequiredTor();
   try {
     const [proxy] = toProxyUrls(settings.proxies);
     const response = await fetch(`${proxy}/peertubeserversList`, { signal: AbortSignal.timeout(10_000) });

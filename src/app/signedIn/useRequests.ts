@@ -100,7 +100,7 @@ export function useRequests() {
 
   watch([isReady, requestCount], openRequested, { immediate: true });
 
-  /** The room of a clicked notification. It opens once the room list has it, also offline; another account's list never does. */
+  /** The room of a clicked notification. It opens once the room list contains it, even offline. A room of another account never opens. */
   const notifiedRoomId = ref<string | null>(null);
   function takeNotification(): void {
     const roomId = storedRequests.notifiedRoom.take();

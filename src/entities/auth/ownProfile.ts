@@ -1,5 +1,5 @@
 import { withTimeout } from "#shared/lib/async/timeout";
-import { whenTorLetsThrough } from "#shared/native/torChoice";
+import { waitForRequiredTor } from "#shared/native/torChoice";
 import { KeyPairFactory, type AccountKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/legacyApp";
@@ -29,7 +29,7 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
   const { address } = account;
   try {
     const platform = await loadPlatform();
-    await whenTorLetsThrough();
+    await waitForRequiredTor();
     if (state.activeAddress.value !== address) return;
     const showProfile = (profile: PlatformProfile) => {
       if (state.activeAddress.value !== address) return;

@@ -3,7 +3,7 @@ import { onScopeDispose } from "vue";
 import { useDocumentVisibility, useIntervalFn } from "@vueuse/core";
 import { useChannelStore } from "#entities/platform/channels/index";
 import { onNetworkChange } from "#shared/lib/page/connectivity";
-import { whenTorLetsThrough } from "#shared/native/torChoice";
+import { waitForRequiredTor } from "#shared/native/torChoice";
 
 const REFRESH_INTERVAL_MS = 5 * 60_000;
 
@@ -12,7 +12,7 @@ export function useChannelUpdates(): void {
   const visibility = useDocumentVisibility();
 
   async function load(): Promise<void> {
-    await whenTorLetsThrough();
+    await waitForRequiredTor();
     await channels.fetchChannels(true);
   }
   void load();

@@ -54,5 +54,5 @@ export async function collectTelemetry(): Promise<DeviceTelemetry> {
   };
 }
 
-/** The key under which the chat database of each account stores it, as JSON. */
+/** The chat database of each account stores the `DeviceTelemetry` under this key, as JSON. */
 export const DEVICE_RECORD = "device_telemetry";

@@ -38,7 +38,8 @@ const Camera = registerPlugin<{
   requestPermissions(options: { permissions: ["camera"] }): Promise<{ camera: string }>;
 }>("Camera");
 
-const EVENTS: Record<string, string> = { callAnswered: "callAccepted" };
+/** The plugin's names of events, where they differ from those of the Android plugin. */
+const EVENT_NAMES: Record<string, string> = { callAnswered: "callAccepted" };
 
 const choiceOf = ({ callId = "", extra }: ShownCall): ScreenChoice => ({ callId, roomId: extra?.roomId || null });
 
@@ -50,8 +51,8 @@ async function findCall(wanted: string): Promise<ScreenChoice> {
 const show: SystemCalls["reportIncomingCall"] = ({ roomId, ...call }) =>
   IncomingCallKit.showIncomingCall({ ...call, handle: roomId, extra: { roomId }, ios: { handleType: "generic" } });
 
-/** When the plugin can't ask for a permission, it counts as denied. */
-function notAllowed(error: unknown): { granted: boolean } {
+/** A permission that the plugin can't ask for counts as denied. */
+function denyPermission(error: unknown): { granted: boolean } {
   console.warn("[NativeCallBridge.iOS] no permission asked for:", error);
   return { granted: false };
 }
@@ -64,11 +65,11 @@ export const iosCalls: SystemCalls = {
   reportOutgoingCall: async () => {},
   reportCallConnected: async () => {},
   reportCallEnded: (call) => IncomingCallKit.endCall(call),
-  requestAudioPermission: () => IOSCallAudio.requestRecordPermission().catch(notAllowed),
+  requestAudioPermission: () => IOSCallAudio.requestRecordPermission().catch(denyPermission),
   requestCameraPermission: () =>
     Camera.requestPermissions({ permissions: ["camera"] })
       .then(({ camera }) => ({ granted: camera === "granted" }))
-      .catch(notAllowed),
+      .catch(denyPermission),
   probeAudioAvailability: () => IOSCallAudio.probeAvailability(),
   startAudioRouting: (options) => IOSCallAudio.start(options),
   stopAudioRouting: () => IOSCallAudio.stop(),
@@ -80,5 +81,5 @@ export const iosCalls: SystemCalls = {
   addListener: async (event: string, listener: (data: object) => void) =>
     event === "audioDevicesChanged"
       ? { remove: async () => {} }
-      : IncomingCallKit.addListener(EVENTS[event] ?? event, ({ call }) => listener(choiceOf(call))),
+      : IncomingCallKit.addListener(EVENT_NAMES[event] ?? event, ({ call }) => listener(choiceOf(call))),
 };

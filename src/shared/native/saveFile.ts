@@ -22,7 +22,7 @@ export async function saveFile(url: string, name: string, mimeType: string): Pro
   await SaveMedia.save({ base64: await base64Of(await bytesAt(url)), fileName: sanitizeFileName(name), mimeType });
 }
 
-/** Opens the file in another application on phones, and saves it elsewhere. */
+/** On phones, opens the file in another application. In browsers and the desktop shell, saves it. */
 export async function openFile(url: string, name: string, mimeType: string): Promise<void> {
   if (isNative) return openOnPhone(await base64Of(await bytesAt(url)), sanitizeFileName(name), mimeType);
 

@@ -36,4 +36,4 @@ const isReady = ref(false);
 export const setTorReady = (ready: boolean): void => void (isReady.value = ready);
 
 /** Resolves when Tor is ready, which may take two minutes, or at once if it isn't required. */
-export const whenTorLetsThrough = (): Promise<unknown> => until(() => !torIsRequired() || isReady.value).toBe(true);
+export const waitForRequiredTor = (): Promise<unknown> => until(() => !torIsRequired() || isReady.value).toBe(true);

@@ -187,9 +187,9 @@ test("a tap opens the room that was touched, even if another one has moved there
 
 test("a screen reader's click opens its own row, and dragging the mouse to another row opens nothing", async () => {
   await expect.element(row("Anna")).toBeVisible();
-  const [club, lake] = [row("Anna").element(), row("Lake house").element()];
+  const [anna, lake] = [row("Anna").element(), row("Lake house").element()];
   const click = (detail: number) => lake.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
-  club.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch" }));
+  anna.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch" }));
   click(0); // by a screen reader
   expect(chat.activeRoomId).toBe(idOf("Lake house"));
   click(1); // of the touch: older versions of Safari don't report the pointer of a click

@@ -12,7 +12,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import { onNetworkChange } from "#shared/lib/page/connectivity";
 import { bootStatus } from "#shared/lib/loading/bootStatus";
 import { withTimeout } from "#shared/lib/async/timeout";
-import { whenTorLetsThrough } from "#shared/native/torChoice";
+import { waitForRequiredTor } from "#shared/native/torChoice";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { setChannelStorage, useChannelStore } from "#entities/platform/channels/index";
 import type { AccountKeys } from "../keys";
@@ -67,7 +67,7 @@ export class ChatRun {
     const { service } = this.chat;
     bootStatus.setStep("matrix");
     await runChatHooks("connecting", service);
-    await whenTorLetsThrough();
+    await waitForRequiredTor();
     if (this.hasEnded) return;
     onConnecting();
     const result = await connectMatrixWithRetry(service, {

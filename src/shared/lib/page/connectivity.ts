@@ -21,7 +21,7 @@ const isOnline = ref(globalThis.navigator?.onLine ?? true);
 const isSlow = ref(false);
 const connectionType = ref<ConnectionType>("unknown");
 const listeners = new Set<(change: ConnectivityChange) => void>();
-let started = false;
+let isStarted = false;
 
 function update(connected: boolean, type: ConnectionType): void {
   if (connected === isOnline.value && type === connectionType.value) return;
@@ -48,8 +48,8 @@ function classify(information: NetworkInformation | undefined): ConnectionType {
 }
 
 function start(): void {
-  if (started) return;
-  started = true;
+  if (isStarted) return;
+  isStarted = true;
   const information = (navigator as { connection?: NetworkInformation }).connection;
   const checkConnection = () => update(navigator.onLine, navigator.onLine ? classify(information) : "none");
   const checkSpeed = () => (isSlow.value = /^(slow-2g|2g|3g)$/.test(information?.effectiveType ?? ""));

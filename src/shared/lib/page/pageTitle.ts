@@ -1,6 +1,6 @@
 /**
- * Moves the focus when the focused element disappears, as a closed page or a button that removes itself. Screen readers then continue
- * at the title of the open page, or nearby, not at the top of the document.
+ * Moves the focus when the focused element disappears, for example because its page was closed. Screen readers then continue at the
+ * title of the open page, or nearby, not at the top of the document.
  */
 import { onScopeDispose, type ObjectDirective } from "vue";
 import { useEventListener } from "./eventListener";

@@ -1,12 +1,12 @@
 /**
  * Protected storage for secrets: private keys, access tokens, recovery phrases.
  *
- * Each record is encrypted with one AES-GCM key that scripts can use but not read; both lie in an IndexedDB database of
- * their own. `openVault` decrypts everything once; afterwards reads come from memory. Where the browser offers no such
- * storage, secrets stay in memory only and `vaultIsPersistent` is false: they are never stored unencrypted.
+ * The records are encrypted with one AES-GCM key that scripts can use but not read. The key and the records are in an
+ * IndexedDB database of their own. `openVault` decrypts everything once; afterwards reads come from memory. Where the browser
+ * offers no such storage, secrets stay in memory only and `vaultIsPersistent` is false: they are never stored unencrypted.
  *
- * A record is written as a whole, and tabs write side by side: so one record for each account's private key, and another
- * for its token.
+ * A record is written as a whole, and several tabs may write at once. So an account has one record for its private key and
+ * another for its token.
  */
 import { base64 } from "@scure/base";
 import { createStore, del, entries, get, set, type UseStore } from "idb-keyval";

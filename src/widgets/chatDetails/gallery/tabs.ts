@@ -20,9 +20,9 @@ const TAB_OF: Partial<Record<MessageType, GalleryTab>> = {
   audio: "voice",
 };
 
-/** Undefined for most messages. */
+/** The tab that lists the message, if any. */
 export function tabOf({ type, deleted, fileInfo, content }: DisplayMessage): GalleryTab | undefined {
   const tab = TAB_OF[type];
-  const hasSomething = tab === "links" ? linksIn(content).length > 0 : !!fileInfo;
-  return !deleted && hasSomething ? tab : undefined;
+  const hasContent = tab === "links" ? linksIn(content).length > 0 : !!fileInfo;
+  return !deleted && hasContent ? tab : undefined;
 }

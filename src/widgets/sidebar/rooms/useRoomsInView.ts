@@ -10,7 +10,7 @@ import { Timers } from "#shared/lib/async/timers";
 
 const TITLE_RETRIES = 3;
 
-/** Only the newest request counts, from whichever list. */
+/** The number of the newest request, from any list. It replaces the previous ones. */
 let generation = 0;
 
 type Load = (roomIds: string[], priority: "high", generation: number) => void;
@@ -34,11 +34,11 @@ export function useRoomsInView(
     return rows.value.slice(Math.max(0, first), end).filter((row) => "id" in row);
   }
 
-  const idsOf = (some: DisplayRoom[]) => some.map(({ id }) => id);
+  const idsOf = (rooms: DisplayRoom[]) => rooms.map(({ id }) => id);
 
   /** The people in the newest message, who may not be members. */
-  function loadMentioned(some: DisplayRoom[]): void {
-    const mentioned = some.flatMap(({ lastMessage }) => [
+  function loadMentioned(rooms: DisplayRoom[]): void {
+    const mentioned = rooms.flatMap(({ lastMessage }) => [
       lastMessage?.systemMeta?.senderAddr,
       lastMessage?.systemMeta?.targetAddr,
     ]);
