@@ -22,7 +22,7 @@ beforeEach(async () => {
   vi.stubGlobal("WebSocket", WebSocket);
   vi.stubGlobal("document", page);
   vi.stubGlobal("localStorage", { getItem: () => null, setItem() {} });
-  vi.spyOn(Math, "random").mockReturnValue(0); // the shortest pause before connecting anew
+  vi.spyOn(Math, "random").mockReturnValue(0); // the shortest delay before a reconnect
   platform = await startPlatform();
   platform.controls.autoMine(false);
   seen.length = known = 0;
@@ -54,7 +54,7 @@ afterEach(async () => {
 
 test("reports blocks, own transactions and changed profiles once each, and missed ones after a reconnect", async () => {
   const { controls } = platform;
-  // an open socket is told nothing before it has registered
+  // a socket receives no notifications before it has registered
   await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
   const pay = () => controls.giveCoins(anna.address, 1);
   const first = pay();
@@ -62,8 +62,8 @@ test("reports blocks, own transactions and changed profiles once each, and misse
   const own = controls.publish(anna.address, "userInfo", { n: "Anna" }); // from another device
   const height = controls.mine();
   await expect.poll(() => seen).toContain(own);
-  const news = [first, `profile of ${ben}`, `block ${height}`, own, `profile of ${anna.address}`];
-  await expect.poll(() => seen).toEqual([`block ${height - 1}`, ...news]);
+  const notices = [first, `profile of ${ben}`, `block ${height}`, own, `profile of ${anna.address}`];
+  await expect.poll(() => seen).toEqual([`block ${height - 1}`, ...notices]);
 
   seen.length = 0;
   const current = platform.proxies.findIndex(({ port }) => port === api.get.current()!.port);

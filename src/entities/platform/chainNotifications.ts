@@ -136,7 +136,7 @@ export class BlockchainSocketClient {
   }
 
   private dispatch(message: NodeRecord): void {
-    if (!this.options || !this.isNew(message)) return;
+    if (!this.options || !this.remember(message)) return;
     const { onBlock, onTransaction, onUserInfo } = this.options.handlers;
     const { msg, mesType, addrFrom } = message;
     const bareTransaction = !msg && !mesType && message.vin && message.vout;
@@ -157,10 +157,10 @@ export class BlockchainSocketClient {
   }
 
   /**
-   * The socket and a catch-up may both deliver the same notification. A change of the user's own profile arrives
-   * both as a transaction and as an event.
+   * Returns false for a notification that is known already, since the socket and a catch-up may both deliver it. A change
+   * of the user's own profile arrives as a transaction and as an event, which are different notifications.
    */
-  private isNew({ msg, txid }: NodeRecord): boolean {
+  private remember({ msg, txid }: NodeRecord): boolean {
     if (typeof txid !== "string") return true;
     const notice = msg === "event" ? `event ${txid}` : txid;
     if (this.seen.has(notice)) return false;

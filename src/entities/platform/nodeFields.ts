@@ -15,7 +15,7 @@ export function readAddress(answer: unknown): string {
   return typeof address === "string" ? address : "";
 }
 
-/** Texts travel percent-encoded; one that is not valid so stays as it is. */
+/** Decodes a text, which nodes return percent-encoded. An invalid one is returned as it is. */
 export function readText(value: unknown, decode = decodeURIComponent): string {
   if (typeof value !== "string") return "";
   try {

@@ -35,7 +35,7 @@ async function send(actions: Actions, address: string, record: UserInfo): Promis
   if (account.actualBalance().total <= 0 && !(await loading())) throw "actions_inputs_not_updated";
   if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would stay in the queue forever
   const action = actions.addAction(address, record);
-  const sending = actions.addActionAndSendIfCan(record, null, address);
+  const sending = actions.addActionAndSendIfCan(record, null, address); // sends the pending action, not a second one
   await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
     if (!action.isOnItsWay) throw failure;
   });

@@ -19,8 +19,8 @@ it("calls a hook that is registered late if the chat is connected, but not if it
 });
 
 it("passes a call that came before any hook to the first hook only", async () => {
-  const rung: unknown[] = [];
-  const follow = () => onChatStart({ incomingCall: (call) => void rung.push(call) });
+  const received: unknown[] = [];
+  const follow = () => onChatStart({ incomingCall: (call) => void received.push(call) });
   const call = (id: string) => runChatHooks("incomingCall", id as never);
   await call("of the previous account");
   await runChatHooks("stop");
@@ -28,5 +28,5 @@ it("passes a call that came before any hook to the first hook only", async () =>
   follow();
   follow()();
   await call("later");
-  expect(rung).toEqual(["early", "later"]);
+  expect(received).toEqual(["early", "later"]);
 });

@@ -103,7 +103,7 @@ export class MergedList {
     return loading;
   }
 
-  /** Whether the proxy has returned an entry that no other has. */
+  /** Fetches pages up to the target. Returns whether one has an entry that no other proxy has returned. */
   async #fetchPages(api: Api, proxy: string, request: ListRequest): Promise<boolean> {
     const isNew = await this.#fetchPage(api, proxy, request);
     const { hasMore, pages } = this.#lists.get(proxy)!;

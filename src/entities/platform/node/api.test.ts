@@ -37,7 +37,7 @@ test("switches to the other proxy when the current one stops, and back when that
 
   await controls.startProxy(first);
   await controls.stopProxy(second);
-  vi.setSystemTime(Date.now() + 121_000); // what the client knows of the proxies has aged
+  vi.setSystemTime(Date.now() + 121_000); // the results of the last pings have expired
   expect(readNodeInfo(await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   await expect.poll(currentProxy).toBe(first);
 

@@ -16,7 +16,7 @@ export class ProfileBatchLoader {
   isFlushing = false;
 
   private readonly pending = new Set<string>();
-  private scheduled = false;
+  private isScheduled = false;
 
   constructor(
     private readonly loadChunk: (addresses: string[]) => Promise<void>,
@@ -29,7 +29,7 @@ export class ProfileBatchLoader {
   }
 
   async flush(): Promise<void> {
-    this.scheduled = false;
+    this.isScheduled = false;
     if (!this.pending.size || this.isFlushing) return;
     this.isFlushing = true;
     while (this.pending.size) {
@@ -47,8 +47,8 @@ export class ProfileBatchLoader {
   }
 
   private schedule(): void {
-    if (this.scheduled || this.isFlushing || !this.pending.size) return;
-    this.scheduled = true;
+    if (this.isScheduled || this.isFlushing || !this.pending.size) return;
+    this.isScheduled = true;
     whenIdle(() => void this.flush());
   }
 }

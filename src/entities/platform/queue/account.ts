@@ -43,7 +43,8 @@ export class Account extends Unspents {
   interaction: Interaction | null = null;
   /** A request for free coins has failed in this page. */
   checkRequestUnspentsInAnotherSession = false;
-  #ownWait: UserWaitRecord | null = null;
+  /** The question that this page has asked. `waitUserAction` may also be one of another tab. */
+  #ownQuestion: UserWaitRecord | null = null;
   #statusRequest?: Promise<unknown>;
   readonly #announced = new Set<string>();
 
@@ -178,14 +179,14 @@ export class Account extends Unspents {
   }
 
   startWaiting(record: UserWaitRecord): void {
-    this.waitUserAction = this.#ownWait = record;
+    this.waitUserAction = this.#ownQuestion = record;
     this.trigger();
   }
 
   /** Closes the question that this page has asked, but not one of another tab. */
   clearThisWaitUserAction(): void {
-    if (!this.#ownWait) return;
-    this.waitUserAction = this.#ownWait = null;
+    if (!this.#ownQuestion) return;
+    this.waitUserAction = this.#ownQuestion = null;
     this.trigger();
   }
 
@@ -241,7 +242,7 @@ export class Account extends Unspents {
     }
     this.actions.updated = readTime(stored.actions.updated) ?? this.actions.updated;
     // the question of a closed page would block the queue forever
-    if (mode && !this.#ownWait) this.waitUserAction = stored.waitUserAction;
+    if (mode && !this.#ownQuestion) this.waitUserAction = stored.waitUserAction;
     if (!this.waitUserAction) {
       this.interaction?.destroy?.();
       this.interaction = null;

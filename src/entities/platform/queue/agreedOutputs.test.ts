@@ -40,7 +40,7 @@ async function balance(page = openPage()): Promise<number> {
   return account.shownBalance().total;
 }
 
-/** A comment, which costs a fee, and an hour. */
+/** Publishes a comment, which costs a fee, and waits until its change can be spent. */
 async function write(page: Actions, text: string): Promise<void> {
   const comment = new Comment("a".repeat(64));
   comment.message.set(text);
@@ -147,7 +147,7 @@ test("spent outputs don't count though a node lists them, whichever device has s
   for (const [key, value] of stored) storage.set(key, value); // the first device has no record of it
   disturb.txunspent = Array(99).fill(() => structuredClone(before));
   const known = openPage();
-  await balance(known); // the known one, until the other node has responded
+  await balance(known); // the stored outputs count until the other node has responded
   await vi.advanceTimersByTimeAsync(1);
   expect(known.addAccount(address).shownBalance().total).toBeCloseTo(4, 1);
 

@@ -6,6 +6,7 @@ import { ActionOptions } from "./options";
 import type { UnspentOutput } from "./unspents";
 
 export const DUST = toUnits(ActionOptions.dustValue);
+/** Units. Records that only pay a fee cost less. */
 const SMALL_AMOUNT = 10;
 /** Seconds. A list of outputs that is not older will do for a first attempt, and to estimate a fee. */
 export const MAX_LIST_AGE = 60;

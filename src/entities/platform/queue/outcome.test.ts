@@ -29,7 +29,7 @@ test.each<[string, TransactionOutcome, Partial<NodeCounts>, Partial<BroadcastSta
     { unknown: 1, silent: 1 },
     { ...coins, refusal: SPENT, isRefund: true },
   ],
-])("%s: %s", (_case, fate, replies, attempt) => {
+])("%s: %s", (_case, outcome, replies, attempt) => {
   const nobody = { confirmed: 0, known: 0, unknown: 0, silent: 0 };
-  expect(outcomeOf({ ...nobody, ...replies }, { ...record, attempts: 1, ...attempt })).toBe(fate);
+  expect(outcomeOf({ ...nobody, ...replies }, { ...record, attempts: 1, ...attempt })).toBe(outcome);
 });

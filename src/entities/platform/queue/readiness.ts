@@ -12,8 +12,8 @@ export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
   return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
 }
 
-const BY_CERTAINTY: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
-export const uncertaintyOf = ({ witness }: UnspentOutput): number => BY_CERTAINTY.indexOf(witness);
+const MOST_CERTAIN_FIRST: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
+export const uncertaintyOf = ({ witness }: UnspentOutput): number => MOST_CERTAIN_FIRST.indexOf(witness);
 /** The most certain outputs first, and of these the largest. */
 export const byCertainty = (a: UnspentOutput, b: UnspentOutput): number =>
   uncertaintyOf(a) - uncertaintyOf(b) || b.amount - a.amount;

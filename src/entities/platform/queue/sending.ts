@@ -111,8 +111,8 @@ function stopReason(action: Action): Code | undefined {
 /** Sends the transaction to all nodes at once. `unrefused` is the number of nodes that have not refused it. */
 async function broadcast(action: Action) {
   const { account, txid, spendsCoins } = action;
-  const end = action.rejected ? undefined : stopReason(action);
-  if (end || action.rejected) return { isAccepted: false, failure: end, unrefused: 0 };
+  const reason = action.rejected ? undefined : stopReason(action);
+  if (reason || action.rejected) return { isAccepted: false, failure: reason, unrefused: 0 };
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
   const refusals: unknown[] = [];
@@ -143,7 +143,7 @@ async function sign(action: Action, forceReload: boolean): Promise<void> {
   if (action.rejected) throw action.rejected; // cancelled by now
   if (isTransfer && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   const ttxid = tx.getId();
-  action.sign({ ttxid, hex: tx.toHex(), inputs, outputs });
+  action.markSigned({ ttxid, hex: tx.toHex(), inputs, outputs });
   action.setUpdated();
   account.trigger(action);
   if (!settings.takesBack && !account.parent.hasStored(ttxid)) {

@@ -19,7 +19,7 @@ export let storage: Map<string, string>;
  */
 export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
 export let calls: string[];
-/** A second node. Its function gets the method and the first node's answer. */
+/** There is a second node while this has an `answer`. `call` returns what an honest node would. */
 export let second: { answer?: (method: string, call: () => unknown, parameters: unknown[]) => unknown };
 let queues: Actions[];
 

@@ -256,7 +256,8 @@ export abstract class Unspents {
     const counts = (action: Action) =>
       action.stage !== "refunding" && !isListed(action) && !isListed(this.getActionById(action.settings.takesBack));
     const fromHere = unconfirmed.filter(counts).flatMap(({ outputs }) => outputs);
-    // not while the inputs count instead: they are listed, or an action here spends them
+    // another device's change is left out while the inputs of its transaction still count: they are listed, or an action
+    // of this device spends them
     const counted = new Set([...this.unspents.value, ...unconfirmed.flatMap(({ inputs }) => inputs)].map(outpointOf));
     const fromElsewhere = this.#mempoolChange.filter(
       ({ txid, from }) => !listed.has(txid) && !from.some((key) => counted.has(key)),

@@ -43,7 +43,7 @@ test("a second profile edit that a node postpones is sent once the first is mine
   expect(shownName()).toBe("Berta");
 });
 
-/** The clock offset becomes known only after a while. */
+/** A page whose device has a slow clock, which the page finds out only after the start. */
 function openSlowPage(): Actions {
   const page = openPage();
   page.app.platform.timeDifference = chain.clockShift = 600;

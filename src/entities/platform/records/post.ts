@@ -39,7 +39,7 @@ const isAudio = (url: string) => url.replace("peertube://", "").split("/").pop()
 export abstract class Post extends Observable {
   protected abstract parts(): PostParts;
 
-  /** The video service of the link. Undefined for an article. */
+  /** The video service of the link, if it has one. The link of an article doesn't count. */
   #host(): string | null | undefined {
     const { url, settings } = this.parts();
     return url && settings.v !== "a" ? parseVideo(url).type : null;

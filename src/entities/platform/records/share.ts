@@ -128,7 +128,7 @@ export class Share extends Post implements ChainRecord {
     done();
   }
 
-  /** Whether the video is ready on its server. The queue waits for `done`, so it is called in any case. */
+  /** Whether the video is ready on its server. The queue waits for `callback`, so it is called in any case. */
   async canSend(app: VideoApp, callback: (may: boolean) => void): Promise<void> {
     if (!this.itisvideo()) return callback(true);
     let isReady: unknown = false;

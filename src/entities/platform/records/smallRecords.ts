@@ -2,8 +2,8 @@
 import type { ChainRecord } from "./chainRecord";
 import { plainField, type Field } from "./fields";
 
-/** Leaves out missing fields. */
-function read(field: Field<any>, value: unknown): void {
+/** A missing value leaves the field as it is. */
+function setIfPresent(field: Field<any>, value: unknown): void {
   if (value) field.set(value);
 }
 
@@ -20,7 +20,7 @@ abstract class AddressRecord implements ChainRecord {
   }
 
   import(form: any): void {
-    read(this.address, form.vsaddress || form.address);
+    setIfPresent(this.address, form.vsaddress || form.address);
   }
 }
 
@@ -68,13 +68,13 @@ export class UpvoteShare implements ChainRecord {
   }
 
   import(form: any): void {
-    read(this.share, form.share);
-    read(this.value, form.value);
-    read(this.address, form.vsaddress);
+    setIfPresent(this.share, form.share);
+    setIfPresent(this.value, form.value);
+    setIfPresent(this.address, form.vsaddress);
   }
 }
 
-/** A rating of a comment. The old scripts know the class by a name with a Cyrillic first letter: see `kits`. */
+/** A rating of a comment. In the older client's scripts, the class name begins with a Cyrillic letter: see legacy/kit.ts. */
 export class CommentScore implements ChainRecord {
   readonly type = "cScore";
   readonly ustate = "comment_score";
@@ -93,9 +93,9 @@ export class CommentScore implements ChainRecord {
   }
 
   import(form: any): void {
-    read(this.comment, form.commentid);
-    read(this.value, Number(form.value));
-    read(this.address, form.vsaddress);
+    setIfPresent(this.comment, form.commentid);
+    setIfPresent(this.value, Number(form.value));
+    setIfPresent(this.address, form.vsaddress);
   }
 }
 
@@ -171,7 +171,7 @@ export class ContentBoost implements ChainRecord {
 
   import(form: any): void {
     this.txid = form.content || form.txid || "";
-    read(this.amount, form.amount);
+    setIfPresent(this.amount, form.amount);
   }
 }
 

@@ -244,7 +244,8 @@ export class Profiles {
     const loaded = confirmed.length
       ? await askAny(this.#api, METHOD, [confirmed], (answer) => readProfiles(answer, confirmed))
       : undefined;
-    const isUnchanged = (address: string) => {
+    /** Refreshes a cached profile if the proxy has returned the same one. Returns whether it has. */
+    const refreshUnchanged = (address: string) => {
       const known = cache.get(address);
       const one = loaded?.get(address);
       if (!known || one?.id === undefined || fingerprint(one) !== fingerprint(known) || !one.deleted !== !known.deleted)
@@ -252,7 +253,7 @@ export class Profiles {
       void cache.save(address, { ...one, unconfirmed: known.unconfirmed, isSigned: known.isSigned });
       return true;
     };
-    const changed = addresses.filter((address) => !isUnchanged(address));
+    const changed = addresses.filter((address) => !refreshUnchanged(address));
     if (changed.length) await this.#fetchFromAll(cache, changed);
     return () => undefined;
   }

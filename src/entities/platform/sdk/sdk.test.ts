@@ -149,7 +149,7 @@ test("uses the cached profile while no node responds, except with `update`", asy
   vi.useRealTimers();
 });
 
-test("own ratings", async () => {
+test("loads the user's ratings, without posts that the user has not rated", async () => {
   const content = { c: "Hello", m: "", u: "", t: [], i: [] };
   const [rated, fresh] = [1, 2].map(() => platform.controls.publish(people[1], "share", content));
   platform.controls.mine();

@@ -33,10 +33,10 @@ const { publicKey } = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
 const to = bitcoin.payments.p2pkh({ pubkey: publicKey }).address!;
 
 const held = (address: string) => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
-const reckon = (queue: Actions, coins: number, feeMode: FeeMode = "exclude") =>
+const plan = (queue: Actions, coins: number, feeMode: FeeMode = "exclude") =>
   planTransfer(queue, { from, to }, Math.round(coins * COIN), feeMode);
 async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
-  return sendTransfer(queue, await reckon(queue, coins, feeMode), { note: "thanks" });
+  return sendTransfer(queue, await plan(queue, coins, feeMode), { note: "thanks" });
 }
 
 const minutesLater = (count: number, call: () => unknown) =>
@@ -66,7 +66,7 @@ describe("pays exactly the displayed amount", () => {
     fund(...coins);
     const queue = openPage();
     const before = held(from);
-    const offer = await reckon(queue, amount, feeMode);
+    const offer = await plan(queue, amount, feeMode);
     expect(offer.delivered).toBe(Math.round(delivered));
     expect(await sendTransfer(queue, offer, {})).toBe(true);
     expect([held(to), before - held(from)]).toEqual([offer.delivered, offer.delivered + offer.fee]);
@@ -86,10 +86,10 @@ describe("pays exactly the displayed amount", () => {
 
   test("a single proxy can't raise the fee", async () => {
     fund(100);
-    const { fee } = await reckon(openPage(), 1);
+    const { fee } = await plan(openPage(), 1);
     disturb.estimateSmartFee = [() => ({ feerate: 0.0000124 })];
     second.answer = (_method, call) => call();
-    expect(await reckon(openPage(), 1)).toMatchObject({ fee });
+    expect(await plan(openPage(), 1)).toMatchObject({ fee });
   });
 
   test("even when the nodes list an output below its value", async () => {
@@ -97,7 +97,7 @@ describe("pays exactly the displayed amount", () => {
     const lie = (call: () => unknown) => (call() as object[]).map((output) => ({ ...output, amount: 0.2 }));
     disturb.txunspent = [lie, lie, lie, lie];
     const queue = openPage();
-    const offer = await reckon(queue, 0.1);
+    const offer = await plan(queue, 0.1);
     expect(await sendTransfer(queue, offer, {})).toBe(true);
     expect(10 * COIN - held(from)).toBe(offer.delivered + offer.fee);
   });
@@ -119,7 +119,7 @@ test.each([
   ["too many small outputs", Array(400).fill(0.01), 3.5, "actions_tooManyInputs"],
 ])("refused: %s", async (_case, coins, amount, code) => {
   fund(...coins);
-  await expect(reckon(openPage(), amount)).rejects.toBe(code);
+  await expect(plan(openPage(), amount)).rejects.toBe(code);
 });
 
 test("refuses an invalid address", async () => {
@@ -136,7 +136,7 @@ describe("paid once", () => {
   test("a double tap", async () => {
     fund(5, 5);
     const queue = openPage();
-    const offer = await reckon(queue, 1);
+    const offer = await plan(queue, 1);
     const taps = await Promise.allSettled([sendTransfer(queue, offer, {}), sendTransfer(queue, offer, {})]);
     await minutes(5);
     expect([taps.map(({ status }) => status), payments()]).toEqual([["fulfilled", "rejected"], 1]);
@@ -213,7 +213,7 @@ describe("paid once", () => {
   test("a transfer that is not signed in time is never sent, and the next one is", async () => {
     fund(5, 5);
     const queue = openPage();
-    const offer = await reckon(queue, 1);
+    const offer = await plan(queue, 1);
     disturb.txunspent = [(call) => minutesLater(0.5, call)];
     const refused = expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_rejectedByTime");
     await minutes(0.4);
@@ -227,7 +227,7 @@ describe("paid once", () => {
   test("a transfer that reached no node is not sent later", async () => {
     fund(5, 5);
     const queue = openPage();
-    const offer = await reckon(queue, 1);
+    const offer = await plan(queue, 1);
     disturb.txunspent = [disconnected];
     await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_inputs_not_updated");
     await minutes(60);
@@ -271,7 +271,7 @@ describe("paid once, also when", () => {
   test("the device slept after the click: it is not sent", async () => {
     fund(5, 4);
     const queue = openPage();
-    const offer = await reckon(queue, 1);
+    const offer = await plan(queue, 1);
     disturb.txunspent = [(call) => minutesLater(90, call)];
     const sending = follow(sendTransfer(queue, offer, {}));
     await minutes(100);
@@ -305,7 +305,7 @@ describe("paid once, also when", () => {
   test("the clock is set back while another tab is open", async () => {
     fund(5, 4);
     const [queue, other] = [openPage(), openPage()];
-    const offer = await reckon(queue, 1);
+    const offer = await plan(queue, 1);
     disturb.txunspent = [(call) => minutesLater(0.1, call)];
     const sending = follow(sendTransfer(queue, offer, {}));
     await minutes(0.01);
@@ -321,7 +321,7 @@ describe("paid once, also when", () => {
   test("another tab saw it begin, and it was refused and repeated", async () => {
     fund(5, 4);
     const [queue, other] = [openPage(), openPage()];
-    const offer = await reckon(queue, 1);
+    const offer = await plan(queue, 1);
     disturb.txunspent = [() => minutesLater(0.1, disconnected)];
     const first = follow(sendTransfer(queue, offer, {}));
     await minutes(0.01);
@@ -335,7 +335,7 @@ describe("paid once, also when", () => {
 });
 
 describe("a payment is reported as failed only when that is certain", () => {
-  /** A hostile node could do both. */
+  /** A hostile node can keep a payment whatever it replies. */
   test.each([
     ["refused", () => rejectWith(261)()],
     ["cancelled", disconnected],
@@ -538,7 +538,7 @@ test("the balance includes unconfirmed change", async () => {
   const queue = openPage();
   const costs = [];
   for (const amount of [4, 2]) {
-    const { delivered, fee } = await reckon(queue, amount);
+    const { delivered, fee } = await plan(queue, amount);
     costs.push(delivered + fee);
     await pay(queue, amount);
     const left = 8 * COIN - costs.reduce((sum, cost) => sum + cost);
@@ -546,7 +546,7 @@ test("the balance includes unconfirmed change", async () => {
     await queue.addAccount(from).loadUnspents();
     expect(balance(queue)).toBe(left);
   }
-  await expect(reckon(queue, 0.5)).rejects.toBe("actions_totalAmountSmaller_amount_fee_wait");
+  await expect(plan(queue, 0.5)).rejects.toBe("actions_totalAmountSmaller_amount_fee_wait");
   chain.mine();
   await minutes(2);
   expect(balance(queue)).toBe(held(from));

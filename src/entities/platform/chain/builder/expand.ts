@@ -83,7 +83,7 @@ const spent = (prevOutType: classify.ScriptType, prevOutScript?: Uint8Array): Si
   prevOutScript,
 });
 
-/** The spending script decides first: a witness inside P2SH has one too. */
+/** The spending script is classified first, since an input that spends P2SH can have a witness, too. */
 function classifySpending(scriptSig: Uint8Array, witness: Uint8Array[]): classify.ScriptType {
   const type = classify.input(scriptSig, true);
   return type === types.NONSTANDARD ? classify.witness(witness, true) : type;

@@ -241,10 +241,11 @@ export class TransactionBuilder {
   }
 
   #mayChangeOutputs(): boolean {
-    const hasRoom = this.__TX.ins.length <= this.__TX.outs.length;
+    // SIGHASH_SINGLE covers the output with the index of the input
+    const haveAllOutputs = this.__TX.ins.length <= this.__TX.outs.length;
     return this.#hashTypes().every((hashType) => {
       const base = hashType & 0x1f;
-      return base === Transaction.SIGHASH_NONE || (base === Transaction.SIGHASH_SINGLE && hasRoom);
+      return base === Transaction.SIGHASH_NONE || (base === Transaction.SIGHASH_SINGLE && haveAllOutputs);
     });
   }
 
