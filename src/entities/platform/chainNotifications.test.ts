@@ -25,7 +25,8 @@ beforeEach(async () => {
   vi.spyOn(Math, "random").mockReturnValue(0); // the shortest delay before a reconnect
   platform = await startPlatform();
   platform.controls.autoMine(false);
-  seen.length = known = 0;
+  seen.length = 0;
+  known = 0;
   await start(platform.proxies);
 });
 async function start(listofproxies: Platform["proxies"]): Promise<void> {
@@ -40,7 +41,10 @@ async function start(listofproxies: Platform["proxies"]): Promise<void> {
     getApi: () => api as unknown as Api,
     getLastKnownBlock: () => known,
     handlers: {
-      onBlock: (height) => seen.push(`block ${(known = height)}`),
+      onBlock(height) {
+        known = height;
+        seen.push(`block ${height}`);
+      },
       onTransaction: (txid) => seen.push(txid),
       onUserInfo: (address) => seen.push(`profile of ${address}`),
     },
@@ -68,8 +72,11 @@ test("reports blocks, own transactions and changed profiles once each, and misse
   seen.length = 0;
   const current = platform.proxies.findIndex(({ port }) => port === api.get.current()!.port);
   await controls.stopProxy(current);
-  const missed = [pay(), controls.mine() && pay()];
-  controls.mine();
+  const missed: string[] = [];
+  for (let i = 0; i < 2; i++) {
+    missed.push(pay());
+    controls.mine();
+  }
   const withJunk = ([block, ...notices]: unknown[]) => [block, null, ...notices];
   for (const proxy of [0, 1]) controls.lie(proxy, "getmissedinfo", withJunk);
   controls.delay("getmissedinfo", 300); // so that its answer repeats notifications of the socket

@@ -19,7 +19,10 @@ vi.mock("#shared/lib/page/connectivity", () => ({ onNetworkChange: () => () => {
 let notifyOfBlock = () => {};
 vi.mock("../chatStart/chainEvents", () => ({
   getLastTransactionNode: () => undefined,
-  onChainActivity: (listener: () => void) => ((notifyOfBlock = listener), () => {}),
+  onChainActivity(listener: () => void) {
+    notifyOfBlock = listener;
+    return () => {};
+  },
 }));
 
 const page = Object.assign(new EventTarget(), { hidden: false });

@@ -79,9 +79,8 @@ test.each([0, 1])(
   "a node that hides outputs changes neither the balance nor what can be spent (asked first: %i)",
   async (isFirst) => {
     for (const text of ["one", "two"]) await write(openPage(), text);
-    const hide = (call: () => unknown) => (call(), []);
-    if (isFirst) disturb.txunspent = Array(99).fill(hide);
-    else second.answer = (method, call) => (method === "txunspent" ? hide(call) : call());
+    if (isFirst) disturb.txunspent = Array(99).fill(() => []);
+    else second.answer = (method, call) => (method === "txunspent" ? [] : call());
     const fresh = openPage();
     expect(await balance(fresh)).toBeCloseTo(5, 6);
     await write(fresh, "three");

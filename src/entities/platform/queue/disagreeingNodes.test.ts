@@ -1,7 +1,19 @@
 /** Two honest nodes in trouble: no payment is made twice, or reported as failed and then mined. */
 import { beforeEach, expect, test } from "vitest";
 import { Comment, Transaction, UserInfo } from "#entities/platform/records/index";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, second } from "./testPages";
+import {
+  address,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  hang,
+  minutes,
+  openPage,
+  rejectWith,
+  second,
+  withhold,
+} from "./testPages";
 import type { Actions } from "./queue";
 
 const SEND = "sendrawtransaction";
@@ -31,7 +43,7 @@ function pay() {
 
 /** Both nodes withhold the payment and don't respond. */
 async function payWithoutReply(): Promise<void> {
-  const lose = (call: () => unknown) => (held.push(call), disconnected());
+  const lose = withhold(held, disconnected);
   disturb[SEND] = Array(999).fill(lose);
   second.answer = (method, call) => (method === SEND ? lose(call) : call());
   void pay();
@@ -89,8 +101,8 @@ test("a failed payment that one node has mined is completed, though the other st
 });
 
 test("a cancelled payment is refunded while its broadcast still hangs", async () => {
-  disturb[SEND] = [() => new Promise(() => {})];
-  second.answer = () => new Promise(() => {});
+  disturb[SEND] = [hang];
+  second.answer = hang;
   void pay();
   await minutes(0.5);
   const account = page.addAccount(address);

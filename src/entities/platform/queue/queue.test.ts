@@ -6,12 +6,14 @@ import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "#entities/plat
 import type { Action } from "./action";
 import type { Actions } from "./queue";
 import {
+  acceptAndReply,
   address,
   calls,
   chain,
   disconnected,
   disturb,
   fund,
+  hang,
   loseAnswer,
   minutes,
   openPage,
@@ -77,11 +79,11 @@ test("a profile passes all stages: queued, sent, mined, completed", async () => 
 
 describe("nothing is sent twice when the page is closed", () => {
   test.each([
-    ["before the node has replied", (call: () => unknown) => (call(), new Promise(() => {}))],
-    ["before the node has received it", () => new Promise(() => {})],
-  ])("%s", async (_when, hang) => {
+    ["before the node has replied", acceptAndReply(hang)],
+    ["before the node has received it", hang],
+  ])("%s", async (_when, answer) => {
     fund(0.2, 0.2);
-    disturb[PROFILE] = [hang];
+    disturb[PROFILE] = [answer];
     const first = openPage();
     void register(first);
     await minutes(0.002);

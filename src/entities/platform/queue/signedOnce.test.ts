@@ -7,11 +7,13 @@ import {
   disconnected,
   disturb,
   fund,
+  hang,
   minutes,
   openPage,
   rejectWith,
   second,
   storage,
+  withhold,
 } from "./testPages";
 
 const SEND = "sendrawtransactionwithmessage";
@@ -104,7 +106,7 @@ test.each<[string, ChainRecord, ChainRecord]>([
   ["a follow", follow(Subscribe), follow(Unsubscribe)],
 ])("%s that is mined late doesn't undo a newer one, even after a reload", async (_kind, older, newer) => {
   const late: (() => unknown)[] = [];
-  const delay = (call: () => unknown) => (late.push(call), new Promise(() => {}));
+  const delay = withhold(late, hang);
   disturb[SEND] = Array(9).fill(delay);
   second.answer = (method, call) => (method === SEND ? delay(call) : call());
   for (const isReloaded of [false, true]) {
@@ -163,9 +165,9 @@ test("an edit is sent though the older one is mined during the broadcast", async
   const page = openPage();
   const account = page.addAccount(address);
   await account.isRegistered();
-  second.answer = (method, call) => (method === SEND ? new Promise(() => {}) : call());
+  second.answer = (method, call) => (method === SEND ? hang() : call());
   await page.addActionAndSendIfCan(profile("Anna"), null, address);
-  disturb[SEND] = [() => new Promise(() => {})];
+  disturb[SEND] = [hang];
   void page.addActionAndSendIfCan(profile("Berta"), null, address);
   await minutes(0.05);
   chain.mine();
@@ -175,12 +177,8 @@ test("an edit is sent though the older one is mined during the broadcast", async
 });
 
 test("an edit that one node keeps while the other is offline doesn't undo a newer one, even after a reload", async () => {
-  let release = () => {};
-  const keep = (call: () => unknown) => {
-    release = () => void call();
-    return page.addAccount(address).actions.value[0].txid;
-  };
-  disturb[SEND] = [keep];
+  const kept: (() => unknown)[] = [];
+  disturb[SEND] = [withhold(kept, () => page.addAccount(address).actions.value[0].txid)];
   second.answer = disconnected;
   let page = openPage();
   const { transaction } = await page.addActionAndSendIfCan(profile("Anna"), null, address);
@@ -189,7 +187,7 @@ test("an edit that one node keeps while the other is offline doesn't undo a newe
   page.destroy();
   page = openPage();
   await page.addActionAndSendIfCan(profile("Berta"), null, address);
-  expect(release).toThrow("missing or spent");
+  expect(kept[0]).toThrow("missing or spent");
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
 });
 
@@ -274,11 +272,11 @@ test("a comment that a node refuses but keeps is not mined twice", async () => {
   delete second.answer;
   const page = openPage();
   for (const text of ["one", "two", "three"]) {
-    let release = () => {};
-    disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(-25)())];
+    const kept: (() => unknown)[] = [];
+    disturb[SEND] = [withhold(kept, rejectWith(-25))];
     await page.addActionAndSendIfCan(comment(text), null, address);
     try {
-      release();
+      kept[0]();
     } catch {} // it refuses what conflicts with another
     chain.mine();
     await page.addAccount(address).loadUnspents();
@@ -288,11 +286,11 @@ test("a comment that a node refuses but keeps is not mined twice", async () => {
 
 test("a refused comment that is mined after all is not duplicated when it is written again", async () => {
   const page = openPage();
-  let release = () => {};
-  disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(64)())];
+  const kept: (() => unknown)[] = [];
+  disturb[SEND] = [withhold(kept, rejectWith(64))];
   second.answer = disconnected;
   await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
-  release();
+  kept[0]();
   chain.mine();
   await page.addAccount(address).loadUnspents();
   await page.addActionAndSendIfCan(comment("hello"), null, address);
@@ -301,7 +299,7 @@ test("a refused comment that is mined after all is not duplicated when it is wri
 
 test.each<[string, () => unknown]>([
   ["is offline", disconnected],
-  ["never responds", () => new Promise(() => {})],
+  ["never responds", hang],
 ])("a rejection is reported within seconds, though the other node %s", async (_how, answer) => {
   const page = openPage();
   await page.addAccount(address).loadUnspents();

@@ -1,7 +1,19 @@
 /** Donations, boosts and registrations are paid once, even when replies of the nodes are lost. */
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "#entities/platform/records/index";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages";
+import {
+  address,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  hang,
+  minutes,
+  openPage,
+  rejectWith,
+  storage,
+  withhold,
+} from "./testPages";
 
 const COIN = 1e8;
 const SEND = "sendrawtransactionwithmessage";
@@ -22,7 +34,7 @@ const registration = () =>
   Object.assign(new Miniapp(), { id: "app", address, name: "App", scope: "s", description: "An app", tags: ["one"] });
 
 beforeEach(() => {
-  const profile = Object.assign(new UserInfo(), {});
+  const profile = new UserInfo();
   profile.name.set("Alice");
   profile.keys.set(Array(12).fill("key"));
   chain.publish(address, { kind: "userInfo", data: profile.export() });
@@ -67,9 +79,11 @@ test.each([
 test("a donation is sent though another tab overwrites the stored queue", async () => {
   const keep = storage.set.bind(storage);
   const lost = new Set<string>();
-  vi.spyOn(storage, "set").mockImplementation((key, text) =>
-    lost.has(text) ? keep(key, text) : (lost.add(text), storage),
-  );
+  vi.spyOn(storage, "set").mockImplementation((key, text) => {
+    if (lost.has(text)) return keep(key, text);
+    lost.add(text);
+    return storage;
+  });
   await openPage().addActionAndSendIfCan(donation(), null, address);
   expect(held()).toBeLessThan(360 * COIN);
 });
@@ -81,16 +95,16 @@ const kinds: [string, () => ChainRecord][] = [
 ];
 
 describe.each(kinds)("%s is paid once", (_kind, make) => {
-  let arrive = () => {};
-  const keep = (call: () => unknown) => (arrive = () => void call());
+  let kept: (() => unknown)[];
+  beforeEach(() => void (kept = []));
   const spent = () => Math.round((360 * COIN - held()) / COIN);
 
-  test.each<[string, (call: () => unknown) => unknown]>([
-    ["which got lost", (call) => (keep(call), disconnected())],
-    ["which a node withholds and refuses", (call) => (keep(call), rejectWith(-26)())],
-    ["which a node withholds, returning another id", (call) => (keep(call), "f".repeat(64))],
-  ])("when the first transaction, %s, arrives late", async (_way, answer) => {
-    disturb[SEND] = [answer];
+  test.each<[string, () => unknown]>([
+    ["which got lost", disconnected],
+    ["which a node withholds and refuses", rejectWith(-26)],
+    ["which a node withholds, returning another id", () => "f".repeat(64)],
+  ])("when the first transaction, %s, arrives late", async (_way, reply) => {
+    disturb[SEND] = [withhold(kept, reply)];
     const queue = openPage();
     queue.addAccount(address);
     const submit = () => queue.addActionAndSendIfCan(make(), null, address).catch(() => {});
@@ -99,7 +113,7 @@ describe.each(kinds)("%s is paid once", (_kind, make) => {
     if (!spent()) void submit(); // the user sees a failure and tries again
     await minutes(5);
     try {
-      arrive();
+      kept[0]();
     } catch {} // a node refuses it by now
     chain.mine();
     await minutes(40);
@@ -107,7 +121,7 @@ describe.each(kinds)("%s is paid once", (_kind, make) => {
   });
 
   test("when the page closes before the node has got it", async () => {
-    disturb[SEND] = [(call) => (keep(call), new Promise(() => {}))];
+    disturb[SEND] = [withhold(kept, hang)];
     const first = openPage();
     first.addAccount(address);
     void first.addActionAndSendIfCan(make(), null, address);
@@ -116,7 +130,7 @@ describe.each(kinds)("%s is paid once", (_kind, make) => {
     openPage();
     await minutes(10);
     try {
-      arrive();
+      kept[0]();
     } catch {}
     await minutes(5);
     expect(spent()).toBe(50);

@@ -46,7 +46,8 @@ test("a second profile edit that a node postpones is sent once the first is mine
 /** A page whose device has a slow clock, which the page finds out only after the start. */
 function openSlowPage(): Actions {
   const page = openPage();
-  page.app.platform.timeDifference = chain.clockShift = 600;
+  chain.clockShift = 600;
+  page.app.platform.timeDifference = 600;
   return page;
 }
 

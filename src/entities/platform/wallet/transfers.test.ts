@@ -2,17 +2,20 @@
 import { describe, expect, test, vi } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import {
+  acceptAndReply,
   address as from,
   chain,
   disconnected,
   disturb,
   fund,
+  hang,
   loseAnswer,
   minutes,
   openPage,
   rejectWith,
   second,
   storage,
+  withhold,
 } from "#entities/platform/queue/testPages";
 import { Transaction } from "#entities/platform/records/index";
 import type { Actions } from "#entities/platform/legacy";
@@ -44,7 +47,7 @@ const minutesLater = (count: number, call: () => unknown) =>
 /** No node gets the payment until it fails. From then on it is refunded. */
 async function lose(queue: Actions): Promise<() => void> {
   const kept: (() => unknown)[] = [];
-  disturb[SEND] = Array(999).fill((call: () => unknown) => (kept.push(call), disconnected()));
+  disturb[SEND] = Array(999).fill(withhold(kept, disconnected));
   void pay(queue, 1);
   await minutes(25);
   disturb[SEND] = [];
@@ -129,8 +132,6 @@ test("refuses an invalid address", async () => {
 });
 
 describe("paid once", () => {
-  const arrivesUnanswered = (call: () => unknown) => (call(), new Promise(() => {}));
-  const getsLost = () => new Promise(() => {});
   const passes = (call: () => unknown) => call();
 
   test("a double tap", async () => {
@@ -181,10 +182,10 @@ describe("paid once", () => {
   });
 
   test.each([
-    ["before the node has replied", { [SEND]: [arrivesUnanswered] }, 1],
-    ["before the node has received it", { [SEND]: [getsLost] }, 1],
-    ["and the node never receives it", { [SEND]: [getsLost, ...Array(999).fill(disconnected)] }, 0],
-    ["before there is a transaction", { txunspent: [passes, passes, getsLost] }, 0],
+    ["before the node has replied", { [SEND]: [acceptAndReply(hang)] }, 1],
+    ["before the node has received it", { [SEND]: [hang] }, 1],
+    ["and the node never receives it", { [SEND]: [hang, ...Array(999).fill(disconnected)] }, 0],
+    ["before there is a transaction", { txunspent: [passes, passes, hang] }, 0],
   ])("the page closes %s", async (_when, answers, expected) => {
     fund(5, 5);
     const first = openPage();
@@ -251,9 +252,15 @@ describe("paid once, also when", () => {
     return openPage();
   }
 
+  function signOutAndIn(queue: Actions): Actions {
+    queue.removeAccount(from);
+    queue.addAccount(from);
+    return queue;
+  }
+
   test("the node refuses it because it has it already", async () => {
     fund(5, 4);
-    disturb[SEND] = [(call) => (call(), rejectWith(18)())];
+    disturb[SEND] = [acceptAndReply(rejectWith(18))];
     const sending = pay(openPage(), 1);
     await minutes(1);
     expect([await sending, payments()]).toEqual([true, 1]);
@@ -289,11 +296,11 @@ describe("paid once, also when", () => {
   test.each<[string, (queue: Actions) => Actions]>([
     ["the page is opened again the next day", (queue) => reopen(queue, 24)],
     ["the clock is set back", (queue) => reopen(queue, -24)],
-    ["the account signs out and in", (queue) => (queue.removeAccount(from), queue.addAccount(from), queue)],
+    ["the account signs out and in", signOutAndIn],
   ])("%s before its end is known", async (_case, comeBack) => {
     fund(5, 4);
     const first = openPage();
-    disturb[SEND] = [(call) => (call(), minutesLater(1, disconnected))];
+    disturb[SEND] = [acceptAndReply(() => minutesLater(1, disconnected))];
     void pay(first, 1);
     await minutes(0.01);
     const queue = comeBack(first);
@@ -337,13 +344,13 @@ describe("paid once, also when", () => {
 describe("a payment is reported as failed only when that is certain", () => {
   /** A hostile node can keep a payment whatever it replies. */
   test.each([
-    ["refused", () => rejectWith(261)()],
+    ["refused", rejectWith(261)],
     ["cancelled", disconnected],
   ])("it was %s, and a node keeps it", async (end, answer) => {
     fund(5, 4);
     const queue = openPage();
-    let arrive = () => {};
-    disturb[SEND] = [(call) => ((arrive = () => void call()), answer())];
+    const kept: (() => unknown)[] = [];
+    disturb[SEND] = [withhold(kept, answer)];
     const sending = pay(queue, 1);
     await minutes(0.01);
     if (end === "cancelled") await queue.cancelAction(from, openTransfer(queue, from)!.id);
@@ -353,7 +360,7 @@ describe("a payment is reported as failed only when that is certain", () => {
       { to, amount: COIN, isRefunding: true },
       null,
     ]);
-    expect(arrive).toThrow("missing or spent");
+    expect(kept[0]).toThrow("missing or spent");
     await expect(pay(queue, 1)).rejects.toBe("actions_inputs_not_updated");
     chain.mine();
     await minutes(2);
@@ -366,9 +373,8 @@ describe("a payment is reported as failed only when that is certain", () => {
     fund(5, 4);
     const queue = openPage();
     const hanging: (() => unknown)[] = [];
-    const hang = (call: () => unknown) => (hanging.push(call), new Promise(() => {}));
-    disturb[SEND] = Array(9).fill(hang);
-    second.answer = (method, call) => (method === SEND ? new Promise(() => {}) : call());
+    disturb[SEND] = Array(9).fill(withhold(hanging, hang));
+    second.answer = (method, call) => (method === SEND ? hang() : call());
     void pay(queue, 1);
     await minutes(0.1);
     await queue.cancelAction(from, openTransfer(queue, from)!.id);
@@ -424,7 +430,11 @@ describe("while one of two nodes doesn't respond", () => {
   ) {
     const kept: (() => unknown)[] = [];
     second.answer = disconnected;
-    disturb[SEND] = [(call) => (kept.push(call), first(call)), ...Array(9).fill(later)];
+    const answerFirst = (call: () => unknown) => {
+      kept.push(call);
+      return first(call);
+    };
+    disturb[SEND] = [answerFirst, ...Array(9).fill(later)];
     void pay(queue, 1);
     await minutes(0.1);
     await queue.cancelAction(from, openTransfer(queue, from)!.id);
@@ -463,7 +473,7 @@ describe("while one of two nodes doesn't respond", () => {
     const queue = openPage();
     const kept: (() => unknown)[] = [];
     const { actions } = queue.addAccount(from);
-    const keep = (call: () => unknown) => (kept.push(call), actions.value.findLast(({ ttxid }) => ttxid)!.ttxid);
+    const keep = withhold(kept, () => actions.value.findLast(({ ttxid }) => ttxid)!.ttxid);
     const arrive = await cancelTransfer(queue, keep);
     const { hex, txid, inputs, outputs } = actions.value[1];
     const made = { ...inputs[0], ...outputs[0], txid, vout: 0 };
