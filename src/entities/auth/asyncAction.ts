@@ -14,7 +14,8 @@ export function useAsyncAction<Arguments extends unknown[], Result>(fn: (...args
 
   async function execute(...args: Arguments): Promise<Result | undefined> {
     fetchState.value = 1;
-    error.value = data.value = null;
+    error.value = null;
+    data.value = null;
     try {
       const result = await fn(...args);
       data.value = result;

@@ -45,6 +45,5 @@ const REPORT_CHECK_INTERVAL_MS = 2 * 86_400_000;
 const lastCheck = () => useStoredValue<unknown>("bug-report-status:last-checked-at");
 
 /** Users are asked about their open reports every two days. */
-export const isBugStatusDue = (): boolean =>
-  !(Date.now() - Number(lastCheck().value ?? NaN) <= REPORT_CHECK_INTERVAL_MS);
+export const isBugStatusDue = (): boolean => Date.now() - (Number(lastCheck().value) || 0) > REPORT_CHECK_INTERVAL_MS;
 export const markBugStatusChecked = (): void => void lastCheck().setLSValue(Date.now());

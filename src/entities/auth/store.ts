@@ -53,7 +53,9 @@ export const useAuthStore = defineStore("auth", () => {
   });
 
   // the registration's state is shared between tabs, and any of them may see it confirmed
-  watch(state.registrationPending, (isPending) => isPending || poll.stop());
+  watch(state.registrationPending, (isPending) => {
+    if (!isPending) poll.stop();
+  });
   watch(state.registrationPhase, (phase, before) => {
     if (before === "done" && phase === "init") void registration.completeRegistration(state, chat);
   });
@@ -87,7 +89,9 @@ export const useAuthStore = defineStore("auth", () => {
     isEditingUserData: editing.isLoading,
 
     register: (profile: RegistrationProfile) => registration.register(state, chat, poll, profile),
-    resumeRegistrationPoll: () => void (poll.isRunning || poll.start()),
+    resumeRegistrationPoll() {
+      if (!poll.isRunning) poll.start();
+    },
     askAgainForCoins: () => registration.askAgainForCoins(state, poll),
     retryRegistration: () => registration.retryRegistration(state, poll),
     retryRegistrationWithNewName: (name: string) => registration.retryRegistrationWithNewName(state, poll, name),

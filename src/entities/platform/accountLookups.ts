@@ -10,7 +10,9 @@ const NO_COINS = Symbol("no coins");
 /** A name counts as free once any proxy says so. If that is wrong, the chain refuses the registration. */
 export const ownerOfName = (api: Api, name: string): Promise<string | null> =>
   new Promise((resolve, reject) => {
-    const onAnswer = (owners: unknown) => readAddress(owners) || resolve(null);
+    const onAnswer = (owners: unknown) => {
+      if (!readAddress(owners)) resolve(null);
+    };
     askAll(api, "getuseraddress", [name], null, onAnswer).then(
       ([owners]) => resolve(readAddress(owners) || null),
       reject,

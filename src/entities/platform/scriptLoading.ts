@@ -13,8 +13,10 @@ export function loadLegacyScripts(): Promise<void> {
 
 async function loadInOrder(): Promise<void> {
   try {
-    // they are preloaded, see src/app/beforePaint.ts
-    for (; missing.length; missing.shift()) await loadScript(missing[0]);
+    while (missing.length) {
+      await loadScript(missing[0]); // preloaded, see src/app/beforePaint.ts
+      missing.shift();
+    }
   } catch (error) {
     loading = undefined;
     console.error("Failed to load chat scripts", error);

@@ -117,7 +117,8 @@ export class ChatStarter {
       auth.matrixError.value = text;
       auth.chatStart.value = "failed";
       bootStatus.setError(text, "matrix-unreachable");
-      const refusal = (auth.signInRefusal.value = error instanceof SignInRefusedError ? error : null);
+      const refusal = error instanceof SignInRefusedError ? error : null;
+      auth.signInRefusal.value = refusal;
       const delay = Math.max(this.retryMs, (refusal?.until ?? 0) - Date.now());
       this.retryTimer = setTimeout(() => this.retryIfFailed(), delay + Math.random() * this.retryMs);
       this.retryMs = Math.min(this.retryMs * 2, MAX_RETRY_MS);

@@ -61,7 +61,8 @@ export class BackgroundSync {
   }
 
   private pollAll(): void {
-    if (++this.rounds % HIDDEN_FACTOR && document.hidden) return;
+    this.rounds++;
+    if (document.hidden && this.rounds % HIDDEN_FACTOR !== 0) return;
     for (const [address, account] of this.accounts)
       this.poll(address, account).catch((error: unknown) => console.warn(`[BackgroundSync] ${address}:`, error));
   }

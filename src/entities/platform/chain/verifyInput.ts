@@ -11,8 +11,9 @@ type HashOf = (script: Uint8Array, hashType: number) => Uint8Array;
 
 const isTrue = (item: Uint8Array | undefined) => Boolean(item?.some(Boolean));
 const count = (item: Uint8Array) => item[0] ?? 0;
-/** A lock time from this value on is a time, below it a block height. */
-const FIRST_LOCK_TIME = 500_000_000;
+/** Smaller lock times are block heights, all others Unix times. */
+const FIRST_TIME = 500_000_000;
+const isHeight = (lock: number) => lock < FIRST_TIME;
 const bool = (value: boolean) => Uint8Array.from(value ? [1] : []);
 
 /** Whether the input may spend the output. */
@@ -23,7 +24,7 @@ export function verifyInput(tx: Transaction, vin: number, spent: TransactionOutp
 
   const isUnlocked = (lock: number) =>
     lock >= 0 &&
-    lock < FIRST_LOCK_TIME === tx.locktime < FIRST_LOCK_TIME &&
+    isHeight(lock) === isHeight(tx.locktime) &&
     lock <= tx.locktime &&
     tx.ins[vin].sequence !== Transaction.DEFAULT_SEQUENCE;
 

@@ -20,6 +20,17 @@ const FEED_TTL_MS = 60_000;
 
 const byActivity = (a: Channel, b: Channel): number => (b.lastContent?.time ?? 0) - (a.lastContent?.time ?? 0);
 
+/**
+ * The most recently active version of a channel. The shown post stays if it is newer than the one in that version, until
+ * the newest post is verified.
+ */
+function readLatest(versions: NodeRecord[], shownPosts: Map<string, Channel["lastContent"]>): Channel | undefined {
+  const [latest] = versions.flatMap((entry) => readChannel(entry) ?? []).toSorted(byActivity);
+  if (!latest) return undefined;
+  const withShownPost = { ...latest, lastContent: shownPosts.get(latest.address) ?? null };
+  return byActivity(withShownPost, latest) < 0 ? withShownPost : latest;
+}
+
 /** The accounts of the social network that the user follows, the most recently active first, and their posts. */
 export const useChannelStore = defineStore("channel", () => {
   const channels = shallowRef<Channel[]>([]);
@@ -62,18 +73,13 @@ export const useChannelStore = defineStore("channel", () => {
       if (list !== created) return;
       hasMoreChannels.value = created.hasMore;
       isHydrated.value = true;
-      const shown = new Map(channels.value.map((channel) => [channel.address, channel.lastContent]));
-      const loaded = created.entries.flatMap((versions) => {
-        const [latest] = versions.flatMap((entry) => readChannel(entry) ?? []).toSorted(byActivity);
-        if (!latest) return [];
-        const known = { ...latest, lastContent: shown.get(latest.address) ?? null }; // until the newest post is verified
-        return byActivity(known, latest) < 0 ? known : latest;
-      });
+      const shownPosts = new Map(channels.value.map((channel) => [channel.address, channel.lastContent]));
+      const loaded = created.entries.flatMap((versions) => readLatest(versions, shownPosts) ?? []);
       if (!loaded.length && before.length) return; // an empty list is probably an error
-      const known = new Set(loaded.map(({ address }) => address));
-      const rest = created.hasMore ? before.filter(({ address }) => !known.has(address)) : [];
+      const addresses = new Set(loaded.map(({ address }) => address));
+      const rest = created.hasMore ? before.filter(({ address }) => !addresses.has(address)) : [];
       channels.value = [...loaded, ...rest].toSorted(byActivity);
-      people.enqueueProfiles([...known]);
+      people.enqueueProfiles([...addresses]);
       verifyNewest(created.entries).catch((error: unknown) =>
         console.warn("[channel-store] newest posts not compared:", error),
       );
@@ -162,12 +168,14 @@ export const useChannelStore = defineStore("channel", () => {
 
   function cleanup(): void {
     session = {};
-    list = verifying = undefined;
+    list = undefined;
+    verifying = undefined;
     channels.value = [];
     for (const feed of feeds.values()) feed.list = null;
     feeds.clear();
     clearActiveChannel();
-    isLoadingChannels.value = isHydrated.value = false;
+    isLoadingChannels.value = false;
+    isHydrated.value = false;
     hasMoreChannels.value = true;
     channelError.value = null;
   }

@@ -77,7 +77,8 @@ export async function loadFeedPage(
   feed.isLoading = true;
   feed.postsError = null;
   if (reset) feed.requestedAt = Date.now();
-  const list = (feed.list = (!reset && feed.list) || createList(feed, address));
+  if (reset || !feed.list) feed.list = createList(feed, address);
+  const { list } = feed;
   try {
     const height = await heightNow();
     await list.load({

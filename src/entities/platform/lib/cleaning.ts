@@ -5,10 +5,11 @@ import { trim } from "./text";
 /** Repeats the filter until nothing changes, since removing a part may create new markup. */
 export function superXSS(text?: string | null, options?: IFilterXSSOptions): string {
   let cleaned = text ?? "";
-  for (let before = -1; cleaned && cleaned.length !== before;) {
+  let before: number;
+  do {
     before = cleaned.length;
     cleaned = filterXSS(cleaned, options);
-  }
+  } while (cleaned.length !== before);
   return cleaned;
 }
 

@@ -103,9 +103,11 @@ async function verifyComments(
     return verifiedTransactions.isWrittenBy(String(id), String(address), parts.join("")).catch(() => false);
   };
   const areSigned = await Promise.all(unconfirmed.slice(0, MAX_SIGNATURE_CHECKS).map((one) => isSigned(all.get(one)!)));
-  unconfirmed.forEach((one, i) => areSigned[i] || all.delete(one));
-  const ids = new Set<unknown>(); // an edited comment may be there in two versions
-  return [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));
+  for (const forged of unconfirmed.filter((_one, i) => !areSigned[i])) all.delete(forged);
+  const byId = new Map<unknown, NodeRecord>();
+  // an edited comment may have two versions
+  for (const record of all.values()) if (!byId.has(record.id)) byId.set(record.id, record);
+  return [...byId.values()];
 }
 
 /** Throws when no node responds. `correct` is called later if some of the comments turn out to be forged. */

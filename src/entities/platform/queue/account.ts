@@ -179,14 +179,16 @@ export class Account extends Unspents {
   }
 
   startWaiting(record: UserWaitRecord): void {
-    this.waitUserAction = this.#ownQuestion = record;
+    this.#ownQuestion = record;
+    this.waitUserAction = record;
     this.trigger();
   }
 
   /** Closes the question that this page has asked, but not one of another tab. */
   clearThisWaitUserAction(): void {
     if (!this.#ownQuestion) return;
-    this.waitUserAction = this.#ownQuestion = null;
+    this.#ownQuestion = null;
+    this.waitUserAction = null;
     this.trigger();
   }
 

@@ -101,7 +101,7 @@ function selectInputs(
 
 /** Bytes, with signatures at their greatest length. */
 const sizeOf = (inputs: number, outputs: number, payloadBytes: number) =>
-  18 + 148 * inputs + 34 * outputs + (payloadBytes && payloadBytes + 10);
+  18 + 148 * inputs + 34 * outputs + (payloadBytes ? payloadBytes + 10 : 0);
 
 const feeOf = (size: number, rate: number) => Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(MAX_FEE));
 

@@ -273,7 +273,8 @@ export class Actions {
     this.#feeRate = MIN_FEE_RATE;
     const answers = await askAll(this.api, "estimateSmartFee", [1]);
     const rates = answers.map((answer) => readNumber(asRecord(answer).feerate));
-    return (this.#feeRate = rates.length ? Math.max(MIN_FEE_RATE, Math.min(...rates)) : MIN_FEE_RATE);
+    if (rates.length) this.#feeRate = Math.max(MIN_FEE_RATE, Math.min(...rates));
+    return this.#feeRate;
   }
 
   // ---- events ----

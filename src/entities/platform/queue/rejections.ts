@@ -22,7 +22,8 @@ async function askForCoins(account: Account, action: Action, code: Code): Promis
   try {
     await withUser(account, action, code, () => requestUnspents(account, { reason }));
   } catch {
-    action.checkInAnotherSession = account.checkRequestUnspentsInAnotherSession = true;
+    action.checkInAnotherSession = true;
+    account.checkRequestUnspentsInAnotherSession = true;
   }
 }
 

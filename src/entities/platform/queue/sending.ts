@@ -7,7 +7,7 @@ import { bitcoin } from "#entities/platform/chain/index";
 import type { Action } from "./action";
 import { assemble } from "./assembly";
 import { codeOf, ALREADY_KNOWN, isLostAnswer, MAY_BE_SPENT, MISSING_INPUTS, type Code } from "./failures";
-import { outcomeOf } from "./outcome";
+import { outcomeOf, type NodeCounts } from "./outcome";
 import { lookUpAtAllNodes } from "./lookup";
 import { nodeCall } from "./payload";
 import { transactionsSince } from "./ownTransactions";
@@ -75,19 +75,26 @@ export async function send(action: Action, isRetry = false): Promise<void> {
  * another has. A payment also waits for nodes that don't reply.
  */
 async function broadcastAndLookUp(action: Action) {
-  const { account, spendsCoins, transaction, txid } = action;
+  const { account, transaction, txid } = action;
   const { api } = account.parent;
   const { isAccepted, failure, unrefused } = await broadcast(action);
   if (isAccepted && !transaction) return "accepted";
   const nodes = await lookUpAtAllNodes(api, txid!, account.address);
   const refusal = failure === undefined ? undefined : codeOf(failure);
-  const isEarly = !nodes.known && spendsUnconfirmed(action); // the node may lack the transaction with that change
-  let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));
-  // of the broadcast, only a refusal is a reply: any other node may have the transaction by now
-  if (spendsCoins) silent = nodes.known ? nodes.silent : Math.max(nodes.silent, unrefused + Number(isEarly));
+  const silent = countSilent(action, nodes, refusal, unrefused);
   // its inputs stay reserved until its change output is listed
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
   return { ...nodes, silent, confirmed, failure, refusal };
+}
+
+/** The number of nodes without a conclusive reply. Only a payment waits for nodes that don't reply at all. */
+function countSilent(action: Action, nodes: NodeCounts, refusal: Code | undefined, unrefused: number): number {
+  if (nodes.known) return action.spendsCoins ? nodes.silent : 0;
+  // a node that lacks the transaction whose change is spent refuses this one for now
+  const isEarly = spendsUnconfirmed(action);
+  if (!action.spendsCoins) return isEarly && MAY_BE_SPENT.includes(refusal!) ? 1 : 0;
+  // of the broadcast, only a refusal is a reply: any other node may have the transaction by now
+  return Math.max(nodes.silent, unrefused + Number(isEarly));
 }
 
 /** Whether another device has published a newer profile, which this one would undo. */

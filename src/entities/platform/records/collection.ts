@@ -25,7 +25,8 @@ export class Collection extends Observable implements ChainRecord {
 
   constructor(language = "") {
     super();
-    this.#ownLanguage = this.language.v = language;
+    this.#ownLanguage = language;
+    this.language.v = language;
   }
 
   typeop = (): string => this.type;

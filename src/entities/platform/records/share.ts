@@ -51,7 +51,8 @@ export class Share extends Post implements ChainRecord {
 
   constructor(language = "") {
     super();
-    this.#ownLanguage = this.language.v = language;
+    this.#ownLanguage = language;
+    this.language.v = language;
   }
 
   protected parts() {

@@ -58,7 +58,8 @@ export class TransactionBuilder {
 
   setLowR(setting = true): boolean {
     if (typeof setting !== "boolean") throw new TypeError("Expected true or false");
-    return (this.__USE_LOW_R = setting);
+    this.__USE_LOW_R = setting;
+    return setting;
   }
 
   setLockTime(locktime: number): void {
