@@ -41,6 +41,7 @@ export class AccountRecord<T extends object> {
   #load(account: string): T {
     const key = this.#keyOf(account);
     const stored: Partial<T> = readText(key) ? readStored(key, {}) : { ...this.#readShared(account) };
+    // missing fields are added in place, since `writeStored` finds the base of the next merge by this object
     return Object.assign(stored, { ...this.#empty(), ...stored }) as T;
   }
 

@@ -10,7 +10,7 @@ export interface ActionUpdate {
   status: QueueEvents["actionFiltered"]["status"];
 }
 
-type Listener = (relayed: ActionUpdate) => void;
+type Listener = (update: ActionUpdate) => void;
 
 const RELAYED = new Set(
   `share upvoteShare cScore comment subscribe subscribePrivate unsubscribe blocking unblocking userInfo contentDelete accSet
@@ -50,7 +50,7 @@ function changeRelation({ app }: Platform, type: string, alias: Alias): void {
   if (!me || !change) return;
   const [relation, isAdded] = change;
   const existing = me.relation(alias.address.v, relation);
-  if (isAdded && !existing) me.addRelation({ adddress: alias.address.v }, relation);
+  if (isAdded && !existing) me.addRelation({ adddress: alias.address.v }, relation); // the nodes' spelling
   if (!isAdded && existing) me.removeRelation(existing, relation);
 }
 

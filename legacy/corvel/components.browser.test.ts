@@ -10,7 +10,7 @@ const page = globalThis as Record<string, any>;
 
 let host: Host;
 let container: HTMLElement;
-/** Of the post. */
+/** The address whose key has signed the post. */
 let signer: string;
 const load = vi.fn();
 const own = { regdate: new Date(0), relation: (): boolean => false };

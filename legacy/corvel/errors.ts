@@ -10,7 +10,9 @@ interface Failure {
 }
 
 interface Entry {
+  /** Shown by `errorHandler`. */
   message?(more?: string, failure?: Failure): string;
+  /** Not shown, but returned to the caller of `errorHandler`. */
   text?(): string;
   /** Offers a way to solve the problem. */
   action?(key: string, mayAct?: boolean, more?: string): void;
@@ -48,6 +50,7 @@ const TEXTS = {
   30: "e13244",
   29: "e13245",
   28: "e28error",
+  // the codes 27 to 13 have consecutive keys
   ...Object.fromEntries(Array.from({ length: 15 }, (_, i) => [27 - i, `e${13246 + i}`])),
   12: "unexperror12",
   11: "dataenteredincorrectly",
@@ -150,7 +153,7 @@ export class ErrorHandlers {
     return [Object.hasOwn(this.errors, code) ? this.errors[code] : this.errors.network, code, failure];
   }
 
-  /** Shows the message. With `mayAct`, it also runs the entry's action. */
+  /** Shows the message, and returns the text. With `mayAct`, it also runs the entry's action. */
   errorHandler = (key: string | number | Failure, mayAct?: boolean, more?: string): string | undefined => {
     const [entry, code, failure] = this.#find(key);
     if (entry.message) {
@@ -163,6 +166,7 @@ export class ErrorHandlers {
     return entry.text?.() ?? "";
   };
 
+  /** Returns the message or the text without showing it. */
   errorHandlerSimple = (key: string | number | Failure, more?: string): string | undefined => {
     const [entry, , failure] = this.#find(key);
     return entry.message ? entry.message(more, failure) || undefined : (entry.text?.() ?? "");

@@ -10,7 +10,7 @@ export interface NodeRecord {
 
 const KEY = "nodeid2";
 
-function stored(): NodeRecord | null {
+function readChoice(): NodeRecord | null {
   try {
     return JSON.parse(readText(KEY) ?? "null");
   } catch {
@@ -20,7 +20,7 @@ function stored(): NodeRecord | null {
 
 export const nodeChoice = (platform: Platform) => ({
   load(): void {
-    if (platform.nodes?.length) platform.nodeid = stored() ?? platform.nodes[0];
+    if (platform.nodes?.length) platform.nodeid = readChoice() ?? platform.nodes[0];
   },
   save: (): void => writeText(KEY, platform.nodeid && JSON.stringify(platform.nodeid)),
 });

@@ -14,8 +14,9 @@ function isChristmasTime(date: Date): boolean {
 export class SiteRules {
   /** Verified accounts: bad ratings don't hide them. */
   readonly real = setOf(settings.verifiedAddresses);
-  /** Blocked everywhere, and only in browsers. */
+  /** Blocked everywhere. */
   readonly bch = setOf();
+  /** Blocked only in browsers. */
   readonly bchl = setOf();
   /** Not used here, but kept for older pages. */
   readonly nvadr = setOf();

@@ -127,18 +127,18 @@ const editors = new WeakMap<object, any>();
 
 type Expect = (name: string, isStored: (tab: Tab) => unknown) => void;
 const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (name: string) => void) => unknown> = {
-  "a payment": ({ sdk: { payments } }, expectStored) => {
+  "save a payment": ({ sdk: { payments } }, expectStored) => {
     const hash = uniqueName("payment");
     payments.save({ txid: hash }, hash);
     expectStored(hash, (tab) => tab.sdk.payments.load(hash).txid);
   },
-  "a new draft": ({ sdk: { articles } }, expectStored) => {
+  "add a draft": ({ sdk: { articles } }, expectStored) => {
     const text = uniqueName("text");
     articles.storage.push({ ...articles.empty(null, 2), content: { blocks: [paragraph(text)] } });
     articles.save();
     expectStored(text, (tab) => tab.sdk.articles.storage.some((draft) => textsOf(draft).includes(text)));
   },
-  "a longer draft": ({ sdk: { articles } }, expectStored) => {
+  "extend a draft": ({ sdk: { articles } }, expectStored) => {
     const draft: any = pick(articles.storage);
     if (!draft) return;
     const text = uniqueName("text");
@@ -147,7 +147,7 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
     articles.save();
     expectStored(text, (tab) => tab.sdk.articles.storage.some((other) => textsOf(other).includes(text)));
   },
-  "a draft in an editor that was open for long": ({ sdk: { articles } }, expectStored) => {
+  "save a draft from an editor that shows an old version": ({ sdk: { articles } }, expectStored) => {
     const draft: any = pick(articles.storage);
     if (!draft) return;
     const shown = (editors.get(draft) ?? draft.content).blocks;
@@ -157,13 +157,13 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
     articles.save();
     expectStored(text, (tab) => tab.sdk.articles.storage.some((other) => textsOf(other).includes(text)));
   },
-  "no more draft": ({ sdk: { articles } }, _keep, forget) => {
+  "delete a draft": ({ sdk: { articles } }, _expectStored, forget) => {
     const draft = pick(articles.storage);
     if (!draft) return;
     articles.deletebyid(draft.id);
     textsOf(draft).forEach(forget);
   },
-  "a search": ({ sdk: { activity }, app }, expectStored) => {
+  search: ({ sdk: { activity }, app }, expectStored) => {
     const mark = `of ${app.user.address.value!.toLowerCase()}`;
     const text = uniqueName(mark);
     activity.addsearch(text);
@@ -172,57 +172,57 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
       return found?.includes(text) && found.every((other) => other.startsWith(mark));
     });
   },
-  "a liked tag": ({ sdk: { memtags } }, expectStored) => {
+  "like a tag": ({ sdk: { memtags } }, expectStored) => {
     const tag = uniqueName("tag");
     memtags.add([tag]);
     memtags.save();
     expectStored(tag, (tab) => tab.sdk.memtags.storage.tags[tag]?.c === 1);
   },
-  "a place in a film": ({ sdk: { videos } }, expectStored) => {
-    const [film, time] = [`film${randomBelow(20)}`, randomBelow(1000)];
-    videos.historyset(film, { time });
-    expectStored(film, (tab) => tab.sdk.videos.historyget(film).time === time);
+  "watch a video": ({ sdk: { videos } }, expectStored) => {
+    const [video, time] = [`video${randomBelow(20)}`, randomBelow(1000)];
+    videos.historyset(video, { time });
+    expectStored(video, (tab) => tab.sdk.videos.historyget(video).time === time);
   },
-  "a task that is done": ({ sdk: { recommendations } }, expectStored) => {
+  "complete a recommendation task": ({ sdk: { recommendations } }, expectStored) => {
     const id = uniqueName("task");
     recommendations.add({ id, type: "tags", created: 1, status: "completed" });
     expectStored(id, (tab) => tab.sdk.recommendations.getcompleted("tags").some((task) => task.id === id));
   },
-  "a notification": ({ sdk: { notifications } }, expectStored) => {
+  "receive a notification": ({ sdk: { notifications } }, expectStored) => {
     const txid = uniqueName("notification");
     notifications.addFromWs({ txid, msg: "event", time: count });
     expectStored(txid, (tab) => tab.sdk.notifications.find(txid));
   },
-  "a notification that is read": ({ sdk: { notifications } }, expectStored) => {
+  "read a notification": ({ sdk: { notifications } }, expectStored) => {
     const notification = pick(notifications.storage.notifications ?? []);
     if (!notification) return;
     notifications.seen([notification.txid!]);
     expectStored(`${notification.txid} is read`, (tab) => tab.sdk.notifications.find(notification.txid!)?.seen);
   },
-  "a block": ({ sdk: { notifications } }) => notifications.wsBlock(count),
-  "a deal": ({ sdk: { exchanges }, app }, expectStored) => {
+  "receive a block": ({ sdk: { notifications } }) => notifications.wsBlock(count),
+  "add a deal": ({ sdk: { exchanges }, app }, expectStored) => {
     const address = uniqueName("deal");
     ((exchanges.storage.btc ??= {})[app.user.address.value!] ??= {})[address] = { address };
     exchanges.save();
     expectStored(address, (tab) => tab.sdk.exchanges.find(address));
   },
-  "a deal that is over": ({ sdk: { exchanges } }, expectStored) => {
+  "remove a deal": ({ sdk: { exchanges } }, expectStored) => {
     const address = pick(exchanges.get())?.info.address;
     if (!address) return;
     exchanges.remove("btc", address);
     expectStored(address, (tab) => !tab.sdk.exchanges.find(address));
   },
-  "a feed that is read": ({ sdk: { sharesObserver }, app }, expectStored) => {
+  "read a feed": ({ sdk: { sharesObserver }, app }, expectStored) => {
     const [feed, me] = [uniqueName("feed"), app.user.address.value!];
     sharesObserver.view(feed, 2, 1);
     expectStored(feed, (tab) => tab.sdk.sharesObserver.storage.viewed[me]?.[feed]);
   },
-  "a wallet address": async ({ sdk: { addresses } }, expectStored) => {
+  "add a wallet address": async ({ sdk: { addresses } }, expectStored) => {
     const address = addresses.addWalletAddress();
     addresses.save();
     expectStored(address, (tab) => tab.sdk.addresses.storage.addresses.includes(address));
   },
-  "a member of the pack": async ({ sdk: { pool }, app }, expectStored) => {
+  "add a member to the pack": async ({ sdk: { pool }, app }, expectStored) => {
     const member = accountFromKey((1000 + ++count).toString(16).padStart(64, "1"));
     const me = app.user.address.value!;
     const [pack, id] = pool.getPack(me) ?? [];
@@ -240,7 +240,7 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
       return key === member.privateKey;
     });
   },
-  "a member less": async ({ sdk: { pool }, app }, expectStored) => {
+  "remove a member from the pack": async ({ sdk: { pool }, app }, expectStored) => {
     const me = app.user.address.value!;
     const [pack] = pool.getPack(me) ?? [];
     const member = pick(pack?.addresses.filter((address) => address !== me) ?? []);
@@ -250,14 +250,14 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
     await pause();
     expectStored(member, (tab) => !tab.sdk.pool.getPack(me)![0].addresses.includes(member));
   },
-  "a late answer": ({ sdk: { activity } }) => {
+  "like an author whose profile loads slowly": ({ sdk: { activity } }) => {
     host.controls.delay("getuserprofile", randomBelow(20));
     activity.adduser("like", boris.address, 1);
   },
 };
 
 const deviceSteps: typeof accountSteps = {
-  "a saved post": async ({ sdk: { localshares }, app }, expectStored) => {
+  "save or delete a post": async ({ sdk: { localshares }, app }, expectStored) => {
     const id = pick(posts);
     if (localshares.status(id) === "saved") {
       await localshares.deleteShare(id);
@@ -267,7 +267,7 @@ const deviceSteps: typeof accountSteps = {
     await localshares.saveShare(app.hsdk.share.get(id));
     expectStored(id, (tab) => tab.sdk.localshares.status(id) === "saved");
   },
-  "a node less": ({ sdk: { node } }, expectStored) => {
+  "remove a node": ({ sdk: { node } }, expectStored) => {
     const name = pick(node.sys.userlist)?.host;
     if (!name) return;
     node.sys.revokelocally({ host: name }, (error) => {
@@ -275,43 +275,43 @@ const deviceSteps: typeof accountSteps = {
         expectStored(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.every((n) => n.host !== name)));
     });
   },
-  "a tag less": ({ sdk: { categories } }, expectStored) => {
+  "remove a tag from the feeds": ({ sdk: { categories } }, expectStored) => {
     const tag = pick(categories.getaddedtags());
     if (!tag) return;
     categories.tag(tag);
     expectStored(tag, (tab) => !tab.sdk.categories.getaddedtags().includes(tag));
   },
-  "a node": ({ sdk: { node } }, expectStored) => {
+  "add a node": ({ sdk: { node } }, expectStored) => {
     const name = uniqueName("node");
     node.sys.createlocally({ host: name }, (error) => {
       if (!error)
         expectStored(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.some((n) => n.host === name)));
     });
   },
-  "a tag for feeds": ({ sdk: { categories } }, expectStored) => {
+  "add a tag to the feeds": ({ sdk: { categories } }, expectStored) => {
     const tag = uniqueName("category");
     categories.tag(tag);
     expectStored(tag, (tab) => tab.sdk.categories.getaddedtags().includes(tag));
   },
-  "a registration": ({ sdk: { registrations } }, expectStored) => {
+  "start a registration": ({ sdk: { registrations } }, expectStored) => {
     const address = uniqueName("newcomer");
     registrations.add(address, 3);
     expectStored(address, (tab) => tab.sdk.registrations.value(address) === 3);
   },
-  "a setting": ({ sdk: { usersettings } }, expectStored) => {
+  "change a setting": ({ sdk: { usersettings } }, expectStored) => {
     isFull = false; // a setting that can't be stored is written with the next one, so this check needs free space
     const name = pick(["sound", "win", "comments", "answers", "followers", "preview"]);
     const value = !usersettings.meta[name].value;
     usersettings.compose().o[name].set(value);
     expectStored(name, (tab) => tab.sdk.usersettings.meta[name].value === value);
   },
-  "all settings": ({ sdk: { usersettings } }) => usersettings.save(),
-  "a period": ({ sdk: { node } }, expectStored) => {
+  "save all settings": ({ sdk: { usersettings } }) => usersettings.save(),
+  "choose a period": ({ sdk: { node } }, expectStored) => {
     const period = pick(["1440", "4320", "10080"]);
     node.shares.parameters.get().period.set(period);
     expectStored("period", (tab) => tab.sdk.node.shares.parameters.stor.period === period);
   },
-  "a push token": ({ pushes }, expectStored) => {
+  "register a push token": ({ pushes }, expectStored) => {
     const token = uniqueName("token");
     pushes.storage.set({ id: "proxy" } as any, "address", token);
     expectStored(token, (tab) => tab.pushes.storage.get({ id: "proxy" } as any, "address", token));

@@ -39,7 +39,7 @@ function mergeObjects(ours: any, base: any, theirs: any, mergeEntry: Merge): any
   return ours;
 }
 
-/** One tab may remove such an object because it is empty, while the other adds an entry to it. */
+/** Whether it is a table of objects. One tab may remove a table that has become empty, while the other adds an entry to it. */
 const hasOnlyObjects = (value: any): boolean => isObject(value) && Object.values(value).every(isObject);
 
 /** For settings, flags and histories: merges entry by entry. In a conflict, ours wins. */

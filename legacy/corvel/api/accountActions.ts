@@ -17,7 +17,8 @@ import type { Platform } from "../platform";
 type AddressRecord = new () => Subscribe | SubscribePrivate | Unsubscribe | Blocking | Unblocking;
 type Failure = Parameters<Platform["errorHandler"]>[0];
 
-const shownOf = (action: Action): object => action.get();
+/** The published record in the form that views use, or as it is. */
+const viewOf = (action: Action): object => action.get();
 const recordOf = (action: Action): object => action.object;
 
 export function accountActions(platform: Platform) {
@@ -33,16 +34,17 @@ export function accountActions(platform: Platform) {
       done?.(result, error);
     });
   }
-  const publishAbout =
-    (Kind: AddressRecord, resultOf = shownOf) =>
+  /** Returns a function that publishes a record of this kind about an account. */
+  const createPublisher =
+    (Kind: AddressRecord, resultOf = viewOf) =>
     (address: string, done?: Done<object>): void => {
       const record = new Kind();
       record.address.set(address);
       publish(record, resultOf, done);
     };
 
-  const subscribe = publishAbout(Subscribe);
-  const notificationsTurnOn = publishAbout(SubscribePrivate);
+  const subscribe = createPublisher(Subscribe);
+  const notificationsTurnOn = createPublisher(SubscribePrivate);
 
   /** Asks whether the user wants notifications about the account's new posts. */
   function subscribeWithDialog(address: string, render?: (result: object | null) => void): void {
@@ -62,12 +64,12 @@ export function accountActions(platform: Platform) {
 
   return {
     subscribe,
-    unsubscribe: publishAbout(Unsubscribe),
+    unsubscribe: createPublisher(Unsubscribe),
     notificationsTurnOn,
     /** A new subscription without notifications replaces the one with them. */
     notificationsTurnOff: subscribe,
-    blocking: publishAbout(Blocking, recordOf),
-    unblocking: publishAbout(Unblocking, recordOf),
+    blocking: createPublisher(Blocking, recordOf),
+    unblocking: createPublisher(Unblocking, recordOf),
     subscribeWithDialog,
     miniapp(data: Partial<Miniapp>, done?: Done<object>): void {
       const { id, hash, address, name, description, tscope, tags, scope } = data;

@@ -27,7 +27,7 @@ export function postActions(platform: Platform) {
     );
   }
 
-  function forgetPin(post: hShare, el: Elements): void {
+  function showUnpinned(post: hShare, el: Elements): void {
     Object.assign(post, { pin: false });
     const table = elementsOf(el)[0]?.closest(".metatable");
     for (const mark of table?.querySelectorAll(".pinnedIcon, .pinnedLabel") ?? []) mark.replaceChildren();
@@ -115,12 +115,12 @@ export function postActions(platform: Platform) {
     load({ id: "downloadMedia", inWnd: true, essenseData: { item: "post", obj: post, success } });
   }
 
-  function forgetSaved({ txid }: hShare, el: Elements): void {
+  function deleteSaved({ txid }: hShare, el: Elements): void {
     sdk.localshares.deleteShare(txid).catch((error: unknown) => console.warn("[corvel] saved post:", error));
     if (!app.nav.current?.completeHref?.startsWith("index?r=saved")) return;
     const post = elementsOf(el)[0]?.closest(".share");
     if (post?.id === txid) post.remove();
   }
 
-  return { pin, forgetPin, openElsewhere, edit, save, forgetSaved };
+  return { pin, showUnpinned, openElsewhere, edit, save, deleteSaved };
 }

@@ -29,7 +29,7 @@ type Failure = Parameters<Platform["errorHandler"]>[0];
 export function postMenu(platform: Platform) {
   const { app, sdk } = platform;
   const e = (key: string) => app.localization.e(key);
-  const { pin, forgetPin, openElsewhere, edit, save, forgetSaved } = postActions(platform);
+  const { pin, showUnpinned, openElsewhere, edit, save, deleteSaved } = postActions(platform);
   const explain = (error: unknown): void => void (error && platform.errorHandler(error as Failure, true));
   const onDone = (_result: unknown, error?: unknown): void => explain(error);
   /** Runs the action only if the author's signature confirms the address that the proxies name. */
@@ -84,12 +84,12 @@ export function postMenu(platform: Platform) {
         app.nav.api.load({ open: true, href: "recommendationinfo", inWnd: true, history: true, essenseData });
       },
       pin: (shown) => ask("pinPostDialog", () => pin(shown, true)),
-      unpin: (shown) => ask("unpinPostDialog", () => pin(shown, false, () => forgetPin(shown, el))),
+      unpin: (shown) => ask("unpinPostDialog", () => pin(shown, false, () => showUnpinned(shown, el))),
       htls: () => feed.htls(id),
       deleteSavedVideo: (shown) =>
         ui.saveShare(shown, (txid, isDeleted) => feed.changeSavingStatus?.(txid ?? shown.txid, isDeleted)),
       savePost: save,
-      deleteSavedPost: (shown) => forgetSaved(shown, el),
+      deleteSavedPost: (shown) => deleteSaved(shown, el),
     };
 
     function bind(menu: Elements, _anchor: unknown, close: () => void): void {

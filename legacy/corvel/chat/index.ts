@@ -103,13 +103,13 @@ export class MatrixChat {
   }
 
   destroy = (): void => {
-    const { connectWith, joinRoom } = this;
+    const { connectWith, joinRoom } = this; // the component may call `unlink` when it is removed, which resets them
     this.#mount = undefined;
     if (this.el?.classList.contains("active")) this.#screen.backtoapp(); // unlocks scrolling of the page below
     this.chatparallax?.destroy();
     this.chatparallax = null;
     page.matrixchat?.destroy?.();
-    this.#drop();
+    this.#disconnect();
     this.el?.parentElement?.replaceChildren();
     this.el = null;
     this.inited = this.initing = false;
@@ -176,13 +176,13 @@ export class MatrixChat {
   };
 
   unlink = (): void => {
-    this.#drop();
+    this.#disconnect();
     this.connectWith = this.joinRoom = null;
     this.#platform.app.chatposition?.(false);
     this.#updateNavigation();
   };
 
-  #drop(): void {
+  #disconnect(): void {
     const { core } = this;
     this.core = undefined;
     this.#opening = undefined;

@@ -15,9 +15,9 @@ beforeAll(async () => {
 });
 
 test("a text is decrypted only with its key, and even an empty text gives a block", async () => {
-  const sealed = await answerOf<string>((done) => aeswc.encryption("Привет", "key", null, done));
-  expect(await answerOf((done) => aeswc.decryption(sealed, "key", null, done))).toBe("Привет");
-  expect(await answerOf((done) => aeswc.decryption(sealed.slice(2), "key", null, done))).toBe("");
+  const encrypted = await answerOf<string>((done) => aeswc.encryption("Привет", "key", null, done));
+  expect(await answerOf((done) => aeswc.decryption(encrypted, "key", null, done))).toBe("Привет");
+  expect(await answerOf((done) => aeswc.decryption(encrypted.slice(2), "key", null, done))).toBe("");
   expect(await answerOf<string>((done) => aeswc.encryption("", "key", null, done))).toHaveLength(32);
   expect([random.crypto().length, random.crypto(null, 128).length]).toEqual([64, 32]);
   expect(await answerOf(ciphers.prepare)).toBe(false);
@@ -36,24 +36,30 @@ test("each recipient decrypts a message with their own key, which may be given a
     { key: texts.public, user: "a" },
     { key: keys.publicKey, user: "b" },
   ];
-  const sealed = (await answerOf<any>((done) => ciphers.messages.encryption(recipients, "Hi", done)))!;
-  expect(sealed.keys.map(({ user, key }: any) => [user, key.length])).toEqual([
+  const encrypted = (await answerOf<any>((done) => ciphers.messages.encryption(recipients, "Hi", done)))!;
+  expect(encrypted.keys.map(({ user, key }: any) => [user, key.length])).toEqual([
     ["a", 684],
     ["b", 684],
   ]);
-  for (const { key } of sealed.keys)
-    expect(await answerOf((done) => ciphers.messages.decryption(texts.private, key, sealed.message, done))).toBe("Hi");
+  for (const { key } of encrypted.keys)
+    expect(await answerOf((done) => ciphers.messages.decryption(texts.private, key, encrypted.message, done))).toBe(
+      "Hi",
+    );
 });
 
 test("chat messages need a key pair, add the sender to the recipients and contain a marker", async () => {
   const { chat, encryption } = ciphers.messages;
   expect(await answerOf((done) => chat.encryption([], "Hi", done))).toBeUndefined();
   ciphers.currentRsaKeys = keys;
-  const [sealed, shared] = await new Promise<any[]>((done) =>
+  const [encrypted, shared] = await new Promise<any[]>((done) =>
     chat.encryptions([], { a: "Hi", b: "", c: "you" }, (...answer) => done(answer)),
   );
-  expect([sealed.b, shared.length, shared[0].user]).toEqual(["", 1, 1]);
-  expect(await answerOf((done) => chat.decryptions(shared[0].key, sealed, done))).toEqual({ a: "Hi", b: "", c: "you" });
+  expect([encrypted.b, shared.length, shared[0].user]).toEqual(["", 1, 1]);
+  expect(await answerOf((done) => chat.decryptions(shared[0].key, encrypted, done))).toEqual({
+    a: "Hi",
+    b: "",
+    c: "you",
+  });
   const foreign = (await answerOf<any>((done) => encryption([{ key: keys.publicKey, user: 1 }], "Hi", done)))!;
   expect(await answerOf((done) => chat.decryption(foreign.keys[0].key, foreign.message, done))).toBe("");
 });

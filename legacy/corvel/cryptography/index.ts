@@ -84,7 +84,7 @@ export class Cryptography {
       exportKeys: (keys: rsa.RsaKeys, done?: Callback<Record<rsa.KeyKind, string> | null>): void => {
         const texts = [rsa.exportKey(keys.publicKey, "public"), rsa.exportKey(keys.privateKey, "private")];
         callBackWith(
-          Promise.all(texts).then(([open, secret]) => ({ public: open, private: secret })),
+          Promise.all(texts).then(([publicKey, privateKey]) => ({ public: publicKey, private: privateKey })),
           done,
           null,
         );
@@ -151,7 +151,7 @@ export class Cryptography {
   async #decryptChat(wrappedKey: string, message: string): Promise<string> {
     if (!this.currentRsaKeys) throw new Error("no keys for the chat");
     const text = await decryptWith(this.currentRsaKeys.privateKey, wrappedKey, message);
-    if (!text.startsWith(settings.keyCheckMarker)) throw new Error("the check mark is missing");
+    if (!text.startsWith(settings.keyCheckMarker)) throw new Error("the marker is missing");
     return text.slice(settings.keyCheckMarker.length);
   }
 
@@ -191,12 +191,12 @@ export class Cryptography {
         callBackWith(encrypted, (result) => (result ? done?.(result, keys) : done?.()), undefined);
       },
       decryptions: (wrappedKey: string, texts: Texts, done?: Callback<Texts>): void => {
-        const open = (text: string) =>
+        const decrypt = (text: string) =>
           this.#decryptChat(wrappedKey, text).catch((error: unknown) => {
             console.warn("[cryptography]", error);
             return "";
           });
-        callBackWith(eachText(texts, open), done, {});
+        callBackWith(eachText(texts, decrypt), done, {});
       },
     },
   };

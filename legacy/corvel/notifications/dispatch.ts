@@ -60,7 +60,7 @@ export class Dispatcher extends Toasts {
     const kind: Kind = this.#kindOf(mesType) ?? this.#kindOf(msg) ?? {};
     notification.electronSettings = { ...notification.electronSettings, ...kind.electronSettings };
     if (txid) {
-      const isDonation = msg === "transaction" && notification.donation;
+      const isDonation = msg === "transaction" && notification.donation; // shown by the notification about its comment
       if (isDonation || !this.#dispatched.add(txid) || this.platform.sdk.notifications.find(txid)) return;
     }
     const account = this.#me();

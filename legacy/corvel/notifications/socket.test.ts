@@ -4,11 +4,11 @@ import { WSn } from "./socket";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let ws: WSn;
-/** Returns the texts of the toasts. */
+/** The texts of the toasts that were shown. */
 const seen: string[] = [];
 const callsOf = (method: string) => host.controls.calls.filter(({ call }) => call === method);
 
-/** A fake document that accepts toasts but has no other elements. */
+/** Opens a socket client that adds the text of each toast to `seen` instead of showing it. */
 function openSocket(): WSn {
   const opened = new WSn(host.app.platform);
   const el = { nodeType: 1, querySelectorAll: () => [], classList: { add() {} } } as unknown as Element;

@@ -195,7 +195,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-async function member(): Promise<void> {
+async function signInAlice(): Promise<void> {
   host.signIn(alice);
   await host.app.Actions.prepare();
   host.app.Actions.addAccount(alice.address);
@@ -206,26 +206,26 @@ const refuse = () => {
 };
 
 test.each<[string, () => unknown]>([
-  ["signed in", member],
+  ["signed in", signInAlice],
   ["as a guest", () => host.app.platform.sdk.node.get.timepr()],
   [
     "without a node",
     async () => {
-      await member();
+      await signInAlice();
       [0, 1].forEach(host.controls.stopNode);
     },
   ],
   [
     "with a full storage",
     async () => {
-      await member();
+      await signInAlice();
       vi.stubGlobal("localStorage", Object.assign(localStorage, { setItem: refuse }));
     },
   ],
   [
     "with local storage blocked",
     async () => {
-      await member();
+      await signInAlice();
       Object.defineProperty(globalThis, "localStorage", { configurable: true, get: refuse });
     },
   ],
@@ -246,7 +246,7 @@ test.each<[string, () => unknown]>([
 });
 
 test("no data of an account is available to the next one, not even from late answers", async () => {
-  await member();
+  await signInAlice();
   const { platform, hsdk } = host.app;
   host.controls.answer("search", { posts: { data: [{ txid: id }] } }, Infinity);
   const { "user.deleteaccount": _last, ...others } = { ...withCallback, ...withResult };

@@ -30,9 +30,9 @@ export async function solveCaptcha(
   const captcha = await ask(false);
   if (captcha.done) return captcha;
 
-  return new Promise((success, close) => {
+  return new Promise((success, reject) => {
     const getcapcha = async () => ({ captcha: await ask(true) });
-    const fail = () => close("close");
+    const fail = () => reject("close");
     app.nav.api.load({
       open: true,
       id: "captcha",

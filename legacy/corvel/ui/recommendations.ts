@@ -17,7 +17,7 @@ interface Options {
 
 const OPEN_DELAY_MS = 300;
 
-/** Shuffles the posts. The order depends on the post's id, so it is the same each time. */
+/** Shuffles the posts that are shown below the post `txid`. Their order depends on this id, so it is the same each time. */
 function shuffleFor<T>(posts: T[], txid: string): T[] {
   const digits = (txid.replace(/\D/, "") || "49").slice(-2);
   if (posts.length < 2 || !/^\d\d$/.test(digits)) return posts;

@@ -36,7 +36,7 @@ export const postSaver = (platform: Platform) =>
       topPreloader2(100);
       done?.();
     };
-    const wait = (html: string) => void dialog({ class: "one", html, btn1text: e("daccept") });
+    const explain = (html: string) => void dialog({ class: "one", html, btn1text: e("daccept") });
 
     async function save(resolutionId?: number | string): Promise<void> {
       const progress = (_kind: string, percent: number) => topPreloader2(percent, e("downloadingVideo"));
@@ -63,9 +63,9 @@ export const postSaver = (platform: Platform) =>
     if (localshares.storage[txid]) return void menuDialog({ items: [item(e("deleteVideoDialog"), remove)] });
     const original = videos.storage[post.url]?.data?.original;
     if (!original) return fail(NO_DATA);
-    if (original.isLive) return wait(LIVE);
+    if (original.isLive) return explain(LIVE);
     const files = original.streamingPlaylists?.[0]?.files ?? [];
-    if (!files.length) return wait(RAW);
+    if (!files.length) return explain(RAW);
     // the labels come from the video's server
     const items = files.map(({ resolution }) =>
       item(escapeHtml(resolution.label ?? resolution.id), () => save(resolution.id)),

@@ -4,7 +4,7 @@ import { parseVideo } from "../../../lib/index";
 import { elementsOf, type Elements } from "../../../toolkit/selection";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
-import { PREFIX, WatchHistory } from "./videos/history";
+import { HISTORY_PREFIX, WatchHistory } from "./videos/history";
 import { addServerRecords, serverRecords, videoServices } from "./videos/services";
 import type { ServerRecord, Service, VideoEntry } from "./videos/services";
 
@@ -31,7 +31,7 @@ export class Videos {
   /** By link, and also by the video's id. */
   storage = newTable();
   readonly types: Record<string, Service>;
-  readonly historykey = PREFIX;
+  readonly historykey = HISTORY_PREFIX;
   volume = 1;
 
   constructor(platform: Platform) {

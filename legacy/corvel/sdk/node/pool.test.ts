@@ -7,7 +7,7 @@ let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
-/** The arguments that a function passes to its callback. */
+/** The key pool of another tab. */
 const tab = () => new KeyPool(host.app.platform);
 const packs = () => Object.values(JSON.parse(host.stored.get("pool")!).packs as Record<string, any>);
 

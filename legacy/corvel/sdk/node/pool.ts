@@ -153,8 +153,8 @@ export class KeyPool {
   remove = (pack: StoredPack | OpenPack, address: string): boolean => {
     const member = pack.addresses.indexOf(address);
     if (member < 0) return false;
-    const { private: open, keys } = pack as Partial<OpenPack & StoredPack>;
-    for (const list of [pack.addresses, pack.aes, open, keys]) list?.splice(member, 1);
+    const { private: decryptedKeys, keys } = pack as Partial<OpenPack & StoredPack>;
+    for (const list of [pack.addresses, pack.aes, decryptedKeys, keys]) list?.splice(member, 1);
     delete this.get().map[address];
     return true;
   };

@@ -13,7 +13,7 @@ vi.mock("../../../toolkit/index", async (original) => ({
 }));
 
 const COIN = 1e8;
-const FAR = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
+const UNKNOWN_ADDRESS = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
 let host: Awaited<ReturnType<typeof openHost>>;
 let post: string;
 beforeEach(async () => {
@@ -36,7 +36,7 @@ afterEach(async () => {
 const transactions = () => host.app.platform.sdk.node.transactions;
 const listed = (address: string) =>
   host.app.api.rpc("txunspent", [[address], 0, 9_999_999]) as Promise<UnspentOutput[]>;
-const held = async (address: string) => (await listed(address)).reduce((sum, { amount }) => sum + amount, 0);
+const coinsOf = async (address: string) => (await listed(address)).reduce((sum, { amount }) => sum + amount, 0);
 const send = async (builder: TransactionBuilder) =>
   String(await host.app.api.rpc("sendrawtransaction", [builder.build().toHex()]));
 
@@ -57,7 +57,7 @@ test("the author needs the secret to spend locked coins, and the payer gets the 
   const { details, locked } = await lockCoins(10);
   expect(details).toMatchObject({ address: boris.address, tdif: 200, htlc: { sender: alice.address } });
   expect(locked[0]).toMatchObject({ value: 10, scriptPubKey: { type: "htlc" } });
-  const rest = await held(alice.address);
+  const rest = await coinsOf(alice.address);
   expect(rest).toBeGreaterThan(89.99);
   expect(rest).toBeLessThan(90);
 
@@ -66,22 +66,22 @@ test("the author needs the secret to spend locked coins, and the payer gets the 
   transactions().htls.withdrawal(locked, boris.address, 0, { ...details.htlc, secret: "another" });
   await refused();
   transactions().htls.withdrawal(locked, boris.address, 0.01, { secret });
-  await vi.waitFor(async () => expect(await held(boris.address)).toBeCloseTo(10.99, 8));
+  await vi.waitFor(async () => expect(await coinsOf(boris.address)).toBeCloseTo(10.99, 8));
 });
 
 test("the payer can take locked coins back only after the lock time, also with a single proxy", async () => {
   await host.controls.stopProxy(1);
   const { details, locked } = await lockCoins(10);
-  transactions().htls.withdrawal(locked, FAR, 0, details.htlc);
+  transactions().htls.withdrawal(locked, UNKNOWN_ADDRESS, 0, details.htlc);
   await refused();
   host.controls.mine(details.tdif - 2);
-  transactions().htls.withdrawal(locked, FAR);
+  transactions().htls.withdrawal(locked, UNKNOWN_ADDRESS);
   await vi.waitFor(() => expect(sitemessage).toHaveBeenCalledTimes(2));
   expect(host.controls.warnings.filter((text) => text.includes("non-final"))).toHaveLength(2);
-  expect(await held(FAR)).toBe(0);
+  expect(await coinsOf(UNKNOWN_ADDRESS)).toBe(0);
   host.controls.mine();
-  transactions().htls.withdrawal(locked, FAR);
-  await vi.waitFor(async () => expect(await held(FAR)).toBeGreaterThan(9.99));
+  transactions().htls.withdrawal(locked, UNKNOWN_ADDRESS);
+  await vi.waitFor(async () => expect(await coinsOf(UNKNOWN_ADDRESS)).toBeGreaterThan(9.99));
 });
 
 test("paid content is rejected without a post, amount or height, or if a pending payment spends the coins", async () => {
@@ -211,10 +211,10 @@ test("the user is told why a payment isn't possible", async () => {
   payment.reciever.set([{ address: boris.address, amount: 2 }]);
   await host.app.Actions.addAction(alice.address, payment).processingWithIteractions(true);
   await expectExplanation(dialog, "canSpendError");
-  host.signIn({ ...alice, address: FAR });
+  host.signIn({ ...alice, address: UNKNOWN_ADDRESS });
   await expectExplanation(sitemessage, "e13230"); // no node knows the account
-  host.controls.answer("getuserstate", [{ address: FAR }]);
-  host.controls.answer("getaddressregistration", [{ address: FAR, date: 1 }]);
+  host.controls.answer("getuserstate", [{ address: UNKNOWN_ADDRESS }]);
+  host.controls.answer("getaddressregistration", [{ address: UNKNOWN_ADDRESS, date: 1 }]);
   await expectExplanation(dialog, "noMoneyError");
   expect(errorHandler("2")).toBe("postLimitLight");
 });

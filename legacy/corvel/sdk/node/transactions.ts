@@ -105,8 +105,8 @@ export class Transactions {
     const ask = () => loadPayments(app.api, [from, to, since, ...(note ? [note] : [])]);
     const { request, tempAdd } = app.hsdk.getfromtotransactions;
     const mined = new Set<string | undefined>();
-    for (let isNew = update; ; isNew = true) {
-      const paid = await request(ask, [from, to, minHeight, note], { update: isNew });
+    for (let forceReload = update; ; forceReload = true) {
+      const paid = await request(ask, [from, to, minHeight, note], { update: forceReload });
       const pending = tempAdd([], from, to, note).filter(({ txid }) => !mined.has(txid));
       const ids = pending.flatMap(({ txid }) => txid ?? []);
       const areMined = await Promise.all(ids.map(this.#isMined));

@@ -54,8 +54,8 @@ test("the selection is stored by language, and changes of two tabs are merged", 
 test("excluding a selected category first reports that it is no longer selected", () => {
   const events: unknown[][] = [];
   categories().select("c3");
-  categories().clbks.selected.test = (...news) => events.push(["selected", ...news]);
-  categories().clbks.excluded.test = (...news) => events.push(["excluded", ...news]);
+  categories().clbks.selected.test = (...values) => events.push(["selected", ...values]);
+  categories().clbks.excluded.test = (...values) => events.push(["excluded", ...values]);
   categories().exclude("c3");
   expect(events).toEqual([
     ["selected", "c3", false, "en"],

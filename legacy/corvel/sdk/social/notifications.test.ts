@@ -41,7 +41,7 @@ test("notifications are restored after a reload, with their users and shortened 
   notifications.addFromWs({ txid: "b", msg: "event", time: 7, settings: new hSettings() });
   notifications.addFromWs({ txid: "own", msg: "transaction", address: alice.address, tx: {} });
   for (let n = 0; n < 160; n++) notifications.addFromWs({ txid: `old ${n}`, msg: "event", time: 1 });
-  notifications.addFromWs({ txid: "c", msg: "event", time: 9, share: { exported: {}, type: "of the future" } });
+  notifications.addFromWs({ txid: "c", msg: "event", time: 9, share: { exported: {}, type: "unknown" } });
   notifications.seen(["a", "unknown"]);
 
   const after = await reload();

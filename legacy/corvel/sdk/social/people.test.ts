@@ -7,7 +7,7 @@ const sdk = () => host.app.platform.sdk;
 beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
-/** A profile in the nodes' format. */
+/** Loads the state of Boris's account from a node that answers with these fields. */
 async function setState(state: object): Promise<void> {
   host.controls.answer("getuserstate", [{ address: boris.address, ...state }]);
   await host.app.hsdk.userState.load(boris.address, true);

@@ -26,7 +26,7 @@ beforeEach(async () => {
 afterEach(() => host.end());
 
 /** Runs the debounced tasks. */
-async function cycle(): Promise<void> {
+async function runTasks(): Promise<void> {
   const { recommendations } = sdk();
   recommendations.schedulermake();
   recommendations.maketasks();
@@ -43,14 +43,14 @@ async function rate(txid: string, value: number): Promise<void> {
 test("rated posts lead to recommendations with the same tags, each of them only once", async () => {
   const { recommendations } = sdk();
   await rate(ids[0], 5);
-  await cycle();
+  await runTasks();
   expect(asked("gettopfeed").map(({ body }) => body.parameters.slice(2, 5))).toEqual([[15, "", ["birds"]]]);
   const waiting = txids(recommendations.shares);
   expect(waiting).toEqual(ids.slice(0, 12)); // newest first
   const offered = txids(recommendations.getshares(7));
-  await cycle(); // five remain
+  await runTasks(); // five remain
   expect(txids(recommendations.shares).filter((txid) => offered.includes(txid))).toEqual([]);
-  await cycle();
+  await runTasks();
   expect(recommendations.getcompleted("tags")).toHaveLength(2); // no third task while six posts are in stock
 
   await rate(offered[1], 5);
@@ -80,14 +80,14 @@ test("equal tasks are planned once, one runs at a time, and a sign-out stops it"
   await running;
   expect([recommendations.shares, recommendations.planned, recommendations.storage.status]).toEqual([[], [], []]);
   memtags.add(["birds"]);
-  await cycle();
+  await runTasks();
   expect(recommendations.shares).toHaveLength(12);
 });
 
 test("posts of blocked authors are not recommended", async () => {
   const { recommendations, memtags } = sdk();
   memtags.add(["birds"]);
-  await cycle();
+  await runTasks();
   host.controls.publish(alice.address, "blocking", { address: boris.address });
   host.controls.mine();
   await host.app.hsdk.userInfo.load(alice.address, false, true);

@@ -6,7 +6,7 @@ import { randomizer } from "../../../lib/random";
 import { callBack, type Done } from "../../callbacks";
 import { AccountRecord } from "../../accountRecord";
 import type { Platform } from "../../platform";
-import { pointOf, rankPosts, welcome } from "./recommendations/ranking";
+import { pointOf, rankPosts, withoutBlockedAuthors } from "./recommendations/ranking";
 import { fetchPosts, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks";
 
 interface StoredPost {
@@ -187,10 +187,11 @@ export class Recommendations {
   // ---- recommending ----
 
   point = (post: hShare): number => pointOf(this.#platform, post);
-  prepareshares = (): void => void (this.shares = rankPosts(this.#platform, welcome(this.#platform, this.shares)));
+  prepareshares = (): void =>
+    void (this.shares = rankPosts(this.#platform, withoutBlockedAuthors(this.#platform, this.shares)));
 
   getshares = (count = 1): hShare[] => {
-    this.shares = welcome(this.#platform, this.shares); // the user may have blocked an author since
+    this.shares = withoutBlockedAuthors(this.#platform, this.shares); // the user may have blocked an author since
     const nextPosts = this.shares.splice(0, count || 1);
     if (!nextPosts.length) return nextPosts;
     const date = this.#platform.currentTime();

@@ -22,7 +22,7 @@ export interface WatchRecord {
   owner?: string;
 }
 
-export const PREFIX = "videohistory_v1_";
+export const HISTORY_PREFIX = "videohistory_v1_";
 /** Local storage is also needed for drafts and payments. */
 const MAX_RECORDS = 300;
 
@@ -35,7 +35,7 @@ export class WatchHistory {
 
   #owner = () => this.#platform.app.user.address.value ?? "";
 
-  #keyOf = (txid: string): string => PREFIX + txid + (this.#owner() && `_${this.#owner()}`);
+  #keyOf = (txid: string): string => HISTORY_PREFIX + txid + (this.#owner() && `_${this.#owner()}`);
 
   /** Undefined if the record belongs to another account. */
   #read(key: string): WatchRecord | undefined {
@@ -50,7 +50,7 @@ export class WatchHistory {
   /** Newest first. */
   #all(): [key: string, record: WatchRecord][] {
     return storedKeys()
-      .filter((key) => key.includes(PREFIX))
+      .filter((key) => key.includes(HISTORY_PREFIX))
       .flatMap((key): [string, WatchRecord][] => {
         const record = this.#read(key);
         return record ? [[key, record]] : [];
@@ -60,7 +60,7 @@ export class WatchHistory {
 
   /** Earlier versions used the same key for all accounts. */
   get = (txid: string): WatchRecord => {
-    const { time = 0, percent, ...others } = this.#read(this.#keyOf(txid)) ?? this.#read(PREFIX + txid) ?? {};
+    const { time = 0, percent, ...others } = this.#read(this.#keyOf(txid)) ?? this.#read(HISTORY_PREFIX + txid) ?? {};
     return { ...others, time, percent: Number(percent) || 0 };
   };
 
@@ -72,7 +72,8 @@ export class WatchHistory {
     try {
       const isNew = readText(key) === null;
       localStorage.setItem(key, JSON.stringify(record));
-      if (key !== PREFIX + txid && this.#read(PREFIX + txid)) localStorage.removeItem(PREFIX + txid);
+      if (key !== HISTORY_PREFIX + txid && this.#read(HISTORY_PREFIX + txid))
+        localStorage.removeItem(HISTORY_PREFIX + txid);
       if (isNew) this.#forgetOldest();
     } catch (error) {
       console.warn("[corvel] watch history not stored:", error);

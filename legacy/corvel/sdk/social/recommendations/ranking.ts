@@ -18,8 +18,7 @@ export function pointOf({ sdk }: Platform, post: hShare): number {
   return post.myVal ? point / 10 : point;
 }
 
-/** Removes posts of authors whom the user has blocked. */
-export function welcome({ app }: Platform, posts: hShare[]): hShare[] {
+export function withoutBlockedAuthors({ app }: Platform, posts: hShare[]): hShare[] {
   const me = app.hsdk.userInfo.getmyoriginal();
   return posts.filter(({ address }) => !me?.relation(address, "blocking"));
 }

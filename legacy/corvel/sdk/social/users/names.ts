@@ -36,8 +36,8 @@ export function replacePattern<T>(text: string, build: (mentions: string[], extr
   const replacement = build(mentions, extra);
   let isFirst = true;
   return text.replace(MENTION, () => {
-    const text = isFirst ? replacement : " ";
+    const shown = isFirst ? replacement : " ";
     isFirst = false;
-    return text;
+    return shown;
   });
 }

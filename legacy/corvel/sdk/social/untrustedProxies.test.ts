@@ -1,4 +1,4 @@
-/** Protection against a lying proxy. One of two proxies gives wrong answers, and it always answers first. */
+/** Protection against a proxy that lies: one of two proxies gives wrong answers, and it always answers first. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import { firstRecord } from "#entities/platform/nodeFields";

@@ -4,7 +4,7 @@ import { Transaction } from "#entities/platform/records/index";
 import { hShare } from "../display/index";
 import { alice, boris, openHost } from "./testHost";
 
-const ROOM = 5_000_000;
+const QUOTA = 5_000_000;
 const LONG = "x".repeat(60_000);
 let host: Awaited<ReturnType<typeof openHost>>;
 const used = () => [...host.stored].reduce((sum, [key, text]) => sum + key.length + text.length, 0);
@@ -14,7 +14,7 @@ beforeEach(async () => {
   host = await openHost();
   const { setItem } = localStorage;
   localStorage.setItem = (key, text) => {
-    if (used() - (host.stored.get(key)?.length ?? -key.length) + text.length > ROOM) throw new Error("full");
+    if (used() - (host.stored.get(key)?.length ?? -key.length) + text.length > QUOTA) throw new Error("full");
     setItem(key, text);
   };
   host.controls.giveCoins(alice.address, 100);
@@ -63,7 +63,7 @@ test("saved posts leave space for payments, and the user is told when the limit 
 test("data from other users is removed if payments and drafts need space", async () => {
   const { platform, Actions } = host.app;
   for (let n = 0; n < 9; n++) localStorage.setItem(`P${n}notificationsv15`, "x".repeat(500_000));
-  localStorage.setItem("own", "x".repeat(ROOM - used() - 3));
+  localStorage.setItem("own", "x".repeat(QUOTA - used() - 3));
   const payment = new Transaction();
   payment.source.set([alice.address]);
   payment.reciever.set([{ address: boris.address, amount: 2 }]);
@@ -71,7 +71,7 @@ test("data from other users is removed if payments and drafts need space", async
   await action.processingWithIteractions(true);
   expect(action.transaction).toBeTruthy();
 
-  localStorage.setItem("P1notificationsv15", "x".repeat(ROOM - used() - 18));
+  localStorage.setItem("P1notificationsv15", "x".repeat(QUOTA - used() - 18));
   platform.sdk.articles.storage.push({ id: "draft" } as never);
   platform.sdk.articles.save();
   expect(host.stored.get(`${alice.address}articles`)).toContain("draft");
