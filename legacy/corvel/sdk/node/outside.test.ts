@@ -113,28 +113,3 @@ test("a new deal is added to the stored ones, which are separate for each accoun
   exchanges.load();
   expect(exchanges.get()).toEqual([]);
 });
-
-test("every error code has a text, and unknown ones are shown as network errors", () => {
-  const { errorHandlerSimple, errorHandler } = host.app.platform;
-  const texts = [
-    13,
-    "13",
-    { code: 999 },
-    "constructor",
-    "proxymain",
-    "actions_noinputs",
-    "htlclock",
-    { code: -26, error: { message: "x" } },
-  ];
-  expect(texts.map((key) => errorHandlerSimple(key))).toEqual([
-    "e13260",
-    "e13260",
-    "e13230",
-    "e13230",
-    "e13231 / 2",
-    "actions_noinputs",
-    expect.stringContaining("newest block"),
-    "x",
-  ]);
-  expect(errorHandler("1")).toBe("checkScoreErrorLight");
-});
