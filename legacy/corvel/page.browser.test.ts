@@ -135,7 +135,11 @@ test("the title blinks and is then restored", () => {
   const title = new TitleManager(host);
   title.add("<b>Boris</b> writes");
   title.add("Carol &amp; Boris write");
-  const titles = [1, 2, 3].map(() => (vi.advanceTimersByTime(700), document.title));
+  const titles: string[] = [];
+  for (let change = 0; change < 3; change++) {
+    vi.advanceTimersByTime(700);
+    titles.push(document.title);
+  }
   title.clear();
   vi.useRealTimers();
   expect([...titles, document.title]).toEqual(["Carol & Boris write", "Page", "Carol & Boris write", "Page"]);

@@ -127,11 +127,10 @@ export class Platform extends SiteRules {
       new page.nModule({ ajax, app, user, map: { id: "platformmodule" }, componentsPath: "components/" });
     this.#postponeUpdates();
     notifyOfActions(this, this.actionListeners);
-    ({
-      errors: this.errors,
-      errorHandler: this.errorHandler,
-      errorHandlerSimple: this.errorHandlerSimple,
-    } = new ErrorHandlers(this));
+    const handlers = new ErrorHandlers(this);
+    this.errors = handlers.errors;
+    this.errorHandler = handlers.errorHandler;
+    this.errorHandlerSimple = handlers.errorHandlerSimple;
     this.sdk = createSdk(this);
     this.cryptography = new Cryptography(this);
     this.matrixchat = new MatrixChat(this);
@@ -230,8 +229,11 @@ export class Platform extends SiteRules {
   };
 
   #postponeUpdates(): void {
-    const id = (this.updating = makeid());
-    setTimeout(() => this.updating === id && (this.updating = false), UPDATE_INTERVAL_MS);
+    const id = makeid();
+    this.updating = id;
+    setTimeout(() => {
+      if (this.updating === id) this.updating = false;
+    }, UPDATE_INTERVAL_MS);
   }
 
   // ---- end ----
@@ -240,7 +242,8 @@ export class Platform extends SiteRules {
   clear = (isFast?: boolean): void => {
     this.#started.abort();
     this.#userStarted.abort();
-    this.preparing = this.preparingUser = false;
+    this.preparing = false;
+    this.preparingUser = false;
     this.app.nav.forget?.();
     this.matrixchat.destroy();
     this.cryptography.forget();

@@ -74,7 +74,9 @@ beforeEach(async () => {
       const event = { key, oldValue: "old", newValue: value } as StorageEvent;
       setTimeout(() => syncStorage.eventListeners[key]?.change?.(event)); // notifies the other tab
     },
-    removeItem: (key: string) => running.getStore()?.isOpen === false || removeItem(key),
+    removeItem(key: string) {
+      if (running.getStore()?.isOpen !== false) removeItem(key);
+    },
   });
 });
 afterEach(async () => {
@@ -256,6 +258,12 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
   },
 };
 
+function loadNodes({ sdk }: Tab): string[] {
+  const { sys } = sdk.node;
+  sys.load();
+  return sys.userlist.map(({ host: name }) => name);
+}
+
 const deviceSteps: typeof accountSteps = {
   "save or delete a post": async ({ sdk: { localshares }, app }, expectStored) => {
     const id = pick(posts);
@@ -271,8 +279,7 @@ const deviceSteps: typeof accountSteps = {
     const name = pick(node.sys.userlist)?.host;
     if (!name) return;
     node.sys.revokelocally({ host: name }, (error) => {
-      if (!error)
-        expectStored(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.every((n) => n.host !== name)));
+      if (!error) expectStored(name, (tab) => !loadNodes(tab).includes(name));
     });
   },
   "remove a tag from the feeds": ({ sdk: { categories } }, expectStored) => {
@@ -284,8 +291,7 @@ const deviceSteps: typeof accountSteps = {
   "add a node": ({ sdk: { node } }, expectStored) => {
     const name = uniqueName("node");
     node.sys.createlocally({ host: name }, (error) => {
-      if (!error)
-        expectStored(name, (tab) => (tab.sdk.node.sys.load(), tab.sdk.node.sys.userlist.some((n) => n.host === name)));
+      if (!error) expectStored(name, (tab) => loadNodes(tab).includes(name));
     });
   },
   "add a tag to the feeds": ({ sdk: { categories } }, expectStored) => {

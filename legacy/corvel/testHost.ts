@@ -40,14 +40,13 @@ export async function openHost() {
     vi.stubGlobal(name, page[name].bind(page));
   vi.stubGlobal("location", { search: "" });
   const documentElement = { classList: { toggle() {}, contains: () => false }, setAttribute() {} };
-  const nowhere = () => null;
-  const found = {
-    getElementById: nowhere,
-    querySelector: nowhere,
+  vi.stubGlobal("document", {
+    documentElement,
+    getElementById: () => null,
+    querySelector: () => null,
     querySelectorAll: () => [],
     getElementsByClassName: () => [],
-  };
-  vi.stubGlobal("document", { documentElement, ...found });
+  });
   vi.stubGlobal("getComputedStyle", () => ({}));
   const app = {
     options: { listofproxies: proxies },

@@ -57,10 +57,11 @@ export function postActions(platform: Platform) {
     const isSigned = async (answer: unknown, own: Transaction[]) => {
       const record = read(answer)?.alias();
       if (!record) return false;
-      if (own.some((transaction) => carries(transaction, record.serialize()))) return true; // an edited version
-      if (await verifiedTransactions.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize()))
-        return true;
-      return own.some((transaction) => transaction.getId() === txid) ? false : undefined; // its edits are in the same history
+      if (own.some((transaction) => carries(transaction, record.serialize()))) return true; // an edit
+      const original = Object.assign(record, { aliasid: "" }).serialize();
+      if (await verifiedTransactions.isWrittenBy(txid, me, original)) return true;
+      // if `own` reaches back to the original post, it also has all edits, so the record is none of them
+      return own.some((transaction) => transaction.getId() === txid) ? false : undefined;
     };
     const post = read(
       await loadVerified(verifiedTransactions, me, [nodeMethods.posts, [[txid]]], isSigned, fingerprint),

@@ -30,7 +30,9 @@ export function postMenu(platform: Platform) {
   const { app, sdk } = platform;
   const e = (key: string) => app.localization.e(key);
   const { pin, showUnpinned, openElsewhere, edit, save, deleteSaved } = postActions(platform);
-  const explain = (error: unknown): void => void (error && platform.errorHandler(error as Failure, true));
+  function explain(error: unknown): void {
+    if (error) platform.errorHandler(error as Failure, true);
+  }
   const onDone = (_result: unknown, error?: unknown): void => explain(error);
   /** Runs the action only if the author's signature confirms the address that the proxies name. */
   const withAuthor =
@@ -75,7 +77,9 @@ export function postMenu(platform: Platform) {
           inWnd: true,
           history: true,
           essenseData: { share: txid },
-          clbk: (_data, component) => void (app.nav.wnds && (app.nav.wnds.post = component)),
+          clbk: (_data, component) => {
+            if (app.nav.wnds) app.nav.wnds.post = component;
+          },
         }),
     };
     const silent: typeof vibrating = {

@@ -48,7 +48,7 @@ export class MatrixChat {
     this.#platform = platform;
     this.#screen = new ChatScreen(platform, this);
     this.notify = new ChatNotifications(platform);
-    const { connect, publicroom } = Object(parameters()) as Record<string, string | undefined>;
+    const { connect, publicroom } = parameters() as Record<string, string | undefined>;
     this.connectWith = connect || null;
     this.joinRoom = (!connect && publicroom) || null;
   }
@@ -70,7 +70,8 @@ export class MatrixChat {
     const { app } = this.#platform;
     if (this.inited || this.initing || page._OpenApi || app.television) return;
     this.initing = true;
-    const mount = (this.#mount = {});
+    const mount = {};
+    this.#mount = mount;
     const isCurrent = () => this.#mount === mount;
     app.user.isState((isSignedIn) => {
       if (!isCurrent()) return;
@@ -112,7 +113,8 @@ export class MatrixChat {
     this.#disconnect();
     this.el?.parentElement?.replaceChildren();
     this.el = null;
-    this.inited = this.initing = false;
+    this.inited = false;
+    this.initing = false;
     this.clbks = noListeners();
     Object.assign(this, { connectWith, joinRoom });
   };
@@ -177,7 +179,8 @@ export class MatrixChat {
 
   unlink = (): void => {
     this.#disconnect();
-    this.connectWith = this.joinRoom = null;
+    this.connectWith = null;
+    this.joinRoom = null;
     this.#platform.app.chatposition?.(false);
     this.#updateNavigation();
   };

@@ -86,7 +86,7 @@ export class ChatScreen {
     const sites = [app.options.url, page.halvoradomain].filter(Boolean).map((host) => `https://${host}/`);
     let href = [...sites, `${linkScheme()}://`].reduce((path, prefix) => path.replace(prefix, ""), link);
     if (href.startsWith("index")) {
-      const { ext } = Object(parameters(href, true)) as { ext?: string };
+      const { ext } = parameters(href, true) as { ext?: string };
       if (!href.includes("v=") && /[sip]=/.test(href)) href = href.replace("index", "post");
       else if (ext) {
         app.nav.addParameters({ ext }, true);

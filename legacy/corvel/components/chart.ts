@@ -137,9 +137,8 @@ export class Graph {
     elementsOf(rendering.el)[0].replaceChildren(container);
     rendering.pdf = true;
     const options = this.#createOptions(rendering, prepareOptions);
-    const [width, height] = (["width", "height"] as const).map(
-      (side) => (this.options[side] || PICTURE_SIZE[side]) * rendering.sizeRatio!,
-    );
+    const width = (this.options.width || PICTURE_SIZE.width) * rendering.sizeRatio!;
+    const height = (this.options.height || PICTURE_SIZE.height) * rendering.sizeRatio!;
     Object.assign(container.style, { width: `${width}px`, height: `${height}px` });
     Object.assign(options.chart, { width, height, renderTo: container });
     const chart = new page.Highcharts!.Chart(options);
@@ -156,7 +155,10 @@ export class Graph {
   destroy = (): void => {
     this.chart?.destroy();
     if (this.el) elementsOf(this.el)[0]?.remove();
-    this.el = this.chart = this.shell = this.stock = undefined;
+    this.el = undefined;
+    this.chart = undefined;
+    this.shell = undefined;
+    this.stock = undefined;
     this.series = [];
   };
 }

@@ -240,7 +240,7 @@ export function chartOptions(
   if (settings.yAxis) options.yAxis.push(...[settings.yAxis].flat());
   if (settings.secondYAxis) options.yAxis.push({ ...y, labels: { ...y.labels }, opposite: false });
   for (const axis of options.yAxis) {
-    if (has("ypadding")) axis.minPadding = axis.maxPadding = settings.ypadding;
+    if (has("ypadding")) Object.assign(axis, { minPadding: settings.ypadding, maxPadding: settings.ypadding });
     if (has("ytickAmount")) axis.tickAmount = settings.ytickAmount;
   }
   if (settings.xtype) x.type = settings.xtype;

@@ -23,7 +23,7 @@ async function open(platform: Platform, link: string): Promise<void> {
   const isWelcome = isSignedIn && href.includes("welcome?");
   if (href && !ui.externalFromCurrentUrl() && !isWelcome) app.nav.api.load({ open: true, href, history: true });
 
-  const { connect, publicroom, ps, ref } = Object(parameters(link, true)) as Record<string, string | undefined>;
+  const { connect, publicroom, ps, ref } = parameters(link, true) as Record<string, string | undefined>;
   matrixchat.connectWith = connect || null;
   matrixchat.joinRoom = publicroom || null;
   if (!ps && !publicroom && !connect && !app.curation?.()) matrixchat.backtoapp();

@@ -64,7 +64,9 @@ export class Dispatcher extends Toasts {
       if (isDonation || !this.#dispatched.add(txid) || this.platform.sdk.notifications.find(txid)) return;
     }
     const account = this.#me();
-    const complete = (loaded?: unknown) => account === this.#me() && this.#complete(notification, kind, loaded, done);
+    const complete = (loaded?: unknown) => {
+      if (account === this.#me()) this.#complete(notification, kind, loaded, done);
+    };
     if (kind.loadMore) kind.loadMore(notification, complete);
     else complete();
   };

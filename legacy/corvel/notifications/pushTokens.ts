@@ -143,7 +143,8 @@ export class Firebase {
   };
 
   #setToken(token: string): void {
-    this.#token = this.#platform.fcmtoken = token;
+    this.#token = token;
+    this.#platform.fcmtoken = token;
     this.#platform.matrixchat.changeFcm();
   }
 

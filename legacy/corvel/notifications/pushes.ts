@@ -41,11 +41,14 @@ function open({ app: { nav } }: Platform, url: string): void {
   const options = { open: true, history: true, inWnd: true } as const;
   if (!url) return nav.api.go({ ...options, href: "notifications", essenseData: {} });
   if (url === "/userpage?id=wallet") return nav.api.go({ ...options, href: "wallet", essenseData: {} });
-  const { s = "", commentid = "", parentid = "" } = Object(parameters(url, true)) as Record<string, string | undefined>;
+  const { s = "", commentid = "", parentid = "" } = parameters(url, true) as Record<string, string | undefined>;
   nav.api.load({
     ...options,
     href: `post?s=${encodeURIComponent(s)}`,
     essenseData: { share: s, reply: { answerid: commentid, parentid, noaction: true } },
-    clbk: (_data, component) => void ((nav.wnds ??= {}).post = component),
+    clbk: (_data, component) => {
+      nav.wnds ??= {};
+      nav.wnds.post = component;
+    },
   });
 }

@@ -40,7 +40,8 @@ export class WSn extends Dispatcher {
   init = (done?: () => void): void => {
     if (page._OpenApi) return done?.();
     this.isEnded = false;
-    this.onlineCheck = this.online = Boolean(page._Node || globalThis.navigator?.onLine);
+    this.online = Boolean(page._Node || globalThis.navigator?.onLine);
+    this.onlineCheck = this.online;
     this.hideallnotificationsel = document.querySelector("#hideallnotificationsel");
     this.reconnect();
     this.#initialCatchUp = this.#catchUp(true);
@@ -108,7 +109,9 @@ export class WSn extends Dispatcher {
     this.platform.app.user.isState((isSignedIn) => isSignedIn && this.addAccount(undefined, catchUp));
   };
   #catchUp = (isInitial?: boolean): Promise<void> =>
-    this.getMissed(isInitial).catch((error: unknown) => void (this.isEnded || warn(error)));
+    this.getMissed(isInitial).catch((error: unknown) => {
+      if (!this.isEnded) warn(error);
+    });
 
   #onMessage = (data: unknown): void => {
     let message = data as (AppNotification & { data?: any }) | null;
@@ -163,8 +166,11 @@ export class WSn extends Dispatcher {
   /** Waits until the proxy confirms the registration. */
   wait = (address: string, done: OnRegistered = () => {}): void => {
     const waiting = this.#waiting.get(address) ?? new Set();
-    this.#waiting.set(address, waiting.add(done));
-    setTimeout(() => waiting.delete(done) && done(false), REGISTRATION_TIMEOUT_MS);
+    waiting.add(done);
+    this.#waiting.set(address, waiting);
+    setTimeout(() => {
+      if (waiting.delete(done)) done(false);
+    }, REGISTRATION_TIMEOUT_MS);
   };
 
   acknowledge = (address: string): void => {

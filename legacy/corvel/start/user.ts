@@ -24,7 +24,9 @@ export async function startUser(platform: Platform, signal: AbortSignal): Promis
 
   const isSignedIn = await new Promise<boolean>((answer) => app.user.isState(answer));
   if (signal.aborted) return;
-  timers.start("popups", POPUPS_DELAY_MS, () => app.television || page.initShadowPopups?.());
+  timers.start("popups", POPUPS_DELAY_MS, () => {
+    if (!app.television) page.initShadowPopups?.();
+  });
   if (isSignedIn) await openAccount(platform, signal);
   if (signal.aborted) return;
   platform.preparingUser = false;
@@ -36,7 +38,9 @@ export async function startUser(platform: Platform, signal: AbortSignal): Promis
   timers.start("terms", TERMS_DELAY_MS, platform.acceptterms);
   timers.start("jury", OWN_DATA_DELAY_MS, platform.sdk.jury.updatejurycount);
   timers.start("key", OWN_DATA_DELAY_MS, platform.ui.showkeyafterregistration);
-  ricfbl(() => signal.aborted || startWhenIdle(platform, signal));
+  ricfbl(() => {
+    if (!signal.aborted) startWhenIdle(platform, signal);
+  });
 }
 
 async function openAccount(platform: Platform, signal: AbortSignal): Promise<void> {
@@ -75,6 +79,9 @@ function startWhenIdle({ app, sdk, matrixchat, cryptography }: Platform, signal:
   cryptography.prepare();
   sdk.pool.init();
   sdk.user.subscribeRef();
-  if (app.curation?.() && app.user.validate && app.nav.get?.href() === "userpage?pc=1")
-    void matrixchat.wait().then((core) => signal.aborted || core.apptochat!());
+  const isChatInAddress = app.nav.get?.href() === "userpage?pc=1"; // `apptochat` adds "pc=1" when it opens the chat
+  if (app.curation?.() && app.user.validate && isChatInAddress)
+    void matrixchat.wait().then((core) => {
+      if (!signal.aborted) core.apptochat!();
+    });
 }

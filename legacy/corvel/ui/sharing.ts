@@ -112,7 +112,7 @@ export function sharing(platform: Platform) {
 
   /** Runs the action in the page's address. Returns true if there is one. */
   function externalFromCurrentUrl(): true | undefined {
-    const { ext } = Object(parameters()) as { ext?: string };
+    const { ext } = parameters() as { ext?: string };
     if (!ext) return undefined;
     try {
       external(sdk.external.getFromHash(ext));

@@ -18,7 +18,8 @@ export function blockKinds({ platform }: KindContext): Record<string, Kind> {
       return false;
     }
     platform.currentBlock = height;
-    platform.lasttimecheck = platform.lastblocktime = new Date();
+    platform.lastblocktime = new Date();
+    platform.lasttimecheck = platform.lastblocktime;
     writeText(KEY, String(height));
     sdk.newmaterials.update(summary);
     sdk.notifications.wsBlock(height);
@@ -35,10 +36,10 @@ export function blockKinds({ platform }: KindContext): Record<string, Kind> {
   return {
     /** Summarizes one block, or all blocks that were missed. */
     newblocks: {
-      loadMore: loadWith(
-        async (notification: AppNotification) =>
-          void (await updateHeight(notification.block ?? notification.height, notification)),
-      ),
+      loadMore: loadWith(async (notification: AppNotification) => {
+        // never dropped, not even if the height is known: the missed notifications are processed after this one
+        await updateHeight(notification.block ?? notification.height, notification);
+      }),
       clbks: { transactions },
     },
     "new block": {

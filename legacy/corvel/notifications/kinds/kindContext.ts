@@ -94,7 +94,8 @@ export class KindContext {
       history: true,
       essenseData: { share: id, ...(reply && { reply }) },
       clbk: (_data, component) => {
-        (nav.wnds ??= {}).post = component;
+        nav.wnds ??= {};
+        nav.wnds.post = component;
         close();
       },
     });

@@ -124,8 +124,11 @@ export class Videos {
       const { aspectRatio } = this.storage[link]?.data ?? {};
       const [element] = elementsOf(placeholderOf ? placeholderOf(page) : page.el);
       const placeholder = placeholderOf ? element : element?.querySelector<HTMLElement>(".jsPlayerLoading-matte");
-      if (aspectRatio && placeholder)
-        placeholder.style.paddingTop = placeholder.style.paddingBottom = `${100 / (2 * aspectRatio)}%`;
+      if (aspectRatio && placeholder) {
+        const padding = `${100 / (2 * aspectRatio)}%`;
+        placeholder.style.paddingTop = padding;
+        placeholder.style.paddingBottom = padding;
+      }
       done?.(page);
     };
     void this.info([link]).then(() => openPage(setAspectRatio));

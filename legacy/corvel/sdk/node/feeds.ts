@@ -117,11 +117,13 @@ export class Feeds {
       page = this.#call(method, parameters, { ...rpc, ex: true })
         .then(async ({ contents, height }) => {
           const { author } = query;
-          const isFirst = !!author && !txid;
           const { share } = this.platform.app.hsdk;
           const mined = new Set(contents.map((post) => post.txid));
+          const isFirstPageOfAuthor = author && !txid;
           // a block may already contain a post that the queue still lists as pending
-          const pending = isFirst ? share.tempAdd([], ({ actor, txid: id }) => actor === author && !mined.has(id)) : [];
+          const pending = isFirstPageOfAuthor
+            ? share.tempAdd([], ({ actor, txid: id }) => actor === author && !mined.has(id))
+            : [];
           const posts = [...pending, ...contents];
           await new Promise<void>((ready) => this.loadvideoinfoifneed(posts, !query.skipvideo, ready));
           return { posts: this.#addToList(key, list, posts, query), height };

@@ -89,8 +89,11 @@ test("missed notifications are loaded newest first, and nothing is requested wit
   const { missed } = sdk();
   await expect(missed.get(1)).rejects.toBe("currentblock");
   const height = controls.mine();
-  const payments = [controls.giveCoins(alice.address, 1), controls.mine() && controls.giveCoins(alice.address, 2)];
-  controls.mine();
+  const payments = [1, 2].map((coins) => {
+    const payment = controls.giveCoins(alice.address, coins);
+    controls.mine();
+    return payment;
+  });
   await loadHeight();
   const { block, notifications } = await missed.get(height);
   expect(block).toMatchObject({ msg: "newblocks", block: app.platform.currentBlock });

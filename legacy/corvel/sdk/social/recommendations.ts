@@ -128,8 +128,7 @@ export class Recommendations {
     this.clearplanned();
     this.#platform.app.user.isState((isSignedIn) => {
       if (!isSignedIn) return;
-      const candidates = [{ run: this.schedulers.tags, weight: 50 + (this.storage.keys.tags || 1) }];
-      randomizer(candidates, "weight")?.run();
+      this.schedulers.tags();
       this.maketasksdebounced();
     });
   };

@@ -118,7 +118,7 @@ export class Search {
     const authors = ((this.storage[type] ??= table())[query] ??= table());
     const cached = ((authors[author || ANY_AUTHOR] ??= table())[String(block)] ??= { ...found, data: [] });
     const items = Array.isArray(found.data) ? found.data.slice(0, count) : [];
-    items.forEach((item, i) => item && (cached.data[start + i] = item));
+    for (const [i, item] of items.entries()) if (item) cached.data[start + i] = item;
   };
 
   /** Pages call this before a search. Nothing needs to be prepared. */

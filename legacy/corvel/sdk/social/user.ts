@@ -82,7 +82,9 @@ export class OwnAccount extends Reputation {
   stateAction = (action: () => void, question?: Question): void => {
     const { app } = this.platform;
     const { e } = app.localization;
-    const success = () => this.myaccauntdeleted() || action();
+    const success = () => {
+      if (!this.myaccauntdeleted()) action();
+    };
     const register = () =>
       app.nav.api.load({ open: true, id: "registration", inWnd: true, essenseData: { successHref: "_this", success } });
     app.user.isState((isSignedIn) => {

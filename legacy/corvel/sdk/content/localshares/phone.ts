@@ -86,7 +86,8 @@ export function phoneStorage(shares: LocalShares): ShareStorage {
       const infos = { thumbnail: urlOn(original, original.thumbnailPath), videoDetails: { ...original } };
       try {
         const picture = displayUrlOf((await download(infos.thumbnail!, target, PREVIEW)).toURL());
-        infos.thumbnail = infos.videoDetails.previewPath = picture;
+        infos.thumbnail = picture;
+        infos.videoDetails.previewPath = picture;
       } catch (error) {
         console.warn("[corvel] download thumbnail error", error);
       }

@@ -75,7 +75,9 @@ export function addServerRecords(records: Record<string, ServerRecord>, entries:
       original,
     };
     const { id } = entry.meta;
-    if (id) serverRecords()[id] = serverRecords()[id.replace("/audio", "")] = original;
+    if (!id) continue;
+    serverRecords()[id] = original;
+    serverRecords()[id.replace("/audio", "")] = original;
   }
   return entries;
 }
