@@ -46,7 +46,7 @@ const rawStatus = ref<RawSyncStatus>("connecting");
 const displayStatus = ref<DisplaySyncStatus>("idle");
 const timers = new Timers();
 let shownAt = 0;
-let started = false;
+let isStarted = false;
 
 /** Called with each sync state that the Matrix client reports. */
 export function reportSyncState(state: string): void {
@@ -86,8 +86,8 @@ function hideProblem(): void {
 const updateDisplay = (status: RawSyncStatus) => (isProblemStatus(status) ? showProblem(status) : hideProblem());
 
 function start(): void {
-  if (started) return;
-  started = true;
+  if (isStarted) return;
+  isStarted = true;
   // in a detached scope, since the first component that uses this may be unmounted
   effectScope(true).run(() => watch(rawStatus, updateDisplay, { flush: "sync", immediate: true }));
   onNetworkChange(({ connected }) => {

@@ -146,6 +146,7 @@ export interface LocalRoom {
   unreadCount: number;
   updatedAt: number;
   syncedAt: number;
+  /** Only for earlier versions, as is the next field. The gaps in the history are stored by `HistoryGaps`. */
   hasMoreHistory: boolean;
   paginationToken: string | null;
   topic?: string;
@@ -230,7 +231,8 @@ export interface LocalMessage extends MessageDetails {
   deleted?: boolean;
   serverTs?: number;
   /**
-   * Stored by a version that records every gap before a message. Older versions don't always, and may be used again.
+   * Set if a version that records every gap before a message has stored it. Older versions miss some gaps, and the user may
+   * go back to one.
    */
   isTraced?: true;
   localBlobUrl?: string;

@@ -1,4 +1,4 @@
-import { fileOf as fileIn } from "#entities/chat/files/index";
+import { fileOf as messageFileOf } from "#entities/chat/files/index";
 import type { Submission } from "#entities/chat/outbox/index";
 import type { DisplayMessage, Forwardable } from "#entities/chat/types";
 import { sharedUriToBlob } from "#shared/native/sharedFile";
@@ -20,7 +20,7 @@ export async function forwardedFile(
   origin: Origin,
 ): Promise<Submission | undefined> {
   const { name, type, url } = source.fileInfo!;
-  const fileUrl = isMessage(source) ? await fileIn(source).load() : url; // otherwise another application has shared the file
+  const fileUrl = isMessage(source) ? await messageFileOf(source).load() : url; // otherwise another application has shared the file
   if (!fileUrl) return undefined;
   const bytes = await sharedUriToBlob(fileUrl, type);
   const file = new File([bytes], name || "forwarded", { type: type || bytes.type });

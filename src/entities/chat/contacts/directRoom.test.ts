@@ -12,7 +12,7 @@ const { findOrCreateDirectRoom } = await import("./directRoom");
 
 type Person = Awaited<ReturnType<typeof signIn>>;
 const find = (person: Person, other: Person) => person.run(() => findOrCreateDirectRoom(person.client, other.address));
-const knows = (person: Person, roomId: string | null, membership: string) => () =>
+const hasMembership = (person: Person, roomId: string | null, membership: string) => () =>
   person.membershipOf(roomId!) === membership;
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -23,8 +23,8 @@ it("creates one room when both people open the conversation at once, and finds i
   const [anna, ben] = [await signIn(), await signIn()];
   const [byAnna, again, byBen] = await Promise.all([find(anna, ben), find(anna, ben), find(ben, anna)]);
   expect([again, byBen]).toEqual([byAnna, byAnna]);
-  await until(knows(anna, byAnna, "join"));
-  await until(knows(ben, byAnna, "join"));
+  await until(hasMembership(anna, byAnna, "join"));
+  await until(hasMembership(ben, byAnna, "join"));
   const ranks = [anna, ben].map(({ userId }) => anna.client.getRoom(byAnna!)!.getMember(userId)!.powerLevel);
   expect(ranks).toEqual([100, 100]);
 
@@ -37,7 +37,7 @@ it("creates one room when both people open the conversation at once, and finds i
 it("accepts the invitation to the room that the other person has created", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await find(anna, ben);
-  await until(knows(ben, roomId, "invite"));
+  await until(hasMembership(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
 });
 
@@ -61,7 +61,7 @@ it("ignores a stranger's room that has the expected alias and name", async () =>
   const alias = directRoomAliasHash(hexEncodeName(anna.address), hexEncodeName(ben.address))!;
   const trap = { room_alias_name: alias, name: `#${alias}`, invite: [anna.userId] };
   const { room_id: trapId } = await eve.client.createRoom(trap);
-  await until(knows(anna, trapId, "invite"));
+  await until(hasMembership(anna, trapId, "invite"));
   const roomId = await find(anna, ben);
   expect(roomId).not.toBe(trapId);
   expect(await find(ben, anna)).toBe(roomId);
@@ -78,7 +78,7 @@ it("joins no room of a stranger who has taken all aliases of two people, and cre
   }
   const roomId = (await find(anna, ben))!;
   expect(traps).not.toContain(roomId);
-  await until(knows(ben, roomId, "invite"));
+  await until(hasMembership(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
   for (const trap of traps) expect((await eve.client.client!.members(trap)).chunk).toHaveLength(1);
 });
@@ -88,14 +88,14 @@ it("creates a new room only if the old one is inaccessible, not if a request fai
   const roomId = (await find(anna, ben))!;
   await find(ben, anna);
   await anna.client.leaveRoom(roomId);
-  await until(knows(anna, roomId, "leave"));
+  await until(hasMembership(anna, roomId, "leave"));
 
   server.controls.fail("/directory/room/", 429, "M_LIMIT_EXCEEDED");
   await expect(find(anna, ben)).rejects.toThrow();
   server.controls.clearFaults();
   const next = await find(anna, ben);
   expect(next).not.toBe(roomId);
-  await until(knows(ben, next, "invite"));
+  await until(hasMembership(ben, next, "invite"));
   expect(await find(ben, anna)).toBe(next);
 });
 
@@ -112,7 +112,7 @@ it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
   server.controls.fail("/invite", 502, "M_UNKNOWN", 1);
   await expect(anna.run(() => reinvitePeer(anna.state, roomId))).rejects.toThrow();
   await write(anna, roomId);
-  await until(knows(ben, roomId, "invite"));
+  await until(hasMembership(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
 });
 

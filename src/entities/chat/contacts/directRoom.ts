@@ -21,7 +21,7 @@ const CHECK_INTERVAL_MS = 50;
 const isInaccessible = (error: unknown) =>
   [403, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
 
-/** The peer's membership, if nobody but the two has ever been in the room. */
+/** The peer as a member, if nobody else but the account has ever been in the room. */
 function onlyPeer(service: MatrixClientService, members: RoomMember[], peerId: string): RoomMember | undefined {
   const others = members.filter(({ userId }) => userId !== service.getUserId());
   return others.length === 1 && others[0].userId === peerId ? others[0] : undefined;

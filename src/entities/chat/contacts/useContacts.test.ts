@@ -58,7 +58,7 @@ it("finds people, ignores late results of older searches, and opens a conversati
     expect(await contacts.getOrCreateRoom(ben.address)).toBe(roomId);
     expect(invite).not.toHaveBeenCalled(); // the person who has left is invited again only when a message is sent
 
-    const goOn = watch(
+    const stopReturning = watch(
       () => chat.activeRoomId,
       (id) => id || chat.setActiveRoom(roomId),
       { flush: "sync" },
@@ -67,7 +67,7 @@ it("finds people, ignores late results of older searches, and opens a conversati
     const other = await contacts.getOrCreateRoom(cara.address);
     expect(other).not.toBeNull();
     expect(chat.activeRoomId).toBe(roomId); // the user has returned to this room in the meantime
-    goOn();
+    stopReturning();
     await Promise.all([ben, cara].map(({ address }) => contacts.getOrCreateRoom(address)));
     expect(chat.activeRoomId).toBe(other); // the last one that was requested
 

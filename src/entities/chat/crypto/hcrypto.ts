@@ -19,7 +19,7 @@ export class Hcrypto implements CryptoSession {
   readonly rooms = new Map<string, HcryptoRoom>();
   /** Called when the keys of a room's members have changed, so that failed messages can be retried. */
   onKeysLoaded?: (roomId: string) => void;
-  #destroyed = false;
+  #isDestroyed = false;
 
   constructor(readonly service: RoomService = getMatrixClientService()) {}
 
@@ -36,7 +36,7 @@ export class Hcrypto implements CryptoSession {
   async prepare(address: string): Promise<void> {
     try {
       const texts = await DecryptedTexts.open(address);
-      if (this.#destroyed) texts.close();
+      if (this.#isDestroyed) texts.close();
       else this.texts = texts;
     } catch (error) {
       console.error("Hcrypto storage init error:", error);
@@ -65,7 +65,7 @@ export class Hcrypto implements CryptoSession {
   }
 
   destroy(): void {
-    this.#destroyed = true;
+    this.#isDestroyed = true;
     for (const room of this.rooms.values()) room.destroy();
     this.rooms.clear();
     this.texts?.close();

@@ -43,7 +43,7 @@ export class RoomMembers {
   readonly #requestedAt = new Map<string, number>();
   readonly #nonMembers = new Set<string>();
   #loading: Promise<unknown> = Promise.resolve();
-  #closed = false;
+  #isClosed = false;
 
   constructor(
     private readonly roomId: string,
@@ -59,7 +59,8 @@ export class RoomMembers {
         .filter((event) => memberships.includes(event.getContent().membership ?? ""))
         .map((event) => accountHexId(event.getStateKey()!));
     const toInvite = this.session.helpers?.expectedMembers?.(this.roomId) ?? [];
-    // Sorted, so that all devices leave out the same people beyond the limit. These can read what is written after they join.
+    // Sorted, so that all devices leave out the same people beyond the limit. Those left out can read what is written
+    // after they join.
     const invited = [...idsWith("invite"), ...toInvite].sort();
     const all = [...new Set([...idsWith("join"), ...invited])];
     const active = all.filter((id) => isDirect || !this.#isAccountDeleted(id));
@@ -124,7 +125,7 @@ export class RoomMembers {
     const users = [...ids].flatMap((id) => this.#keys.get(id) ?? []).filter(({ keys }) => keys.length);
     if (typeof order === "object") return users.sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
     const appearance = new Map(users.map(({ id }) => [id, room ? firstAppearance(room, id) : 0]));
-    users.sort((a, b) => appearance.get(a.id)! - appearance.get(b.id)! || 0);
+    users.sort((a, b) => appearance.get(a.id)! - appearance.get(b.id)! || 0); // `Infinity - Infinity` is NaN
     return order > 1 ? users.sort(compareByProfileId) : users;
   }
 
@@ -140,7 +141,7 @@ export class RoomMembers {
     const latest = Date.now() - minAgeMs;
     const load = this.#loading.then(async () => {
       const due = wanted.filter((id) => (this.#requestedAt.get(id) ?? -Infinity) <= latest);
-      if (due.length && !this.#closed) await this.#request(due, force);
+      if (due.length && !this.#isClosed) await this.#request(due, force);
     });
     this.#loading = load;
     return load;
@@ -162,7 +163,7 @@ export class RoomMembers {
     for (const id of ids) this.#requestedAt.set(id, requestedAt);
     try {
       const users = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
-      if (this.#closed) return;
+      if (this.#isClosed) return;
       // a cached profile without keys may be outdated
       const isStale = ({ keys, source }: MemberKeys) => !forceUpdate && !keys.length && source?.k === "";
       const stale = users.filter(isStale).map(({ id }) => id);
@@ -198,7 +199,7 @@ export class RoomMembers {
   }
 
   clear(): void {
-    this.#closed = true;
+    this.#isClosed = true;
     this.#keys.clear();
   }
 }

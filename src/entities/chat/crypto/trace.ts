@@ -1,13 +1,13 @@
-let enabled: boolean | undefined;
+let isEnabled: boolean | undefined;
 
 /** Logs the steps of encryption if "debug:crypto" is "1" in local storage when this is first called. */
 export function cryptoTrace(tag: string, data: Record<string, unknown>): void {
-  if (enabled === undefined) {
+  if (isEnabled === undefined) {
     try {
-      enabled = localStorage.getItem("debug:crypto") === "1";
+      isEnabled = localStorage.getItem("debug:crypto") === "1";
     } catch {
-      enabled = false;
+      isEnabled = false;
     }
   }
-  if (enabled) console.warn(`[crypto-debug:${tag}]`, data);
+  if (isEnabled) console.warn(`[crypto-debug:${tag}]`, data);
 }

@@ -34,7 +34,7 @@ prefetchWhenIdle(loadJobs);
 let pool: PoolWorker[] = [];
 let lastId = 0;
 let hasResponded = false;
-let available: boolean | undefined;
+let isAvailable: boolean | undefined;
 
 function leastBusyWorker(): PoolWorker {
   const [leastBusy] = pool.toSorted((a, b) => a.pending.size - b.pending.size);
@@ -85,21 +85,21 @@ function removeWorker(removed: PoolWorker, reason: string): void {
   removed.worker.terminate();
   clearTimeout(removed.timeout);
   pool = pool.filter((other) => other !== removed);
-  if (!hasResponded) available = false;
+  if (!hasResponded) isAvailable = false;
   for (const { reject } of removed.pending.values()) reject(new Error(reason));
 }
 
 /** False when no worker can be started, or none has responded. */
 export function isCryptoWorkerAvailable(): boolean {
-  if (available === undefined) {
+  if (isAvailable === undefined) {
     try {
       getCryptoWorker();
-      available = true;
+      isAvailable = true;
     } catch {
-      available = false;
+      isAvailable = false;
     }
   }
-  return available;
+  return isAvailable;
 }
 
 function callCryptoWorker(job: CryptoJob): Promise<unknown> {
@@ -127,7 +127,7 @@ export async function runCrypto<T extends keyof CryptoJobResults>(
     }
   }
   const { runCryptoJob } = await loadJobs().catch((cause: unknown) => {
-    available = undefined; // the worker may have failed for the same reason, a lost connection
+    isAvailable = undefined; // the worker may have failed for the same reason, a lost connection
     throw new Error("nocode", { cause });
   });
   return (await runCryptoJob(await createJob())) as CryptoJobResults[T];

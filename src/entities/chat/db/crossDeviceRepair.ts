@@ -1,6 +1,6 @@
 /**
  * Earlier versions stored undecrypted messages without a decryption job, some even without their raw event. This repair
- * queues the former and fetches the latter again. It runs at each start until it has found and repaired all of them.
+ * adds the jobs and fetches the missing events. It runs at each start until it has found and repaired all of them.
  */
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";

@@ -111,8 +111,8 @@ export class ChatDatabase extends Dexie {
   }
 
   /**
-   * Runs `work` in one transaction over the messages and the tables that change with them. All code that writes messages
-   * uses this. Calls can be nested: they share the outermost transaction.
+   * Runs `work` in one transaction over the messages and the tables that change with them. All code that adds or
+   * deletes messages uses this. Calls can be nested: they share the outermost transaction.
    */
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
     const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges, syncState } = this;

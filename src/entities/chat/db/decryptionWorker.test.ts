@@ -48,9 +48,9 @@ it("stores texts that are decrypted later like those decrypted on arrival", asyn
 });
 
 it("decrypts deferred messages only once their room is retried", async () => {
-  const [sealed, other] = [{ ...undecrypted(), isDecryptionDeferred: true }, undecrypted()];
-  await writer.writeMessages([sealed, other]);
-  bodies = { [sealed.eventId]: "one", [other.eventId]: "two" };
+  const [deferred, other] = [{ ...undecrypted(), isDecryptionDeferred: true }, undecrypted()];
+  await writer.writeMessages([deferred, other]);
+  bodies = { [deferred.eventId]: "one", [other.eventId]: "two" };
   await worker.recoverLatestStuckMessages();
   await tickNow();
   const texts = async () => (await messages.getMessages(ROOM)).map(({ content }) => content);
@@ -159,7 +159,7 @@ it("runs a job that is due after a long time", async () => {
   await expect.poll(afterHalfAMinute, { interval: 10 }).toBe("late");
 });
 
-it("runs a job that becomes due while it checks for the last one", async () => {
+it("runs a job that becomes due while it looks for due jobs", async () => {
   const [first, second] = [undecrypted(), undecrypted()];
   Object.assign(bodies, { [first.eventId]: "first", [second.eventId]: "second" });
   await writer.writeMessages([first, second]);

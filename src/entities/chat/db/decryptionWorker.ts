@@ -13,7 +13,7 @@ import type { EventWriter } from "./eventWriter";
 import type { RawEvent } from "./writeEdits";
 import type { DecryptionJob } from "./rows";
 
-/** The delays after the fourth and later failures; the last one repeats. */
+/** The delays after the fourth and later failures. */
 const DECRYPT_RETRY_SLOW_DELAYS_MS = [30_000, 120_000, 600_000, 3_600_000];
 const MAX_ATTEMPTS = 8;
 const JOBS_PER_TICK = 20;
@@ -41,13 +41,13 @@ function delayAfter(attempts: number): number {
 export class DecryptionWorker {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private schedule: Subscription | undefined;
-  private running = false;
+  private isRunning = false;
   /** Whether jobs may have become due since they were last requested. */
   private mayBeDue = false;
   /** Whether jobs may be marked as in progress although no tab works on them. */
   private hasOrphans = false;
   private isLeader = true;
-  private disposed = false;
+  private isDisposed = false;
 
   constructor(
     private readonly db: ChatDatabase,
@@ -64,7 +64,7 @@ export class DecryptionWorker {
   }
 
   private watchSchedule(): void {
-    if (this.disposed) return;
+    if (this.isDisposed) return;
     this.schedule?.unsubscribe();
     this.schedule = liveQuery(() => this.nextDueAt()).subscribe({
       next: (dueAt) => this.wakeAt(dueAt),
@@ -83,7 +83,7 @@ export class DecryptionWorker {
 
   private wakeAt(dueAt?: number): void {
     clearTimeout(this.timer);
-    if (dueAt === undefined || this.disposed) return;
+    if (dueAt === undefined || this.isDisposed) return;
     const wake = () => (Date.now() < dueAt ? this.wakeAt(dueAt) : void this.tick());
     this.timer = setTimeout(wake, Math.min(Math.max(dueAt - Date.now(), 0), MAX_SLEEP_MS));
   }
@@ -96,7 +96,7 @@ export class DecryptionWorker {
   }
 
   dispose(): void {
-    this.disposed = true;
+    this.isDisposed = true;
     this.stop();
   }
 
@@ -117,8 +117,8 @@ export class DecryptionWorker {
   /** Runs until no job is due. */
   async tick(): Promise<void> {
     this.mayBeDue = true;
-    if (this.running) return;
-    this.running = true;
+    if (this.isRunning) return;
+    this.isRunning = true;
     while (this.mayBeDue && this.isLeader) {
       this.mayBeDue = false;
       try {
@@ -135,7 +135,7 @@ export class DecryptionWorker {
         await sleep(ERROR_RETRY_MS);
       }
     }
-    this.running = false;
+    this.isRunning = false;
   }
 
   /** Takes new jobs before retries, and returns the newest events first. */

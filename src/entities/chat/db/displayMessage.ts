@@ -106,7 +106,7 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
   };
 }
 
-/** When a connection is lost, both sides record the end of the call. */
+/** Leaves out the second record of a call: when its connection is lost, both sides send one. */
 export function oneRecordPerCall(rows: readonly LocalMessage[]): LocalMessage[] {
   const calls = new Set<string>();
   return rows.filter(({ callInfo }) => {

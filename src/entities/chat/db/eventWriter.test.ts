@@ -73,9 +73,9 @@ describe("an own message and its event from the server", () => {
   });
 
   it.each<[string, () => Promise<unknown>]>([
-    ["the sync", echo],
-    ["only the response", async () => {}],
-  ])("written by a clock that was days ahead, stands where %s puts it", async (_, arrive) => {
+    ["sync", echo],
+    ["response", async () => {}],
+  ])("takes its time from the %s if the device's clock was days ahead", async (_, arrive) => {
     await writer.ensureRoomExists(ROOM);
     const { clientId, localId } = await submit("hi");
     await db.messages.update(localId!, { timestamp: Date.now() + 3 * 86_400_000 });

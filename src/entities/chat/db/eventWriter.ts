@@ -123,7 +123,7 @@ export class EventWriter implements EventContext {
     await this.reactionBuffer?.flushNow();
   }
 
-  /** Writes them when the account is closed on this page. Later events are ignored. */
+  /** Writes the collected messages and reactions, and ignores later ones. Called when the account is closed on this page. */
   async disposeBuffer(): Promise<void> {
     await Promise.all([this.writeBuffer?.dispose(), this.reactionBuffer?.dispose()]);
   }

@@ -1,7 +1,7 @@
-/** Remembers the gaps in the stored history of a room: messages there are still on the home server only. */
+/** Stores the gaps in the history of each room. The messages in a gap are only on the home server. */
 import type { ChatDatabase } from "./database";
 
-/** Lies between two times. The fields are stored under these names. */
+/** A gap between two times. The fields are stored under these names. */
 export interface HistoryGap {
   after: number;
   before: number;

@@ -55,12 +55,12 @@ it("shows the result of each run, even if data changes before it ends", async ()
 });
 
 it("runs again if all data may have changed during its first run", async () => {
-  const query = vi.fn(async () => "read anew").mockReturnValueOnce(new Promise(() => {}));
+  const query = vi.fn(async () => "read again").mockReturnValueOnce(new Promise(() => {}));
   const { data } = effectScope().run(() => useLiveQuery(query, undefined, ""))!;
   await expect.poll(() => query.mock.calls.length).toBe(1);
   Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
   expect(query).toHaveBeenCalledOnce(); // not again while the first run is reading
-  await expect.poll(() => data.value).toBe("read anew");
+  await expect.poll(() => data.value).toBe("read again");
 });
 
 it("retries a failing query three times before it reports the error", async () => {

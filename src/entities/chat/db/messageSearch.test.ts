@@ -79,7 +79,7 @@ test("only text that the bubbles show is found", async () => {
     },
     { eventId: "$joined", type: "system", content: "Asker joined" },
   ]);
-  await writer.writeMessage(undecrypted({ eventId: "$sealed" }));
+  await writer.writeMessage(undecrypted({ eventId: "$undecrypted" }));
   await writer.writeRedaction({ redactedEventId: "$deleted", roomId: ROOM });
   const ids = async (query: string) => (await find(query, 0)).map(({ id }) => id).join(" ");
   const expected = {

@@ -23,7 +23,7 @@ export interface PendingRelationsRow {
   updatedAt: number;
 }
 
-/** These limits keep others from filling the database with relations to messages that don't exist. */
+/** These limits keep other people from filling the database with relations to messages that don't exist. */
 const MAX_PER_MESSAGE = 200;
 const MAX_MESSAGES = 5000;
 

@@ -74,7 +74,8 @@ it("empties the quotes of a deleted message also many messages later, and after 
     incoming({ eventId: `${id} answer`, replyTo: { id, senderId: PEER, content: "Secret", type: "text" } }),
   );
   await writer.writeMessages([...old, ...between, ...answers]);
-  const quoteOf = async (kit: typeof messages, id: string) => (await kit.getByEventId(`${id} answer`))?.replyTo;
+  const quoteOf = async (repository: typeof messages, id: string) =>
+    (await repository.getByEventId(`${id} answer`))?.replyTo;
   await writer.writeRedaction({ redactedEventId: "$old", roomId: ROOM });
   await vi.waitFor(async () => expect(await quoteOf(messages, "$old")).toMatchObject({ content: "", deleted: true }));
 

@@ -13,12 +13,12 @@ export const roomIdOf = (change: RoomChange) => (change.type === "upsert" ? chan
  */
 export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomChange[]) => void): () => void {
   const pending = new Map<Transaction, RoomChange[]>();
-  let stopped = false;
+  let isStopped = false;
 
   const otherTabs = new BroadcastChannel(`rooms:${db.name}`);
   otherTabs.onmessage = async ({ data: roomIds }: MessageEvent<string[]>) => {
     const rooms = await db.rooms.bulkGet(roomIds).catch(() => undefined);
-    if (!rooms || stopped) return;
+    if (!rooms || isStopped) return;
     callback(rooms.map((room, i) => (room ? { type: "upsert", room } : { type: "delete", roomId: roomIds[i] })));
   };
 
@@ -31,7 +31,7 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
     transaction.on("complete", () => {
       const committed = pending.get(transaction);
       pending.delete(transaction);
-      if (!committed || stopped) return;
+      if (!committed || isStopped) return;
       callback(committed);
       otherTabs.postMessage([...new Set(committed.map(roomIdOf))]);
     });
@@ -52,7 +52,7 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
   db.rooms.hook("updating", onUpdate);
   db.rooms.hook("deleting", onDelete);
   return () => {
-    stopped = true;
+    isStopped = true;
     otherTabs.close();
     db.rooms.hook("creating").unsubscribe(onCreate);
     db.rooms.hook("updating").unsubscribe(onUpdate);

@@ -51,7 +51,7 @@ it("upgrades the oldest databases: one row per message, readable previews, curre
   const db = await upgrade(2, {
     rooms: [{ id: "!r", lastMessagePreview: "[encrypted]" }, { id: "!unread" }],
     messages: [
-      { ...text, eventId: "$1", status: "pending", timestamp: 1, content: "kept not" },
+      { ...text, eventId: "$1", status: "pending", timestamp: 1, content: "duplicate" },
       { ...text, eventId: "$1", status: "synced", timestamp: 1, content: "kept" },
       { ...text, eventId: null, status: "pending", timestamp: Date.now() - 25 * HOUR, content: "given up" },
       { ...text, eventId: null, status: "pending", timestamp: Date.now() - 23 * HOUR, content: "still waits" },

@@ -104,9 +104,9 @@ export function removeReactionEvent(reactions: Reactions | undefined, eventId: s
     if (!Object.hasOwn(summary.eventIds ?? {}, eventId)) continue;
     const { [eventId]: address, ...eventIds } = summary.eventIds!;
     const isMine = summary.myEventId === eventId;
-    const again = Object.keys(eventIds).find((id) => eventIds[id] === address);
-    if (!again) return removeReactionOf(reactions!, emoji, address, isMine);
-    return { ...reactions, [emoji]: { ...summary, eventIds, ...(isMine && { myEventId: again }) } };
+    const keptId = Object.keys(eventIds).find((id) => eventIds[id] === address);
+    if (!keptId) return removeReactionOf(reactions!, emoji, address, isMine);
+    return { ...reactions, [emoji]: { ...summary, eventIds, ...(isMine && { myEventId: keptId }) } };
   }
   return undefined;
 }

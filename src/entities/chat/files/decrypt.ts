@@ -56,11 +56,11 @@ function cryptoError(cause: unknown): FileError {
 
 /** Waits for the room, since the client loads its rooms only after the page has opened. */
 async function findRoom(chat: ChatStore, roomId: string, signal: AbortSignal): Promise<HcryptoRoom> {
-  const latest = Date.now() + ROOM_TIMEOUT_MS;
+  const deadline = Date.now() + ROOM_TIMEOUT_MS;
   for (;;) {
     const room = await chat.ensureRoomCrypto(roomId);
     if (room) return room;
-    if (Date.now() > latest) throw new FileError("keys", `Room crypto not initialised: ${roomId}`, { isFinal: true });
+    if (Date.now() > deadline) throw new FileError("keys", `Room crypto not initialised: ${roomId}`, { isFinal: true });
     await sleep(ROOM_CHECK_INTERVAL_MS, signal);
   }
 }

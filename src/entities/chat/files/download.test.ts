@@ -26,9 +26,9 @@ function serveSlowly(seconds: number): void {
 }
 
 test.each([
-  [20, { size: 10 }],
-  [40, { kind: "network", message: "Download stalled" }],
-])("with a byte every %i s", async (seconds, outcome) => {
+  ["a slow download succeeds", 20, { size: 10 }],
+  ["a download fails once it stalls", 40, { kind: "network", message: "Download stalled" }],
+])("%s (a byte every %i s)", async (_, seconds, outcome) => {
   serveSlowly(seconds);
   const percents: number[] = [];
   const options = {

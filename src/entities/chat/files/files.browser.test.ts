@@ -9,11 +9,13 @@ import { vault } from "#shared/lib/storage/vault";
 import { settings } from "#shared/config/settings";
 import { fileOf, measurePicture } from "./index";
 
-/** File id to its bytes; every request is noted, and may be held up. */
+/** The files of the home server, by id. */
 const files = new Map<string, BlobPart>();
+/** The host and the file id of each request. */
 let requests: string[];
+/** If set, the server responds only once this resolves. */
 let open: Promise<void> | undefined;
-/** The whole addresses, and who asked. */
+/** The URL and the authorization header of each request. */
 let sent: [url: string, authorization: string | null][];
 
 beforeEach(() => {
@@ -64,20 +66,20 @@ test.each([
   ["application/xhtml+xml", "application/octet-stream"],
   ["image/png", "image/png"],
   ["audio/webm;codecs=opus", "audio/webm"],
-])("what a sender calls %s gets the type %s, so that it never runs as a page of ours", async (type, expected) => {
+])("a file that its sender calls %s gets the type %s, so that scripts in it never run", async (type, expected) => {
   files.set("page", "<svg xmlns='http://www.w3.org/2000/svg'><script>alert(1)</script></svg>");
   const url = await fileOf(message("mxc://server/page", "file", { type })).load();
   expect((await (await fetch(url!)).blob()).type).toBe(expected);
 });
 
 test.each<MessageType>(["file", "video"])("an attached %s from Firefox is not changed", async (type) => {
-  const bytes = Uint8Array.of(0x44, 0x89, 0x88, ...Array(30).fill(0)); // "my length is 0"
+  const bytes = Uint8Array.of(0x44, 0x89, 0x88, ...Array(30).fill(0)); // a WebM duration of 0
   files.set("screen", bytes);
   const url = await fileOf(message("mxc://server/screen", type, { type: "video/webm", duration: 3 })).load();
   expect(new Uint8Array(await (await fetch(url!)).arrayBuffer())).toEqual(bytes);
 });
 
-/** A grey one: a table's only value has the shortest code, so the picture itself is zeros. */
+/** A grey JPEG. Each of its Huffman tables has one value, with the code 0, so the image data consists of zeros. */
 function photoOf(side: number): Uint8Array<ArrayBuffer> {
   const [high, low] = [side >> 8, side & 255];
   const onlyZero = [1, ...Array(16).fill(0)];

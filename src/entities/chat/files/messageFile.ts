@@ -36,9 +36,11 @@ export interface MessageFile {
   enterView(): () => void;
 }
 
+/** One attempt to load the file. */
 interface Run {
   abort: AbortController;
   result: Promise<string | undefined>;
+  /** Whether the file may be downloaded if this device does not have it. */
   mayFetch: boolean;
   hasStarted: boolean;
   isRequestedByUser: boolean;

@@ -17,7 +17,7 @@ async function textsOf(address: string): Promise<string[]> {
   return messages.map(({ content }) => content);
 }
 
-async function countBegun(address: string): Promise<number> {
+async function countLogEntries(address: string): Promise<number> {
   const notes = await new Dexie(`merelin-chat-begun-${address}`).open();
   const count = await notes.table("notes").count();
   notes.close();
@@ -111,7 +111,7 @@ it("carries out once what a closed page has begun, in another page or at the nex
   await gone.eventWriter.ensureRoomExists(ROOM);
   vi.spyOn(gone.db, "changeMessages").mockReturnValue(new Promise(() => {}));
   void write(gone, "one");
-  await expect.poll(() => countBegun("PFifth")).toBe(1);
+  await expect.poll(() => countLogEntries("PFifth")).toBe(1);
   const next = new ChatDbKit("PFifth", noCrypto);
   await write(next, "two"); // carried out after the earlier entries
   expect(await textsOf("PFifth")).toEqual(["one", "two"]);
@@ -160,7 +160,7 @@ it("stores each of many messages once, even if another page replays their log en
   await Promise.all(texts.map(write));
   deleting.mockRestore();
   const second = new ChatDbKit("PSeventh", noCrypto);
-  await expect.poll(() => countBegun("PSeventh")).toBe(0);
+  await expect.poll(() => countLogEntries("PSeventh")).toBe(0);
   expect(await textsOf("PSeventh")).toEqual(texts);
   for (const kit of [first, second]) await kit.dispose();
 });

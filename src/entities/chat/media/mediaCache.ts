@@ -16,7 +16,7 @@ const newestFirst = (entries: MediaCacheEntry[]) => [...entries].sort((a, b) => 
 export class MediaCache {
   private maxBytes: number;
   private readonly puts = new Map<string, Promise<void>>();
-  /** After this nothing is stored. */
+  /** Nothing is stored while the cache is being emptied, and after the account has signed out. */
   private disposed = false;
 
   constructor(

@@ -2,8 +2,8 @@ import type { TextKey } from "#shared/i18n/index";
 
 /**
  * The text of a system message. A template that is a localisation key ("system.…") is translated if `translate` is given. In
- * others, the first "{sender}" and "{target}" are replaced. Actions of the user (`ownAddress`) begin with "You" where such a
- * text exists.
+ * other templates, the first "{sender}" and "{target}" are replaced. Actions of the user (`ownAddress`) begin with "You" where
+ * such a text exists.
  */
 export function fillSystemTemplate(
   template: string,

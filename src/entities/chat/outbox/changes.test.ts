@@ -144,21 +144,21 @@ describe("edits", () => {
     expect(await shown(clientId)).toBe("sent: right");
   });
 
-  it("are sent even if the previous edit arrives through the sync only then", async () => {
+  it("are sent even if the previous edit arrives through the sync in the meantime", async () => {
     const eventId = await sent("first");
     await submitEdit(outbox, eventId, "second");
     await until(isIdle);
     outbox.setOnline(false);
     await submitEdit(outbox, eventId, "third");
-    const hear = async (newContent: string, editTs: number) =>
+    const receiveEdit = async (newContent: string, editTs: number) =>
       messages.edit([{ message: (await messages.getByEventId(eventId))!, newContent, editTs }]);
     const late = Date.now() + 5000;
-    for (const _ of ["by the sync", "with the history"]) await hear("second", late);
+    for (const _ of ["by the sync", "with the history"]) await receiveEdit("second", late);
     expect(await shown(eventId)).toBe("sent: third");
     outbox.setOnline(true);
     await until(() => textsIn().includes("third"));
-    await hear("third", late + 1);
-    await hear("second", late + 2); // the same text again, from another device
+    await receiveEdit("third", late + 1);
+    await receiveEdit("second", late + 2); // the same text again, from another device
     expect(await shown(eventId)).toBe("sent: second");
   });
 

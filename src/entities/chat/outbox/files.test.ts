@@ -60,7 +60,7 @@ describe("files", () => {
     for (let n = 0; n < count; n++) uploads.mockImplementationOnce((...given) => promise.then(() => upload(...given)));
     return resolve;
   };
-  /** As if those on their way had been sent long ago. */
+  /** Moves the clock forward, so that texts no longer wait for earlier files. */
   const passTime = () => {
     const now = Date.now;
     vi.spyOn(Date, "now").mockImplementation(() => now() + 15_000);

@@ -62,7 +62,7 @@ export class OperationQueue {
         ((type === "send_file" || type === "send_message") &&
           !!payload.batchId &&
           uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
-      if (mustWait) delayed.add(clientId);
+      if (mustWait) delayed.add(clientId); // so that its edits are skipped, too
       return mustWait;
     };
     const head = await this.ofRoom(roomId)

@@ -97,7 +97,7 @@ export class Outbox implements OutboxData {
     },
     onEnd: () => this.processQueue(),
   });
-  private online = true;
+  private isOnline = true;
   private hasSeenFirstOnline = false;
   private isLeader = false;
   /** Counts how often this tab has become the leader or ceased to be it. */
@@ -123,7 +123,7 @@ export class Outbox implements OutboxData {
     this.queue = new OperationQueue(db);
     this.resign = runAsLeader(db.name, () => void this.becomeLeader(), {
       stop: () => this.becomeFollower(),
-      isAble: () => (this.online && this.isConnected) || this.uploads.areRunning,
+      isAble: () => (this.isOnline && this.isConnected) || this.uploads.areRunning,
     });
     const countNew = () => db.pendingOps.where("status").anyOf("uploading", "pending").count();
     this.newOperations = liveQuery(countNew).subscribe({
@@ -165,7 +165,7 @@ export class Outbox implements OutboxData {
 
   dispose(): void {
     this.disposed = true;
-    this.online = this.isLeader = false;
+    this.isOnline = this.isLeader = false;
     this.resign();
     clearTimeout(this.scheduledTimer);
     clearInterval(this.watchdogTimer);
@@ -222,10 +222,10 @@ export class Outbox implements OutboxData {
   // Retrying and cancelling
 
   setOnline(online: boolean): void {
-    const hasReconnected = !this.online || !this.hasSeenFirstOnline;
-    this.online = online && !this.disposed;
-    if (!this.online) this.sendingSince = undefined;
-    if (!this.online || !hasReconnected) return;
+    const hasReconnected = !this.isOnline || !this.hasSeenFirstOnline;
+    this.isOnline = online && !this.disposed;
+    if (!this.isOnline) this.sendingSince = undefined;
+    if (!this.isOnline || !hasReconnected) return;
     this.hasSeenFirstOnline = true;
     this.retryAllFailed()
       .catch((error) => this.report("retryAllFailed on reconnect failed:", error))
@@ -299,7 +299,7 @@ export class Outbox implements OutboxData {
   }
 
   private kickScheduler(delay: number): void {
-    if (this.disposed || !this.online) return;
+    if (this.disposed || !this.isOnline) return;
     if (this.processing) {
       this.rekick = true;
       return;
@@ -315,7 +315,7 @@ export class Outbox implements OutboxData {
   }
 
   private async processTick(): Promise<void> {
-    if (this.disposed || this.processing || !this.online) return;
+    if (this.disposed || this.processing || !this.isOnline) return;
     this.processing = true;
     let wakeAt: number | undefined;
     try {
@@ -340,7 +340,7 @@ export class Outbox implements OutboxData {
   /** Starts all operations that can run now. Resolves to the time when the next one is due. */
   private async claimAll(): Promise<number | undefined> {
     this.sendingSince ??= Date.now();
-    while (this.isLeader && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
+    while (this.isLeader && this.isOnline && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
       const claimed = await this.queue.claim(this.activeRooms, this.sendingSince);
       if (!claimed.op) return claimed.wakeAt;
       const { op } = claimed;
@@ -360,7 +360,7 @@ export class Outbox implements OutboxData {
    * the client is connected and this tab is the leader, or until another tab has sent everything.
    */
   async finishSending(): Promise<void> {
-    while (this.online) {
+    while (this.isOnline) {
       const canSend = this.isConnected && this.isLeader;
       this.sendingSince = Infinity; // texts no longer wait for files
       if (canSend) await this.claimAll();
@@ -474,7 +474,7 @@ export class Outbox implements OutboxData {
       if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
       const waiting = await this.db.pendingOps.where("status").notEqual("failed").count();
       if (!waiting) return;
-      if (!this.online && globalThis.navigator?.onLine) {
+      if (!this.isOnline && globalThis.navigator?.onLine) {
         console.warn(
           `[SyncEngine] watchdog: ${waiting} ops stuck while navigator.onLine=true, forcing setOnline(true)`,
         );
