@@ -73,20 +73,27 @@ export class PairwiseCipher {
 
   /**
    * The members of the room. For an edit, `originalIds` are the recipients of the original text, and members who have
-   * joined since are left out. If all original recipients have left, the edit is still encrypted for them: through their
-   * entries, other devices of the account can decrypt it.
+   * joined since are left out.
    */
   async recipients(room: Room, originalIds?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);
-    const current = this.members.recipientIds(room, isDirect);
-    const remaining = current.filter((id) => id === this.myId || originalIds?.includes(id));
-    const ids = remaining.length > 1 ? remaining : originalIds ? [this.myId, ...originalIds] : current;
+    const members = this.members.recipientIds(room, isDirect);
+    const ids = originalIds ? this.#remaining(members, originalIds) : members;
     await this.members.load(ids);
     await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
     if (missing.length) console.warn(`[hcrypto] ${missing.length} member(s) missing encryption keys:`, missing);
     const block = isDirect ? this.session.currentblock.height : FIXED_BLOCK;
     return { users: this.members.participants(ids, 2), block, version: 2 };
+  }
+
+  /**
+   * The original recipients who are still members. If all have left, an edit is still encrypted for them: through their
+   * entries, other devices of the account can decrypt it.
+   */
+  #remaining(members: readonly string[], originalIds: readonly string[]): string[] {
+    const remaining = members.filter((id) => id === this.myId || originalIds.includes(id));
+    return remaining.length > 1 ? remaining : [this.myId, ...originalIds];
   }
 
   /** Returns the base64 text of `EncryptedEntries`. */

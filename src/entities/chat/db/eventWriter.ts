@@ -200,24 +200,26 @@ export class EventWriter implements EventContext {
 
   private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
     const uncleared = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
-    const outcomes = new Map<IncomingMessage, MergeOutcome>();
-    const store = async () => {
-      const deferred = new Set(
-        uncleared.flatMap(({ isDecryptionDeferred, eventId }) => (isDecryptionDeferred ? eventId : [])),
-      );
-      const rows = uncleared.map((message) => this.toLocalMessage(message));
-      const results = await this.messages.bulkInsert(rows, deferred);
-      uncleared.forEach((message, i) => outcomes.set(message, results[i]));
-      const changed = uncleared.filter((_, i) => results[i] !== "duplicate");
-      const added = new Set(uncleared.flatMap(({ eventId }, i) => (results[i] === "inserted" ? eventId : [])));
-      await refreshLastMessages(this.db, [...roomsOf(uncleared)], roomsOf(changed), (room, newest) =>
-        this.findUnknownGap(room, newest, new Set(uncleared.map(({ eventId }) => eventId)), added),
-      );
-    };
-    if (uncleared.length) await this.db.changeMessages(store);
+    const outcomes = uncleared.length ? await this.db.changeMessages(() => this.insert(uncleared)) : [];
     for (const { roomId, eventId } of messages) this.gaplessRooms.confirmStored(roomId, [eventId]);
     if (uncleared.length) await applyPendingRelations(this, uncleared);
-    return messages.map((message) => outcomes.get(message) ?? "duplicate");
+    const outcomeOf = new Map(uncleared.map((message, i) => [message, outcomes[i]]));
+    return messages.map((message) => outcomeOf.get(message) ?? "duplicate");
+  }
+
+  /** Inserts messages, and updates the last messages of their rooms. Has to be called inside `ChatDatabase.changeMessages`. */
+  private async insert(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
+    const deferred = new Set(
+      messages.flatMap(({ isDecryptionDeferred, eventId }) => (isDecryptionDeferred ? eventId : [])),
+    );
+    const rows = messages.map((message) => this.toLocalMessage(message));
+    const outcomes = await this.messages.bulkInsert(rows, deferred);
+    const changed = messages.filter((_, i) => outcomes[i] !== "duplicate");
+    const added = new Set(messages.flatMap(({ eventId }, i) => (outcomes[i] === "inserted" ? eventId : [])));
+    await refreshLastMessages(this.db, [...roomsOf(messages)], roomsOf(changed), (room, newest) =>
+      this.findUnknownGap(room, newest, new Set(messages.map(({ eventId }) => eventId)), added),
+    );
+    return outcomes;
   }
 
   /**
@@ -230,11 +232,11 @@ export class EventWriter implements EventContext {
     storing: ReadonlySet<string>,
     added: ReadonlySet<string>,
   ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
-    // the first sync does this for thousands of rooms: those without a last message need no query
-    if (!this.gaplessRooms.hasNoGap(id, storing))
-      return joinedUpTo === undefined
-        ? { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 }
-        : undefined;
+    if (!this.gaplessRooms.hasNoGap(id, storing)) {
+      if (joinedUpTo !== undefined) return undefined;
+      // no query for a room without a last message, since the first sync stores thousands of rooms
+      return { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 };
+    }
     // another tab may have stored messages that this one has not received yet
     const isNewestKnown = joinedUpTo !== undefined && storing.has(newest.eventId ?? "");
     return isNewestKnown ? { joinedUpTo: undefined } : undefined;
