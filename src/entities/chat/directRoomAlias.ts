@@ -16,8 +16,8 @@ export function directRoomAliasHash(myLocalPart: string, otherLocalPart: string,
   // the product loses its low digits on purpose: both sides hash the text of a double
   const product = String(hexToNumber(myLocalPart) * hexToNumber(otherLocalPart) * 2);
   const text = version ? `${product}-${version}` : product;
-  let hash = aliasHashes.get(text);
-  if (!hash) aliasHashes.set(text, (hash = bytesToHex(sha224Digest(text))));
+  const hash = aliasHashes.get(text) ?? bytesToHex(sha224Digest(text));
+  aliasHashes.set(text, hash);
   return hash;
 }
 

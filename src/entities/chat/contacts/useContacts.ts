@@ -68,7 +68,9 @@ export function useContacts() {
       searchResults.value = found.map((hit) => users.getUser(hit.address) ?? profileOf(hit));
       return found;
     };
-    const showFirst = (hits: SearchUserRecord[]) => isCurrent() && isSearching.value && show(hits);
+    const showFirst = (hits: SearchUserRecord[]) => {
+      if (isCurrent() && isSearching.value) show(hits);
+    };
     const { hits, isReachable } = await searchServers(chat.service, query, showFirst, isCurrent);
     if (!isCurrent()) return;
     const found = show(hits);

@@ -46,7 +46,6 @@ it("shows people by their names on the chain, not by those from the home server 
   const platform = {
     searchUsers: async () => [{ address: people[1].address, name: "Benjamin", image: "" }],
     loadUsersInfo: async () => {},
-    people: { compare: async () => {} },
     getUserData: (wanted: string) => people.find((one) => one.address === wanted),
   };
   loadPlatform.mockResolvedValue(platform);

@@ -58,9 +58,9 @@ type Show = (found: SearchUserRecord[]) => void;
 const searchPlatform = (query: string, showFirst: Show, isCurrent: () => boolean) =>
   searchSource("platform search", async () => {
     const platform = await loadPlatform();
-    const nameFirst = (hits: SearchUserRecord[]) =>
-      replaceNames(hits, isCurrent, FIRST_NAMES_TIMEOUT_MS).then(showFirst);
-    return await replaceNames(await platform.searchUsers(query, (first) => void nameFirst(first)), isCurrent);
+    const showFirstHits = (hits: SearchUserRecord[]) =>
+      void replaceNames(hits, isCurrent, FIRST_NAMES_TIMEOUT_MS).then(showFirst);
+    return await replaceNames(await platform.searchUsers(query, showFirstHits), isCurrent);
   });
 
 const searchDirectory = (service: MatrixClientService, query: string, isCurrent: () => boolean) =>

@@ -63,8 +63,11 @@ export class ChatStorage {
   }
 
   async #write(): Promise<void> {
-    for (let delay = WRITE_DELAY_MS; delay > 0; delay = this.#lastSet + WRITE_DELAY_MS - performance.now())
+    let delay = WRITE_DELAY_MS;
+    while (delay > 0) {
       await sleep(delay);
+      delay = this.#lastSet + WRITE_DELAY_MS - performance.now();
+    }
     this.#writing = undefined;
     const cachedAt = hourStampSeconds();
     const records = [...this.#unwritten].map(([id, message]) => ({ id, message, cachedAt }));

@@ -45,8 +45,8 @@ export class Hcrypto implements CryptoSession {
 
   /** Returns the room's encryption object once the members' keys are loaded. Creates it if needed. */
   async addRoom(room: Pick<Room, "roomId">, forceUpdate = false): Promise<HcryptoRoom> {
-    let added = this.rooms.get(room.roomId);
-    if (!added) this.rooms.set(room.roomId, (added = new HcryptoRoom(room.roomId, this)));
+    const added = this.rooms.get(room.roomId) ?? new HcryptoRoom(room.roomId, this);
+    this.rooms.set(room.roomId, added);
     return await added.prepare(forceUpdate);
   }
 

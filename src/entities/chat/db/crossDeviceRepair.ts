@@ -53,8 +53,11 @@ export async function healCrossDeviceMessages(tools: RepairTools): Promise<void>
 async function findStuckMessages(db: ChatDatabase) {
   const unqueued: LocalMessage[] = [];
   const withoutEvent: LocalMessage[] = [];
-  for (let last = 0, page; (page = await db.messages.where(":id").above(last).limit(PAGE_SIZE).toArray()).length;) {
-    last = page.at(-1)!.localId!;
+  let lastId = 0;
+  for (;;) {
+    const page = await db.messages.where(":id").above(lastId).limit(PAGE_SIZE).toArray();
+    if (!page.length) return { unqueued, withoutEvent };
+    lastId = page.at(-1)!.localId!;
     for (const message of page) {
       if (message.decryptionStatus !== "pending" || message.softDeleted || !message.eventId) continue;
       if (message.encryptedBody) unqueued.push(message);
@@ -62,7 +65,6 @@ async function findStuckMessages(db: ChatDatabase) {
         withoutEvent.push(message);
     }
   }
-  return { unqueued, withoutEvent };
 }
 
 async function repairMessage(

@@ -15,7 +15,8 @@ import type { DecryptionJob } from "./rows";
 
 /** The delays after the fourth and later failures. */
 const DECRYPT_RETRY_SLOW_DELAYS_MS = [30_000, 120_000, 600_000, 3_600_000];
-const MAX_ATTEMPTS = 8;
+const RETRY_DELAYS_MS = [...DECRYPT_RETRY_FAST_DELAYS_MS, ...DECRYPT_RETRY_SLOW_DELAYS_MS];
+const MAX_ATTEMPTS = RETRY_DELAYS_MS.length + 1;
 const JOBS_PER_TICK = 20;
 const MAX_SLEEP_MS = 60_000;
 const SCHEDULE_RETRY_MS = 30_000;
@@ -32,11 +33,7 @@ type Attempt = { job: DecryptionJob } & ({ raw: RawEvent; body: string } | { err
 
 const dueNow = () => ({ status: "queued", attempts: 0, nextAttemptAt: Date.now() }) as const;
 
-function delayAfter(attempts: number): number {
-  const slow = DECRYPT_RETRY_SLOW_DELAYS_MS;
-  const delay = DECRYPT_RETRY_FAST_DELAYS_MS[attempts - 1] ?? slow[attempts - 4] ?? slow.at(-1)!;
-  return delay * (1 + Math.random() * 0.2);
-}
+const delayAfter = (failures: number) => RETRY_DELAYS_MS[failures - 1] * (1 + Math.random() * 0.2);
 
 export class DecryptionWorker {
   private timer: ReturnType<typeof setTimeout> | undefined;

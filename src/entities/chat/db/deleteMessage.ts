@@ -15,7 +15,8 @@ export async function deleteMessage(
 ): Promise<void> {
   const { db, messages, rooms } = context;
   await db.changeMessages(async () => {
-    if (((await messages.getById(id))?.roomId ?? roomId) !== roomId) return;
+    const stored = await messages.getById(id);
+    if (stored && stored.roomId !== roomId) return;
     const message = await messages.softDelete(id, mayBeRestored);
     if (!message && (await removeReaction(context, roomId, id))) return;
     await messages.markReplyDeleted(id, roomId);

@@ -111,8 +111,9 @@ export function oneRecordPerCall(rows: readonly LocalMessage[]): LocalMessage[] 
   const calls = new Set<string>();
   return rows.filter(({ callInfo }) => {
     if (!callInfo?.callId) return true;
-    if (calls.has(callInfo.callId)) return false;
-    return calls.add(callInfo.callId);
+    const isFirst = !calls.has(callInfo.callId);
+    calls.add(callInfo.callId);
+    return isFirst;
   });
 }
 

@@ -18,9 +18,15 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   if (editTs === lastEditTs && newContent === message.content) return false;
   if (editTs) message.lastEditTs = editTs;
   const index = unsyncedTexts.indexOf(newContent);
-  const isNewest = index < 0 && !(editTs && editTs <= Math.max(lastOwnEditTs, lastEditTs)); // the same edit may arrive twice
-  message.untoldEdits = isNewest ? [] : unsyncedTexts.slice(index + 1);
-  if (message.untoldEdits.length) return true; // a later own edit is shown
+  const isNewer = !editTs || editTs > Math.max(lastOwnEditTs, lastEditTs);
+  let stillUnsynced = unsyncedTexts;
+  if (index >= 0)
+    stillUnsynced = unsyncedTexts.slice(index + 1); // an own edit has arrived through the sync
+  else if (isNewer) stillUnsynced = []; // an edit from another device replaces them
+  if (stillUnsynced.length) {
+    message.untoldEdits = stillUnsynced;
+    return true; // the last of them stays displayed
+  }
   delete message.untoldEdits;
   replaceText(message, newContent);
   return true;

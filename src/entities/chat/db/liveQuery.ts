@@ -46,7 +46,8 @@ export function useLiveQuery<Result>(
     const subscription = liveQuery(async () => {
       if (!hasStarted) {
         hasStarted = true;
-        return (completed = { result: await query() });
+        completed = { result: await query() };
+        return completed;
       }
       // Dexie calls this again when the data has changed, maybe while the first run is still reading. The next run starts in a
       // new subscription, since Dexie can miss changes of data that is read by two runs at once.
@@ -60,7 +61,10 @@ export function useLiveQuery<Result>(
       error(reason: unknown) {
         const failure = reason instanceof Error ? reason : new Error(String(reason));
         console.error("[useLiveQuery] query error:", failure);
-        if (retries === MAX_RETRIES) return void (error.value = failure);
+        if (retries === MAX_RETRIES) {
+          error.value = failure;
+          return;
+        }
         const delay = 1000 * 2 ** retries;
         console.warn(`[useLiveQuery] retrying (${retries + 1}/${MAX_RETRIES}) in ${delay}ms`);
         timer = setTimeout(() => run(retries + 1), delay);

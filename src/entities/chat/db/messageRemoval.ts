@@ -35,13 +35,9 @@ async function deletePendingWork(db: ChatDatabase, messages: readonly LocalMessa
       await operationsIn(db, roomId)
         .filter(({ type, payload }) => type === "edit_message" && clientIds.includes(payload.eventId))
         .delete();
+      const waiting = operationsIn(db, roomId).filter(({ status }) => status !== "failed");
       // nothing is left to send, so the user need not be asked about new recipients
-      if (
-        !(await operationsIn(db, roomId)
-          .filter(({ status }) => status !== "failed")
-          .count())
-      )
-        await db.rooms.update(roomId, { newReaders: undefined });
+      if (!(await waiting.count())) await db.rooms.update(roomId, { newReaders: undefined });
     }
     await db.attachments
       .where("messageLocalId")

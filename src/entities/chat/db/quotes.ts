@@ -53,7 +53,9 @@ export async function emptyLaterQuotes(db: ChatDatabase): Promise<void> {
   if (running.has(db)) return;
   running.add(db);
   try {
-    for (let deleted; (deleted = await readPendingSearches(db)).length;) {
+    for (;;) {
+      const deleted = await readPendingSearches(db);
+      if (!deleted.length) return;
       const [{ roomId }] = deleted;
       const sameRoom = deleted.filter((message) => message.roomId === roomId);
       const ids = new Set(sameRoom.map(({ eventId }) => eventId));

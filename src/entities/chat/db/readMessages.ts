@@ -156,10 +156,11 @@ export async function getByEventIds(
 
 /** Requests all ids in parallel: `anyOf` would look them up one after the other. */
 export async function getOfAnyRoom(db: ChatDatabase, eventIds: readonly string[]): Promise<LocalMessage[]> {
+  if (!eventIds.length) return [];
   const withId = (eventId: string) => db.messages.where("eventId").equals(eventId).toArray();
   const ids = [...new Set(eventIds)];
-  const rows = ids.length && (await db.transaction("r", db.messages, () => Promise.all(ids.map(withId))));
-  return rows ? rows.flat() : [];
+  const rows = await db.transaction("r", db.messages, () => Promise.all(ids.map(withId)));
+  return rows.flat();
 }
 
 export async function getByClientId(db: ChatDatabase, clientId: string): Promise<LocalMessage | undefined> {

@@ -11,7 +11,9 @@ export async function writeVote(context: EventContext, vote: IncomingVote): Prom
   const { roomId, pollEventId, optionId, isMine } = vote;
   await db.changeMessages(async () => {
     const unsent = roomId && isMine ? await operationsOf(db, roomId, "vote_poll") : [];
-    const isChanged = unsent.some(({ payload: to }) => to.pollEventId === pollEventId && to.optionId !== optionId);
+    const isChanged = unsent.some(
+      ({ payload }) => payload.pollEventId === pollEventId && payload.optionId !== optionId,
+    );
     if (!isChanged) await changePoll(context, roomId, pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));
   });
 }

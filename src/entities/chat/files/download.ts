@@ -1,5 +1,5 @@
 import { fetchMedia, mediaRequest, nativeDownload, type NativeDownload } from "#entities/chat/matrix/index";
-import { FileError } from "./fileError";
+import { FileError, type FileErrorKind } from "./fileError";
 
 /** A download fails only when no data arrives for this long, however slow it is. */
 const STALL_TIMEOUT_MS = 30_000;
@@ -86,8 +86,9 @@ const isWebPage = (type: string | null) => !!type?.startsWith("text/html");
 
 /** A 401 is retried: the chat client renews its token meanwhile. */
 function statusError(status: number): FileError {
-  const isMissing = status === 404 || status === 410;
-  const kind = isMissing ? "missing" : status >= 500 || status === 401 ? "network" : "unknown";
+  let kind: FileErrorKind = "unknown";
+  if (status === 404 || status === 410) kind = "missing";
+  else if (status >= 500 || status === 401) kind = "network";
   return new FileError(kind, `Download failed: ${status}`, { isFinal: FINAL_STATUSES.includes(status) });
 }
 

@@ -19,7 +19,10 @@ function filesOf(chat: ChatStore): Files {
   const { isOnline } = useConnectivity();
   // `syncState` may not change during a short connection loss, so this also checks the browser's state
   const isConnected = () => isOnline.value && (chat.syncState === "PREPARED" || chat.syncState === "SYNCING");
-  scope.run(() => watch(isConnected, (connected) => connected && files.forEach(({ resume }) => resume())));
+  const resumeAll = (connected: boolean) => {
+    if (connected) for (const { resume } of files.values()) resume();
+  };
+  scope.run(() => watch(isConnected, resumeAll));
   chat.closeSignal.addEventListener("abort", () => {
     scope.stop();
     for (const { close } of files.values()) close();
@@ -36,8 +39,8 @@ export function fileOf(message: DisplayMessage): MessageFile {
   const chat = useChatStore();
   const files = filesOf(chat);
   const key = mediaKeyOf(message);
-  let entry = files.get(key);
-  if (!entry) files.set(key, (entry = createMessageFile(chat, message)));
+  const entry = files.get(key) ?? createMessageFile(chat, message);
+  files.set(key, entry);
   entry.update(message);
   return entry.file;
 }

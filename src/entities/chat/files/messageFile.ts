@@ -46,7 +46,9 @@ interface Run {
   isRequestedByUser: boolean;
 }
 
-const revoke = (...urls: (string | undefined)[]) => urls.forEach((url) => url && URL.revokeObjectURL(url));
+function revoke(...urls: (string | undefined)[]): void {
+  for (const url of urls) if (url) URL.revokeObjectURL(url);
+}
 
 export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   let message = first;
@@ -68,9 +70,13 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     const { url } = fileInfo!;
     state.unsentUrl = url;
     state.url = undefined;
-    state.errorKind = type === "image" && !isShowableSize(fileInfo!) ? "format" : undefined;
-    state.loading = !!state.errorKind; // it may be possible to show a reduced copy
-    if (state.loading) void showableUrl(url).then((shown) => !isClosed && show(shown));
+    const isTooLarge = type === "image" && !isShowableSize(fileInfo!);
+    state.errorKind = isTooLarge ? "format" : undefined;
+    state.loading = isTooLarge; // until a reduced copy is made, if that is possible
+    if (!isTooLarge) return;
+    void showableUrl(url).then((shown) => {
+      if (!isClosed) show(shown);
+    });
   }
 
   function show(url: string | undefined): void {
@@ -164,7 +170,8 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   function releaseUrls(): void {
     revoke(fileUrl, state.url);
-    fileUrl = state.url = undefined;
+    state.url = undefined;
+    fileUrl = undefined;
   }
 
   async function retry(): Promise<string | undefined> {
@@ -198,11 +205,16 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   function enterView(): () => void {
     clearTimeout(releaseTimer);
-    if (!viewCount++) void loadForView();
+    viewCount++;
+    if (viewCount === 1) void loadForView();
     return () => {
-      if (--viewCount) return;
+      viewCount--;
+      if (viewCount) return;
       if (run && !run.hasStarted && !run.isRequestedByUser) stop();
-      if (message.type === "image") releaseTimer = setTimeout(() => state.unsentUrl ?? releaseUrls(), RELEASE_DELAY_MS);
+      if (message.type !== "image") return;
+      releaseTimer = setTimeout(() => {
+        if (!state.unsentUrl) releaseUrls();
+      }, RELEASE_DELAY_MS);
     };
   }
 

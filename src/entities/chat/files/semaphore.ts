@@ -15,13 +15,19 @@ export class Semaphore {
   private wait(signal: AbortSignal): Promise<void> {
     return new Promise((resolve, reject) => {
       this.waiting.add(resolve);
-      signal.addEventListener("abort", () => this.waiting.delete(resolve) && reject(signal.reason), { once: true });
+      const cancel = () => {
+        if (this.waiting.delete(resolve)) reject(signal.reason);
+      };
+      signal.addEventListener("abort", cancel, { once: true });
     });
   }
 
   private release(): void {
     const [next] = this.waiting;
-    if (!next) return void this.free++;
+    if (!next) {
+      this.free++;
+      return;
+    }
     this.waiting.delete(next);
     next();
   }

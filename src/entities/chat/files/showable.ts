@@ -7,7 +7,10 @@ const MAX_PIXELS = (isNative ? 50 : 100) * 1_000_000;
 /** The size of a picture, or 0 if the file is none. The picture is not added to the document, so it is not decoded. */
 export async function measurePicture(url: string): Promise<{ w: number; h: number }> {
   const image = new Image();
-  const end = new Promise((resolve) => (image.onload = image.onerror = resolve));
+  const end = new Promise((resolve) => {
+    image.onload = resolve;
+    image.onerror = resolve;
+  });
   image.src = url;
   await end;
   return { w: image.naturalWidth, h: image.naturalHeight };
@@ -18,7 +21,10 @@ const MEASURE_TIMEOUT_MS = 5000;
 /** The size of a video, and its duration in seconds. */
 export async function measureVideo(url: string): Promise<{ w: number; h: number; duration: number }> {
   const video = document.createElement("video");
-  const end = new Promise((resolve) => (video.onloadedmetadata = video.onerror = resolve));
+  const end = new Promise((resolve) => {
+    video.onloadedmetadata = resolve;
+    video.onerror = resolve;
+  });
   Object.assign(video, { muted: true, preload: "metadata", src: url });
   await withTimeout(end, MEASURE_TIMEOUT_MS, "Measuring a video").catch(() => {}); // some phones never report the size
   const { videoWidth: w, videoHeight: h, duration } = video;

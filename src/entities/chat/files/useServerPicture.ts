@@ -42,8 +42,9 @@ export function useServerPicture(getPicture: () => Thumbnail | "" | undefined): 
     const picture = getPicture();
     return picture ? thumbnailKey(picture.url, picture.side) : "";
   });
-  watch([key, isConnected], () => key.value && void pictures.load(key.value, getPicture() as Thumbnail), {
-    immediate: true,
-  });
+  const load = () => {
+    if (key.value) void pictures.load(key.value, getPicture() as Thumbnail);
+  };
+  watch([key, isConnected], load, { immediate: true });
   return computed(() => pictures.urls.get(key.value));
 }

@@ -64,7 +64,8 @@ export class ChatDbKit {
     private readonly getRoomCrypto: GetRoomCrypto,
     fetchPreview?: FetchPreview,
   ) {
-    const db = (this.db = new ChatDatabase(address));
+    const db = new ChatDatabase(address);
+    this.db = db;
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
     this.historyGaps = new HistoryGaps(db);
@@ -117,10 +118,10 @@ export class ChatDbKit {
       [searchCache.garbageCollect(), "expired search result(s) deleted"],
     ];
     for (const [work, found] of tasks) {
-      work.then(
-        (count) => void (count && console.info(`[local-db] Recovery: ${count} ${found}`)),
-        this.report(`recovery failed (${found}):`),
-      );
+      const logCount = (count: number | void) => {
+        if (count) console.info(`[local-db] Recovery: ${count} ${found}`);
+      };
+      work.then(logCount, this.report(`recovery failed (${found}):`));
     }
   }
 

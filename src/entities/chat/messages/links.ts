@@ -17,27 +17,27 @@ function readUrl(address: string): URL | undefined {
   }
 }
 
-const idIn = (value?: string | null): string | undefined => {
+const readPostId = (value?: string | null): string | undefined => {
   const id = value?.toLowerCase();
   return id && POST_ID_PATTERN.test(id) ? id : undefined;
 };
 
 export function parsePostLink(address: string): PostLinkInfo | undefined {
   const url = readUrl(address.replace(APP_SCHEME, () => `https://${POST_LINK_HOSTS[0]}/`));
-  const isPost = url && POST_LINK_HOSTS.includes(url.hostname) && /^\/(post|index)$/.test(url.pathname);
-  const parameters = url?.searchParams;
-  const txid = isPost ? idIn(parameters?.get("s") ?? parameters?.get("v")) : undefined;
-  if (!url || !parameters || !txid) return undefined;
-  const commentId = idIn(parameters.get("c")) ?? idIn(/^#comment-(.*)$/.exec(url.hash)?.[1]);
+  if (!url || !POST_LINK_HOSTS.includes(url.hostname) || !/^\/(post|index)$/.test(url.pathname)) return undefined;
+  const parameters = url.searchParams;
+  const txid = readPostId(parameters.get("s") ?? parameters.get("v"));
+  if (!txid) return undefined;
+  const commentId = readPostId(parameters.get("c")) ?? readPostId(/^#comment-(.*)$/.exec(url.hash)?.[1]);
   const isVideo = url.pathname === "/index" || parameters.has("v") || parameters.get("video") === "1";
   return { txid, ...(commentId && { commentId }), isVideo };
 }
 
 /** Removes punctuation and brackets that follow a link in a text but don't belong to it. */
 export function trimLink(link: string): string {
-  const isInBrackets = !link.includes("(");
+  const hasOpeningBracket = link.includes("(");
   let end = link.length;
-  while (".,;:!?…'\"’”»。，、！？،؟۔।".includes(link[end - 1]) || (isInBrackets && link[end - 1] === ")")) end--;
+  while (".,;:!?…'\"’”»。，、！？،؟۔।".includes(link[end - 1]) || (!hasOpeningBracket && link[end - 1] === ")")) end--;
   return link.slice(0, end);
 }
 
@@ -53,7 +53,8 @@ export function firstLink(text: string): string {
   return UNSPACED.test(link) ? "" : link;
 }
 
-const withScheme = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
+/** The address that a link written in a message opens. */
+export const linkTarget = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
 
 /** Addresses in the user's own device and network. */
 const PRIVATE_HOST =
@@ -62,9 +63,6 @@ const PRIVATE_HOST =
 /** Whether an address from a message may be shown as a link. */
 export function isSafeUrl(address: string): boolean {
   if (!address || UNSAFE_URL_SCHEMES.test(address)) return false;
-  const url = readUrl(withScheme(address));
+  const url = readUrl(linkTarget(address));
   return !!url && /^https?:$/.test(url.protocol) && !PRIVATE_HOST.test(url.hostname);
 }
-
-/** The address that a link written in a message opens. */
-export const linkTarget = withScheme;

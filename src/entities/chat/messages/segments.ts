@@ -15,6 +15,7 @@ function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => M
   const found: Found[] = [];
   for (const match of text.matchAll(pattern)) {
     const segment = read(match);
+    // punctuation that follows a link is not part of it
     const { length } = segment?.type === "link" ? segment.content : match[0];
     if (segment) found.push({ start: match.index, end: match.index + length, segment });
     if (found.length === MAX_RESULTS) break;
@@ -43,7 +44,9 @@ export function segmentMessageText(text: string): MessageSegment[] {
   })).filter(isOutside([...posts, ...links]));
 
   const segments: MessageSegment[] = [];
-  const addText = (content: string) => void (content && segments.push({ type: "text", content }));
+  const addText = (content: string) => {
+    if (content) segments.push({ type: "text", content });
+  };
   let position = 0;
   for (const { start, end, segment } of [...posts, ...links, ...mentions].sort((a, b) => a.start - b.start)) {
     addText(text.slice(position, start));

@@ -15,15 +15,18 @@ export function fillSystemTemplate(
   ownAddress?: string,
 ): string {
   const sender = resolveName(senderAddress);
-  const isTarget = translate && targetAddress === ownAddress;
+  const isOwnTarget = translate && targetAddress === ownAddress;
   const target = targetAddress
-    ? { target: isTarget ? translate("system.you", {}) : resolveName(targetAddress) }
+    ? { target: isOwnTarget ? translate("system.you", {}) : resolveName(targetAddress) }
     : undefined;
   if (translate && template.startsWith("system.")) {
     const parameters = { sender, ...extra, ...target };
-    const ownKey = template.replace("system.", "system.own.") as TextKey;
-    const own = senderAddress === ownAddress ? translate(ownKey, parameters) : ownKey;
-    return own === ownKey ? translate(template as TextKey, parameters) : own;
+    if (senderAddress === ownAddress) {
+      const ownKey = template.replace("system.", "system.own.") as TextKey;
+      const ownText = translate(ownKey, parameters);
+      if (ownText !== ownKey) return ownText; // a missing text is returned as its key
+    }
+    return translate(template as TextKey, parameters);
   }
   // functions, since `replace` would interpret "$&" in a name
   const text = template.replace("{sender}", () => sender);

@@ -22,7 +22,13 @@ it("a text that is edited before it was sent is sent once, with the new text", a
 
 it.each([
   ["", () => {}],
-  [", also after a reload", () => (outbox.dispose(), startOutbox())],
+  [
+    ", also after a reload",
+    () => {
+      outbox.dispose();
+      startOutbox();
+    },
+  ],
 ])("a text that the user declines while it is being sent is not retried if that fails%s", async (_, reload) => {
   vi.spyOn(getMatrixClientService(), "sendEncryptedText").mockImplementationOnce(async () => {
     await outbox.declineRoom(roomId);
@@ -153,7 +159,8 @@ describe("edits", () => {
     const receiveEdit = async (newContent: string, editTs: number) =>
       messages.edit([{ message: (await messages.getByEventId(eventId))!, newContent, editTs }]);
     const late = Date.now() + 5000;
-    for (const _ of ["by the sync", "with the history"]) await receiveEdit("second", late);
+    await receiveEdit("second", late);
+    await receiveEdit("second", late); // the history returns it again
     expect(await shown(eventId)).toBe("sent: third");
     outbox.setOnline(true);
     await until(() => textsIn().includes("third"));

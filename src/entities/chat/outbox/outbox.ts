@@ -165,7 +165,8 @@ export class Outbox implements OutboxData {
 
   dispose(): void {
     this.disposed = true;
-    this.isOnline = this.isLeader = false;
+    this.isOnline = false;
+    this.isLeader = false;
     this.resign();
     clearTimeout(this.scheduledTimer);
     clearInterval(this.watchdogTimer);

@@ -57,7 +57,9 @@ beforeAll(async () => {
   service.setCredentials(credentials);
   const isWatched = (id?: string) => id === roomId || id === otherRoomId;
   service.setHandlers({
-    onTimeline: (event) => void (!event.isState() && isWatched(event.getRoomId()) && arrived.push(event)),
+    onTimeline(event) {
+      if (!event.isState() && isWatched(event.getRoomId())) arrived.push(event);
+    },
   });
   await service.init();
   otherRoomId = (await service.createRoom({ name: "other" })).room_id;

@@ -128,7 +128,8 @@ describe("texts", () => {
       const retry_after_ms = openAt - Date.now();
       if (retry_after_ms <= 0) {
         openAt = Date.now() + 600;
-        await (work = sleep(50));
+        work = sleep(50);
+        await work;
         return send(...message);
       }
       await work;
@@ -257,9 +258,8 @@ it("uses the event id in replies to and edits of a message that was unsent at fi
 
 it("sends nothing from another account that has become active", async () => {
   outbox.dispose();
-  let findKeys = () => {};
-  const keys = new Promise<RoomCrypto>((resolve) => (findKeys = () => resolve(crypto)));
-  startOutbox(() => keys);
+  const keys = Promise.withResolvers<RoomCrypto>();
+  startOutbox(() => keys.promise);
   const { clientId } = await write("mine alone");
   await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
 
@@ -270,7 +270,7 @@ it("sends nothing from another account that has become active", async () => {
   await getMatrixClientService().init();
   await getMatrixClientService().joinRoom(roomId);
   await until(() => getMatrixClientService().getRoom(roomId)?.getMyMembership() === "join");
-  findKeys();
+  keys.resolve(crypto);
   await until(async () => (await db.pendingOps.toCollection().first())?.status !== "syncing");
   expect((await messages.getByClientId(clientId))?.eventId).toBeNull();
 });
