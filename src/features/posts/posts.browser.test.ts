@@ -288,16 +288,16 @@ test("an opened post shows its repost, and closes for choosing a chat or opening
   );
   mount();
   const opened = page.getByRole("dialog");
-  const open = async () => {
+  const openRepost = async () => {
     await page.getByRole("button", { name: "Open" }).last().click();
     await opened.getByRole("button", { name: "Open" }).click();
   };
-  await open();
+  await openRepost();
   await opened.last().getByRole("button", { name: "Share" }).click();
   await expect.element(opened).not.toBeInTheDocument();
   useChatStore().pendingForwarding = null;
 
-  await open();
+  await openRepost();
   const openedPerson = new Promise((resolve) => {
     document.querySelector("main")!.onclick = ({ target }) => resolve((target as HTMLElement).dataset.person);
   });

@@ -43,7 +43,7 @@ export function usePostComments(txid: string) {
   const submitting = computed(() => submitted.has(submissionKey));
   const comments = computed(() => {
     const latest = submitted.get(submissionKey);
-    const isDraft = latest?.message === drafts.get(draftKeyOf(txid)); // otherwise it is in the queue already
+    const isDraft = latest?.message === drafts.get(draftKeyOf(txid)); // otherwise it is among the queued ones already
     return [...onChain.value, ...queued.value, ...(isDraft ? [latest] : [])];
   });
   const draft = computed({

@@ -51,7 +51,7 @@ function addPending(scores: Scores): void {
 async function loadOwn(txid: string, update = false): Promise<void> {
   const scores = scoresOf(txid);
   const own = await loadMyPostScore(txid, update);
-  if (own?.value === scores.pending) addPending(scores); // a different one was made on another device
+  if (own?.value === scores.pending) addPending(scores); // otherwise the rating on the chain is from another device
   if (own) scores.own = own.value;
   else scores.pending ??= pendingRating(txid);
 }
@@ -60,7 +60,7 @@ async function loadOwn(txid: string, update = false): Promise<void> {
 async function onRatingMined(txid: string, value = 0): Promise<void> {
   const scores = scoresOf(txid);
   if (!scores.pending) {
-    await loadOwn(txid); // if the chain returns the rating here, the post's numbers include it
+    await loadOwn(txid); // if the nodes return the rating already, the post's numbers include it
     seed(scores, getCachedPost(txid));
     if (!scores.own) scores.pending = value;
   }

@@ -12,11 +12,11 @@ const load = () => import("./pushService");
 /** Connects the phone's notifications with the account in use. Returns a function that disconnects them. */
 export function connectPushes(): () => void {
   if (!isNative) return () => {};
-  const failed = (error: unknown) => console.error("[PushService] not started:", error);
-  load().then(({ listenToPhone }) => listenToPhone(), failed);
+  const logFailure = (error: unknown) => console.error("[PushService] not started:", error);
+  load().then(({ listenToPhone }) => listenToPhone(), logFailure);
   return onChatStart({
     ready: async () => {
-      (await load()).init().catch(failed); // not awaited, since the user may take long to answer the permission prompt
+      (await load()).init().catch(logFailure); // not awaited, since the user may take long to answer the permission prompt
     },
     stop: async () => withTimeout((await load()).leaveAccount(), LEAVE_TIMEOUT_MS, "leaving the account"),
   });

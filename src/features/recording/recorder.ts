@@ -20,9 +20,9 @@ const KINDS = {
   voice: {
     constraints: { audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true } },
     types: ["audio/webm;codecs=opus", "audio/mp4"],
-    slice: undefined,
-    name: "voice",
-    mp4: "m4a",
+    timesliceMs: undefined,
+    namePrefix: "voice",
+    mp4Extension: "m4a",
   },
   circle: {
     constraints: { audio: true, video: { facingMode: "user", width: { ideal: 480 }, height: { ideal: 480 } } },
@@ -32,9 +32,9 @@ const KINDS = {
       "video/webm;codecs=vp8,opus",
       "video/webm",
     ],
-    slice: 1000,
-    name: "video_circle",
-    mp4: "mp4",
+    timesliceMs: 1000,
+    namePrefix: "video_circle",
+    mp4Extension: "mp4",
   },
 };
 
@@ -61,7 +61,7 @@ export async function openRecorder(kind: RecordingKind): Promise<Recorder> {
 }
 
 function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waitedMs"> {
-  const { types, slice, name, mp4 } = KINDS[kind];
+  const { types, timesliceMs, namePrefix, mp4Extension } = KINDS[kind];
   const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type)); // if it is undefined, the browser chooses
   const recorder = new MediaRecorder(stream, { mimeType });
   const chunks: Blob[] = [];
@@ -74,7 +74,7 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
   recorder.onstart = () => (startedAt = performance.now());
   recorder.ondataavailable = ({ data }) => data.size && chunks.push(data);
   recorder.onstop = resolveStop;
-  recorder.start(slice);
+  recorder.start(timesliceMs);
   const canMeasure = "AudioContext" in window; // missing in some privacy browsers
   const endLevels = kind === "voice" && canMeasure ? followLevels(stream) : undefined;
 
@@ -94,9 +94,9 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
     await wait(LAST_CHUNK_DELAY_MS);
     if (!chunks.length) return undefined;
     const type = recorder.mimeType || mimeType || chunks[0].type;
-    const extension = type.includes("mp4") ? mp4 : type.includes("ogg") ? "ogg" : "webm";
+    const extension = type.includes("mp4") ? mp4Extension : type.includes("ogg") ? "ogg" : "webm";
     const complete = await completeRecording(new Blob(chunks, { type }), seconds());
-    const file = new File([complete], `${name}_${Date.now()}.${extension}`, { type });
+    const file = new File([complete], `${namePrefix}_${Date.now()}.${extension}`, { type });
     return { kind, file, seconds: seconds(), waveform };
   }
   return { stream, seconds, stop, result: finish() };

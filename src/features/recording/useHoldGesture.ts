@@ -58,14 +58,14 @@ export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gest
     }
   }
 
-  function end(): void {
+  function reset(): void {
     start = undefined;
     isCancelArmed.value = false;
     slidPx.value = 0;
   }
 
   function continueLocked(): void {
-    end();
+    reset();
     lock();
   }
 
@@ -73,7 +73,7 @@ export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gest
     if (!start) return;
     releasedAt = timeStamp;
     const isCancelled = isCancelArmed.value;
-    end();
+    reset();
     if (holdTimer.isPending.value) {
       holdTimer.stop();
       tap();
@@ -85,8 +85,8 @@ export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gest
     if (!start) return;
     if (!holdTimer.isPending.value) return continueLocked();
     holdTimer.stop();
-    end();
+    reset();
   }
 
-  return { isCancelArmed, slidPx, on: { pointerdown, pointermove, pointerup, pointercancel, click } };
+  return { isCancelArmed, slidPx, listeners: { pointerdown, pointermove, pointerup, pointercancel, click } };
 }

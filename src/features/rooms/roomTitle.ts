@@ -30,13 +30,14 @@ export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[
   return others.map(addressFromMatrixId);
 }
 
-function nameOf(address: string, isLoading: boolean): string | undefined {
+/** With `mayWait`, undefined while a readable name may still be loaded. */
+function nameOf(address: string, mayWait: boolean): string | undefined {
   const chat = useChatStore();
   const alias = chat.getLocalAlias(address);
   if (alias) return alias;
   const name = chat.getDisplayName(address);
   // without a profile there is no name to wait for
-  return isLoading && looksLikeHashName(name) && !useUserStore().hasNoProfile(address) ? undefined : name;
+  return mayWait && looksLikeHashName(name) && !useUserStore().hasNoProfile(address) ? undefined : name;
 }
 
 function memberNames(room: DisplayRoom): string {

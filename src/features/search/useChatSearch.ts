@@ -31,10 +31,10 @@ export function useChatSearch(query: () => string) {
   const found = computed<{ searchedText: string; rooms: DisplayRoom[] }>((before) => {
     const searchedText = fold(query().trim());
     if (!searchedText) return { searchedText, rooms: [] };
-    // results from names that are loaded later are added at the end, so that no row moves
+    // rows that are shown already keep their order and come first, also when more names are loaded: their ranks are negative
     const shown = before?.searchedText === searchedText ? before.rooms : [];
-    const positions = new Map(shown.map(({ id }, index) => [id, index - shown.length]));
-    const rank = ({ room, text }: ReturnType<typeof searchable>) => positions.get(room.id) ?? text.length;
+    const shownRanks = new Map(shown.map(({ id }, index) => [id, index - shown.length]));
+    const rank = ({ room, text }: ReturnType<typeof searchable>) => shownRanks.get(room.id) ?? text.length;
     const rooms = chat.sortedRooms
       .map(textOf)
       .filter(

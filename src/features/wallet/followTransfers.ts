@@ -36,17 +36,18 @@ const MAX_FOLLOWED = 100;
 /** Older clients send the amount without subtracting the fee that the receiver pays. */
 const MAX_FEE = 0.0999 * UNITS_PER_COIN;
 
-export interface Writer {
-  /** The message was written by this account. */
+export interface Sender {
+  /** The message was sent by this account. */
   isOwn: boolean;
   /** The only possible receiver, in a chat of two. */
   payee?: string;
 }
 
+/** What the chain says about the transfer in a message. */
 export function checkTransferClaim(
   { transferInfo, timestamp }: Pick<LocalMessage, "transferInfo" | "timestamp">,
   found: PaidTransaction | "unclear" | null,
-  { isOwn, payee }: Writer,
+  { isOwn, payee }: Sender,
 ): Partial<TransferInfo> {
   const { from, to, amount } = transferInfo!;
   const age = serverNow() - timestamp;
@@ -86,11 +87,11 @@ function openTransfersIn(rows: readonly LocalMessage[]): OpenTransfer[] {
     .slice(0, MAX_FOLLOWED);
 }
 
-/** Returns a function that stops it. */
+/** Returns a function that stops following. */
 export function followTransfers(
   { db, messages, eventWriter }: Kit,
   find: (txId: string) => Promise<PaidTransaction | "unclear" | null>,
-  writerOf: (message: LocalMessage) => Writer,
+  senderOf: (message: LocalMessage) => Sender,
 ): () => void {
   const timers = new Timers();
   let open: OpenTransfer[] = [];
@@ -107,7 +108,7 @@ export function followTransfers(
       if (isEnded) return;
       if (!found) maxDelay = MAX_MISSING_DELAY_MS;
       else if (found !== "unclear" && found.isMined) maxDelay = Infinity;
-      await eventWriter.writeTransferProof(txId, (row) => checkTransferClaim(row, found, writerOf(row)));
+      await eventWriter.writeTransferProof(txId, (row) => checkTransferClaim(row, found, senderOf(row)));
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }

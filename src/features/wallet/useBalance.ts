@@ -12,14 +12,14 @@ export function useBalance() {
   const wallet = useWalletStore();
   const { t } = useTranslator();
   const { toast } = useToast();
-  const isPressed = ref(false);
+  const isRefreshing = ref(false);
 
   async function refresh(): Promise<void> {
-    isPressed.value = true;
+    isRefreshing.value = true;
     await Promise.all([wallet.refresh(), sleep(MIN_LOADING_MS)]);
-    isPressed.value = false;
+    isRefreshing.value = false;
     if (wallet.status === "error") toast(t("register.networkErrorHint"), "error");
   }
 
-  return { isLoading: computed(() => isPressed.value || wallet.status === "loading"), refresh };
+  return { isLoading: computed(() => isRefreshing.value || wallet.status === "loading"), refresh };
 }

@@ -24,14 +24,14 @@ export function useWallet(): void {
   onScopeDispose(onChainActivity(wallet.refreshSoon));
   const announced = new Set<string>();
 
-  const writerOf = ({ roomId, senderId }: LocalMessage) => {
+  const senderOf = ({ roomId, senderId }: LocalMessage) => {
     const isOwn = senderId === chat.accountAddress;
     const isFromPeer = !isOwn && chat.storedRoomMap.get(roomId)?.isGroup === false;
     return { isOwn, payee: isFromPeer ? chat.accountAddress : undefined };
   };
   watch(
     () => chat.chatDbKitRef,
-    (kit, _, onCleanup) => kit && onCleanup(followTransfers(kit, findTransaction, writerOf)),
+    (kit, _, onCleanup) => kit && onCleanup(followTransfers(kit, findTransaction, senderOf)),
     { immediate: true },
   );
 

@@ -6,7 +6,7 @@ import { storageKey } from "#shared/lib/storage/storedValue";
 
 const KEY = storageKey("openChat");
 
-/** Reopens the conversation or channel after a reload of the page. Stored for each tab and account. */
+/** Reopens the conversation or channel after a reload. Its id is stored for this tab while the page is shown. */
 export function useReopening(chat: ChatStore): void {
   const channels = useChannelStore();
   const store = (opened: string | null) =>

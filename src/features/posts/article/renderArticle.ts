@@ -11,14 +11,14 @@ const WEB_ADDRESS = /^https?:\/\//i;
 const MAX_DESCRIPTION = 200;
 
 /** Returns an empty array for an empty text. */
-const element = (tag: string, html: string): VNode[] => {
+function renderText(tag: string, html: string): VNode[] {
   const content = sanitizeArticleHtml(html);
   return content.length ? [h(tag, content)] : [];
-};
+}
 
-function list(items: ListItem[], isOrdered: boolean): VNode[] {
+function renderList(items: ListItem[], isOrdered: boolean): VNode[] {
   const rows = items.flatMap(({ html, items: inner }) => {
-    const content: Inline[] = [...sanitizeArticleHtml(html), ...list(inner, isOrdered)];
+    const content: Inline[] = [...sanitizeArticleHtml(html), ...renderList(inner, isOrdered)];
     return content.length ? [h("li", content)] : [];
   });
   return rows.length ? [h(isOrdered ? "ol" : "ul", rows)] : [];
@@ -27,11 +27,11 @@ function list(items: ListItem[], isOrdered: boolean): VNode[] {
 function renderBlock(block: ArticleBlock): VNode[] {
   switch (block.type) {
     case "paragraph":
-      return element("p", block.html);
+      return renderText("p", block.html);
     case "header":
-      return element(`h${block.level}`, block.html);
+      return renderText(`h${block.level}`, block.html);
     case "list":
-      return list(block.items, block.isOrdered);
+      return renderList(block.items, block.isOrdered);
     case "quote": {
       const text = sanitizeArticleHtml(block.html);
       const caption = sanitizeArticleHtml(block.captionHtml);

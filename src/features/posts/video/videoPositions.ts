@@ -12,7 +12,10 @@ interface Position {
   at: number;
 }
 
-/** Stored positions of videos. Bound to the account that is active now, since the player closes only after a switch. */
+/**
+ * Stored positions of videos. The account is read only once: after a switch to another account, the player still stores its
+ * last position for the previous one.
+ */
 export function videoPositions() {
   const storageKey = `kavro-video-positions:${signedInAddress()}`;
 

@@ -13,7 +13,7 @@ import { fold } from "#shared/lib/text/format";
 const TYPING_PAUSE_MS = 250;
 const MAX_LISTED = 50;
 
-export interface Hit {
+interface SearchedMessage {
   localId: number;
   /** Stays the same when the server confirms the message. */
   id: string;
@@ -23,13 +23,13 @@ export interface Hit {
   text: string;
 }
 
-const newestFirst = (a: Hit, b: Hit) => b.timestamp - a.timestamp || b.localId - a.localId;
+const newestFirst = (a: SearchedMessage, b: SearchedMessage) => b.timestamp - a.timestamp || b.localId - a.localId;
 
-/** Adds hits to the sorted list. Mostly they follow its end, and no sorting is needed. */
-function addHits(list: Hit[], added: Hit[]): void {
-  const isNext = !list.length || !added.length || newestFirst(list.at(-1)!, added[0]) < 0;
+/** Both lists are sorted. Usually all added messages are older than those in the list, so it isn't sorted again. */
+function addSorted(list: SearchedMessage[], added: SearchedMessage[]): void {
+  const areOlder = !list.length || !added.length || newestFirst(list.at(-1)!, added[0]) < 0;
   list.push(...added);
-  if (!isNext) list.sort(newestFirst);
+  if (!areOlder) list.sort(newestFirst);
 }
 
 export function useRoomSearch(roomId: string, show: (id: string) => void) {
@@ -46,19 +46,19 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
   const isActive = computed(() => !!searchedText.value || !!sender.value);
 
   /** All messages read so far, and the matching ones, both newest first. */
-  const allMessages: Hit[] = [];
-  const hits = shallowRef<Hit[]>([]);
-  const current = shallowRef<Hit>();
+  const allMessages: SearchedMessage[] = [];
+  const hits = shallowRef<SearchedMessage[]>([]);
+  const current = shallowRef<SearchedMessage>();
   const isSearching = ref(false);
   const hasFailed = ref(false);
   /** Time of the oldest loaded message. */
   const reached = ref(Infinity);
 
-  const isMatch = (message: Hit) =>
+  const isMatch = (message: SearchedMessage) =>
     (!sender.value || message.senderId === sender.value) &&
     (!searchedText.value || message.text.includes(searchedText.value));
 
-  function toHits(rows: readonly LocalMessage[]): Hit[] {
+  function readRows(rows: readonly LocalMessage[]): SearchedMessage[] {
     return localToMessages(rows).flatMap((message, i) => {
       if (message.deleted || message.decryptionStatus || message.type === "system") return [];
       const { senderId, timestamp } = message;
@@ -67,17 +67,17 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     });
   }
 
-  function showHit(hit: Hit): void {
+  function showHit(hit: SearchedMessage): void {
     current.value = hit;
     show(hit.id);
   }
 
   function addRows(rows: readonly LocalMessage[]): void {
-    const added = toHits(rows).sort(newestFirst);
-    addHits(allMessages, added);
+    const added = readRows(rows).sort(newestFirst);
+    addSorted(allMessages, added);
     const found = isActive.value ? added.filter(isMatch) : [];
     if (!found.length) return;
-    addHits(hits.value, found);
+    addSorted(hits.value, found);
     triggerRef(hits);
     if (!current.value) showHit(hits.value[0]);
   }
@@ -94,9 +94,9 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     const added = rows.filter(({ localId }) => localId! > newestRead!);
     if (!added.length) return;
     newestRead = added.at(-1)!.localId!;
-    const here = added.filter((row) => row.roomId === roomId);
-    reached.value = Math.min(reached.value, ...here.map(({ timestamp }) => timestamp));
-    addRows(here);
+    const inRoom = added.filter((row) => row.roomId === roomId);
+    reached.value = Math.min(reached.value, ...inRoom.map(({ timestamp }) => timestamp));
+    addRows(inRoom);
   }
   const { data: arrived } = useLiveQuery<LocalMessage[]>(() => (isStarted.value ? readAdded() : []), [isStarted], []);
   watch(arrived, addNewRows, { flush: "sync" });
@@ -143,14 +143,14 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     [],
   );
   watch(listed, (rows) => {
-    const fitting = new Set(
-      toHits(rows)
+    const matching = new Set(
+      readRows(rows)
         .filter(isMatch)
         .map(({ localId }) => localId),
     );
-    const gone = new Set(rows.map(({ localId }) => localId!).filter((id) => !fitting.has(id)));
-    if (hits.value.some(({ localId }) => gone.has(localId)))
-      hits.value = hits.value.filter(({ localId }) => !gone.has(localId));
+    const noLongerMatching = new Set(rows.map(({ localId }) => localId!).filter((id) => !matching.has(id)));
+    if (hits.value.some(({ localId }) => noLongerMatching.has(localId)))
+      hits.value = hits.value.filter(({ localId }) => !noLongerMatching.has(localId));
   });
 
   function step(by: number): void {

@@ -52,12 +52,12 @@ export const useTorStore = defineStore("tor", () => {
     storedBridge.setLSValue(bridge);
   }
 
-  function show(next: TorStatus, text = ""): void {
+  function setStatus(next: TorStatus, text = ""): void {
     [status.value, info.value] = [next, text];
   }
 
   function announceFailure(): void {
-    show("failed");
+    setStatus("failed");
     const text = translate(torMode.value === "always" ? "tor.initFailedAlways" : "tor.initFailed");
     useToast().toast(text, "error", 8000);
   }
@@ -71,7 +71,7 @@ export const useTorStore = defineStore("tor", () => {
     const mode = (lastAppliedMode = torMode.value);
     acceptedMode.value = undefined;
     verifyResult.value = null;
-    show(isEnabled.value ? "running" : "stopped");
+    setStatus(isEnabled.value ? "running" : "stopped");
     try {
       await torHost.configure(mode, bridgeType.value);
       if (mode !== torMode.value) return; // the user has changed the mode meanwhile
@@ -132,12 +132,12 @@ export const useTorStore = defineStore("tor", () => {
       adoptSettings(await torHost.readChoice());
     } catch (error) {
       console.warn("[TOR] The shell does not report its settings:", error);
-      if (isEnabled.value) show("failed");
+      if (isEnabled.value) setStatus("failed");
     }
     monitoring.run(() => {
       requestStatus = torHost.follow((next, text) => {
         if (!isEnabled.value || (!isAndroid && !isAccepted())) return;
-        if (next !== "stopped" || status.value !== "failed") show(next, text); // after a failed start the host also reports "stopped"
+        if (next !== "stopped" || status.value !== "failed") setStatus(next, text); // after a failed start the host also reports "stopped"
       });
       onScopeDispose(
         onNetworkChange(({ connected }) => {

@@ -99,7 +99,7 @@ worker.addEventListener("activate", () => {
 
 worker.addEventListener("fetch", (event) => {
   const { url, method } = event.request;
-  // the application's own files have to load without a page that could be asked
+  // the application's own files load before a page exists that could send the policy
   if (new URL(url).origin === location.origin || !/^https?:/.test(url)) return;
   if (policy?.mode === "neveruse" && method !== "GET") return; // uploads through a worker don't report their progress
   event.respondWith(
