@@ -43,10 +43,14 @@ async function updateIssue(address: string, number: number, { name, state, state
   const warn = (what: string, why: unknown) => console.warn(`[bug-report-tracker] ${name} ${what}`, why);
   loading.value = true;
   try {
-    const isDone = await requestTracker("PATCH", `issues/${number}`, { state, state_reason: stateReason }).then(
-      ({ ok, status }) => ok || void warn(`PATCH ${number} returned`, status),
-      (error: unknown) => warn("PATCH failed:", error),
-    );
+    let isDone = false;
+    try {
+      const response = await requestTracker("PATCH", `issues/${number}`, { state, state_reason: stateReason });
+      isDone = response.ok;
+      if (!isDone) warn(`PATCH ${number} returned`, response.status);
+    } catch (error) {
+      warn("PATCH failed:", error);
+    }
     if (comment)
       await requestTracker("POST", `issues/${number}/comments`, { body: comment }).catch((error: unknown) =>
         warn("comment failed:", error),
@@ -85,7 +89,8 @@ const closeUserIssue = (address: string, number: number, note: string): Promise<
 
 function resetState(): void {
   allIssues.value = [];
-  loading.value = sheetOpen.value = false;
+  loading.value = false;
+  sheetOpen.value = false;
 }
 
 export const bugReportTracker = () => ({

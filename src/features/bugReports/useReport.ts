@@ -63,12 +63,19 @@ export function useReport() {
     }
   }
 
+  /** The uploaded pictures, and those of the others whose data fits into the text of the report. */
+  function selectPictures(): ReportPicture[] {
+    const selected = pictures.value.filter(({ url }) => url);
+    for (const picture of pictures.value) {
+      if (!picture.url && buildBody([...selected, picture]).length <= MAX_BODY_LENGTH) selected.push(picture);
+    }
+    return selected;
+  }
+
   async function create(): Promise<void> {
     for (const [i, picture] of pictures.value.entries()) if (!picture.url) await uploadScreenshot(picture, i);
-    const shown = pictures.value.filter(({ url }) => url);
-    const unsent = pictures.value.filter(({ url }) => !url);
-    for (const picture of unsent) if (buildBody([...shown, picture]).length <= MAX_BODY_LENGTH) shown.push(picture);
-    const body = buildBody(shown);
+    const sentPictures = selectPictures();
+    const body = buildBody(sentPictures);
     const response = await requestTracker("POST", "issues", { title: title.value, body, labels: ["bug-report"] });
     if (!response.ok) throw new Error(`Failed to create issue: ${response.status}`);
     const { number, html_url: url } = await response.json();
@@ -76,9 +83,10 @@ export function useReport() {
     const isSignedIn = auth.sessions.some((session) => session.address === address);
     const ownTitle = isSignedIn ? `[${platformName}] ${cutText(trimmedDescription.value, MAX_OWN_TITLE_LENGTH)}` : "";
     if (typeof number === "number") addOwnReport(address, { number, title: ownTitle });
-    const count = pictures.value.length - shown.length;
+    const count = pictures.value.length - sentPictures.length;
+    const failedUpload = pictures.value.find(({ url }) => !url);
     if (count) problem.value = t("bugReport.imagesLeftOut", { count });
-    else if (unsent.length) problem.value = `${t("bugReport.screenshotUploadFailed")} (${unsent[0].error})`;
+    else if (failedUpload) problem.value = `${t("bugReport.screenshotUploadFailed")} (${failedUpload.error})`;
   }
 
   /** Returns whether the report was created. */

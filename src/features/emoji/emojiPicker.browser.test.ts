@@ -79,7 +79,11 @@ test("emoji don't move when stickers appear, and the search stays visible above 
   (document.elementFromPoint(60, top - 20) as HTMLElement).click(); // a tap that was meant for the chat
   expect(onClose).toHaveBeenCalledOnce();
   const pressSticker = () => (document.elementFromPoint(60, top - 20) as HTMLElement).click();
-  await expect.poll(() => (pressSticker(), onSelectKitchen.mock.calls.length)).toBe(1);
+  const countAfterPress = () => {
+    pressSticker();
+    return onSelectKitchen.mock.calls.length;
+  };
+  await expect.poll(countAfterPress).toBe(1);
   for (const name of ["GIF", "😀"]) {
     (page.getByRole("tab", { name }).element() as HTMLElement).click();
     await nextTick();

@@ -131,7 +131,9 @@ function seek(seconds: number): void {
 
 function cycleSpeed(): void {
   player.playbackRate = RATES[(RATES.indexOf(player.playbackRate) + 1) % RATES.length];
-  if (element) element.defaultPlaybackRate = element.playbackRate = player.playbackRate;
+  if (!element) return;
+  element.playbackRate = player.playbackRate;
+  element.defaultPlaybackRate = player.playbackRate;
 }
 
 export const useAudioPlayer = () => ({

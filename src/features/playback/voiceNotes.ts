@@ -16,7 +16,8 @@ export const isVoiceNote = ({ type, fileInfo, deleted }: DisplayMessage): boolea
 let requestedKey: string | undefined;
 
 async function start(chat: ChatStore, message: DisplayMessage): Promise<void> {
-  const key = (requestedKey = mediaKeyOf(message));
+  const key = mediaKeyOf(message);
+  requestedKey = key;
   const file = fileOf(message);
   const wasDamaged = player.currentMessageId === key && player.failure === "damaged";
   // no `await` if the file is loaded: browsers play only in the handler of a tap

@@ -21,7 +21,8 @@ export function useAvatarUpload(image: Ref<string>) {
       preview.value = "";
       hasFailed.value = true;
     } finally {
-      isUploading.value = isRetrying.value = false;
+      isUploading.value = false;
+      isRetrying.value = false;
     }
   }
 

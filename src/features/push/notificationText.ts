@@ -1,5 +1,5 @@
 /** Texts for messages that a push notification announces, in the room list and in the phone's notification. */
-import type { IEvent, MatrixEvent, Room, RoomEvent } from "matrix-js-sdk";
+import type { IEvent, MatrixEvent, RoomEvent } from "matrix-js-sdk";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { translate, type TextKey } from "#shared/i18n/index";
@@ -62,7 +62,7 @@ async function findEvent(chat: ChatStore, roomId: string, eventId: string): Prom
 function waitForEvent(chat: ChatStore, eventId: string): Promise<Event | undefined> {
   return new Promise((resolve) => {
     const { client } = chat.service;
-    const onEvent = (event: MatrixEvent, _room?: Room) => event.getId() === eventId && end(event.event);
+    const onEvent = (event: MatrixEvent) => event.getId() === eventId && end(event.event);
     const timer = setTimeout(() => end(), MAX_WAIT_MS);
     function end(event?: Event): void {
       clearTimeout(timer);

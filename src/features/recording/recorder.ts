@@ -94,7 +94,9 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
     await wait(LAST_CHUNK_DELAY_MS);
     if (!chunks.length) return undefined;
     const type = recorder.mimeType || mimeType || chunks[0].type;
-    const extension = type.includes("mp4") ? mp4Extension : type.includes("ogg") ? "ogg" : "webm";
+    let extension = "webm";
+    if (type.includes("mp4")) extension = mp4Extension;
+    else if (type.includes("ogg")) extension = "ogg";
     const complete = await completeRecording(new Blob(chunks, { type }), seconds());
     const file = new File([complete], `${namePrefix}_${Date.now()}.${extension}`, { type });
     return { kind, file, seconds: seconds(), waveform };

@@ -54,7 +54,8 @@ function clearRun(run: RunningRecording): void {
 /** `isLocked`: the recording continues without holding the button. */
 export async function startRecording(roomId: string, kind: RecordingKind, isLocked: boolean) {
   if (current) return;
-  const run: RunningRecording = (current = { drafts: currentDrafts(), roomId, kind, isLocked });
+  const run: RunningRecording = { drafts: currentDrafts(), roomId, kind, isLocked };
+  current = run;
   Object.assign(live, { state: "starting", roomId });
   pausePlayback();
   try {

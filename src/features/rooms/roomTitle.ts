@@ -53,9 +53,11 @@ function memberNames(room: DisplayRoom): string {
  */
 export function roomTitle(room: DisplayRoom): string {
   if (room.isGroup && room.name.startsWith("@")) return room.name.slice(1);
+  const isNamedGroup = room.isGroup && !looksLikeHashName(room.name);
+  const names = isNamedGroup ? "" : memberNames(room);
+  if (names) return names;
   const ownName = humanizeHexIds(room.name);
-  const names = room.isGroup && !looksLikeHashName(room.name) ? "" : memberNames(room);
-  if (names || !looksLikeHashName(ownName)) return names || ownName;
+  if (!looksLikeHashName(ownName)) return ownName;
   return untitled.has(room.id)
     ? `${useTranslator().t("common.encryptedChat")} #${room.id.slice(1, 5).toUpperCase()}`
     : "";

@@ -47,7 +47,8 @@ export function useMessageSearch(query: () => string) {
 
   async function search(): Promise<void> {
     running.abort();
-    const { signal } = (running = new AbortController());
+    running = new AbortController();
+    const { signal } = running;
     const kit = chat.chatDbKitRef;
     stored.value = stored.value.filter(isMatch);
     isSearching.value = !!kit && searchedText.value.length >= MIN_QUERY_LENGTH;

@@ -2,7 +2,7 @@
  * Checks on the chain whether the transfers in messages were paid. The transactions are requested one after the other, the
  * newest first, and repeatedly until they are mined.
  */
-import { liveQuery } from "dexie";
+import { liveQuery, type Subscription } from "dexie";
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { serverNow } from "#entities/chat/matrix/index";
@@ -51,8 +51,11 @@ export function checkTransferClaim(
 ): Partial<TransferInfo> {
   const { from, to, amount } = transferInfo!;
   const age = serverNow() - timestamp;
-  if (!found && !(isOwn && age < REBROADCAST_PERIOD_MS)) return age > PROPAGATION_MS ? { proof: "missing" } : {};
-  if (!found || found === "unclear") return age > PROPAGATION_MS ? { proof: undefined } : {};
+  if (!found || found === "unclear") {
+    if (age <= PROPAGATION_MS) return {};
+    const mayBeBroadcastAgain = isOwn && age < REBROADCAST_PERIOD_MS;
+    return { proof: found === "unclear" || mayBeBroadcastAgain ? undefined : "missing" };
+  }
   const paid = found.paidTo(to);
   const inCoins = Math.round(amount * UNITS_PER_COIN);
   // earlier versions stored some large amounts in the smallest unit
@@ -60,7 +63,8 @@ export function checkTransferClaim(
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + MAX_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
   if (!isOwn && timestamp - found.signedAt > MAX_MESSAGE_DELAY_MS) return { proof: undefined };
-  const proof = found.isMined ? "mined" : found.hasQuorum || isOwn ? "seen" : "told";
+  const proofBeforeMining = found.hasQuorum || isOwn ? "seen" : "told";
+  const proof = found.isMined ? "mined" : proofBeforeMining;
   return { proof, amount: Math.min(claimed, paid) / UNITS_PER_COIN };
 }
 
@@ -75,7 +79,7 @@ function openTransfersIn(rows: readonly LocalMessage[]): OpenTransfer[] {
   const byTxId = new Map<string, LocalMessage[]>();
   for (const row of rows) {
     const { txId } = row.transferInfo!;
-    if (!byTxId.get(txId)?.push(row)) byTxId.set(txId, [row]);
+    byTxId.set(txId, [...(byTxId.get(txId) ?? []), row]);
   }
   const isOpen = (messages: readonly LocalMessage[]) => {
     const proofs = messages.map(({ transferInfo }) => transferInfo!.proof);
@@ -103,45 +107,47 @@ export function followTransfers(
 
   async function check({ txId, key }: OpenTransfer): Promise<void> {
     let maxDelay = MAX_DELAY_MS;
+    let isMined = false;
     try {
       const found = await find(txId);
       if (isEnded) return;
       if (!found) maxDelay = MAX_MISSING_DELAY_MS;
-      else if (found !== "unclear" && found.isMined) maxDelay = Infinity;
+      else if (found !== "unclear") isMined = found.isMined;
       await eventWriter.writeTransferProof(txId, (row) => checkTransferClaim(row, found, senderOf(row)));
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }
-    const ms = maxDelay === Infinity ? maxDelay : Math.min((delays.get(key)?.ms ?? FIRST_DELAY_MS / 2) * 2, maxDelay);
+    const lastMs = delays.get(key)?.ms;
+    const ms = isMined ? Infinity : Math.min(lastMs ? 2 * lastMs : FIRST_DELAY_MS, maxDelay);
     delays.set(key, { until: Date.now() + ms, ms });
   }
 
   async function work(): Promise<void> {
     if (isWorking) return;
     isWorking = true;
-    let next: OpenTransfer | undefined;
-    while (!isEnded && (next = open.find((transfer) => dueAt(transfer) <= Date.now()))) await check(next);
+    const findDue = () => open.find((transfer) => dueAt(transfer) <= Date.now());
+    for (let next = findDue(); next && !isEnded; next = findDue()) await check(next);
     isWorking = false;
     const soonest = Math.min(...open.map(dueAt));
     if (soonest < Infinity) timers.start("next", soonest - Date.now(), () => void work());
   }
 
+  let subscription: Subscription | undefined;
   function start(): void {
-    const rows = liveQuery(() => messages.getTransfers()).subscribe({
+    subscription = liveQuery(() => messages.getTransfers()).subscribe({
       next(transfers) {
         open = openTransfersIn(transfers);
         void work();
       },
       error: (error) => isEnded || console.warn("[wallet] transfers not followed:", error),
     });
-    stop = () => {
-      rows.unsubscribe();
-      timers.clearAll();
-      open = [];
-    };
   }
-  let stop = () => {};
-  const resign = runAsLeader(`transfers in ${db.name}`, start, { stop: () => stop() });
+  function stop(): void {
+    subscription?.unsubscribe();
+    timers.clearAll();
+    open = [];
+  }
+  const resign = runAsLeader(`transfers in ${db.name}`, start, { stop });
   const stopNetworkEvents = onNetworkChange(({ connected }) => {
     if (!connected) return;
     delays.clear();

@@ -24,7 +24,10 @@ export function usePanes(chat: ChatStore) {
   /** The conversation slides out, and still shows its messages. */
   const isLeaving = ref(false);
   /** Whether a page replaces the conversation. It also covers the other pane of a narrow screen. */
-  const page = computed(() => (settingsSubView.value ? "settings" : isCreatingGroup.value ? "group" : null));
+  const page = computed(() => {
+    if (settingsSubView.value) return "settings";
+    return isCreatingGroup.value ? "group" : null;
+  });
   /** The id of the open conversation or channel. */
   const opened = computed(() => chat.activeRoomId ?? channels.activeChannelAddress);
   watch(

@@ -41,8 +41,8 @@ function renderBlock(block: ArticleBlock): VNode[] {
       return block.code ? [h("pre", { tabindex: 0 }, h("code", block.code))] : [];
     case "image": {
       const { url, caption } = block;
-      const picture = () => [h(ForeignPicture, { src: url, alt: caption }), caption && h("figcaption", caption)];
-      return WEB_ADDRESS.test(url) ? [h("figure", picture())] : [];
+      if (!WEB_ADDRESS.test(url)) return [];
+      return [h("figure", [h(ForeignPicture, { src: url, alt: caption }), caption && h("figcaption", caption)])];
     }
     case "delimiter":
       return [h("hr")];

@@ -16,14 +16,12 @@ export interface VideoLink {
 
 function youtubeId({ hostname, pathname, searchParams }: URL): string | undefined {
   const { youtube, youtubeShort } = settings.videoHosts;
-  const name = isInDomains(hostname, [youtubeShort])
-    ? pathname.slice(1)
-    : isInDomains(hostname, [youtube])
-      ? pathname === "/watch"
-        ? searchParams.get("v")
-        : /^\/(?:embed|shorts)\/(.*)/.exec(pathname)?.[1]
-      : undefined;
-  return /^[\w-]{11}/.exec(name ?? "")?.[0];
+  let id: string | null | undefined;
+  if (isInDomains(hostname, [youtubeShort])) id = pathname.slice(1);
+  else if (!isInDomains(hostname, [youtube])) return undefined;
+  else if (pathname === "/watch") id = searchParams.get("v");
+  else id = /^\/(?:embed|shorts)\/(.*)/.exec(pathname)?.[1];
+  return /^[\w-]{11}/.exec(id ?? "")?.[0];
 }
 
 function readVideo(url: URL, isPeerTube: boolean): VideoLink | undefined {

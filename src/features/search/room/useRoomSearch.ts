@@ -166,7 +166,10 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     hits,
     listed: computed(() => (isActive.value ? localToMessages(listed.value) : [])),
     /** Counted from the oldest hit, which is 1. It is 0 if the current one was deleted. */
-    position: computed(() => (hits.value.length - hits.value.indexOf(current.value!)) % (hits.value.length + 1)),
+    position: computed(() => {
+      const index = hits.value.indexOf(current.value!);
+      return index < 0 ? 0 : hits.value.length - index;
+    }),
     isSearching,
     hasFailed,
     reached,

@@ -38,7 +38,8 @@ const RESPONSE_TIMEOUT_MS = 2000;
 
 function statusOf(state: DaemonState | "NEVER", progress: number): TorStatus {
   if (state === "RUNNING") return progress >= 100 ? "started" : "running";
-  return state === "STARTING" ? "running" : state === "FAILED" ? "failed" : "stopped";
+  if (state === "STARTING") return "running";
+  return state === "FAILED" ? "failed" : "stopped";
 }
 
 const daemon: TorHost = {

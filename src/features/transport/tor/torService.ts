@@ -72,16 +72,20 @@ async function startWithTimeout(): Promise<void> {
   await ensureListeners();
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const stallLimit = STALL_TIMEOUT_MS[bridgeType.value];
-  const start = Date.now();
-  let best = 0;
-  let lastRise = start;
+  const startedAt = Date.now();
+  let maxPercent = 0;
+  let progressedAt = startedAt;
   const timer = setInterval(() => {
     const now = Date.now();
     const percent = progress.value;
     if (isReady.value) return resolve();
-    if (percent > best) [best, lastRise] = [percent, now];
-    if (now - start > START_TIMEOUT_MS) reject(new Error(`Tor init timed out after 120s (bootstrap at ${percent}%)`));
-    else if (now - lastRise > stallLimit && percent > 0 && percent < 100)
+    if (percent > maxPercent) {
+      maxPercent = percent;
+      progressedAt = now;
+    }
+    if (now - startedAt > START_TIMEOUT_MS)
+      reject(new Error(`Tor init timed out after 120s (bootstrap at ${percent}%)`));
+    else if (now - progressedAt > stallLimit && percent > 0 && percent < 100)
       reject(new Error(`Tor bootstrap stalled at ${percent}% (no progress for ${stallLimit / 1000}s)`));
   }, CHECK_INTERVAL_MS);
   startDaemon().then(resolve, reject);
@@ -155,8 +159,8 @@ export const torService = {
   async getSettings(): Promise<Required<DaemonChoice> & { isReady: boolean }> {
     if (!isAndroid) return { mode: "neveruse", bridgeType: "NONE", isReady: false };
     const settings = await Tor.getSettings();
-    const isOff = settings.mode === "neveruse" || settings.mode === "never";
-    mode.value = isOff ? "neveruse" : settings.mode === "auto" ? "auto" : "always";
+    if (settings.mode === "neveruse" || settings.mode === "never") mode.value = "neveruse";
+    else mode.value = settings.mode === "auto" ? "auto" : "always";
     bridgeType.value = settings.bridgeType;
     isReady.value = settings.isReady;
     return { mode: mode.value, bridgeType: bridgeType.value, isReady: isReady.value };

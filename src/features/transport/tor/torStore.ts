@@ -53,7 +53,8 @@ export const useTorStore = defineStore("tor", () => {
   }
 
   function setStatus(next: TorStatus, text = ""): void {
-    [status.value, info.value] = [next, text];
+    status.value = next;
+    info.value = text;
   }
 
   function announceFailure(): void {
@@ -68,7 +69,8 @@ export const useTorStore = defineStore("tor", () => {
   /** If the host refuses the settings, the user's choice stays: requests that need Tor are blocked then. */
   async function applyToHost(): Promise<void> {
     if (!isTorCapable) return;
-    const mode = (lastAppliedMode = torMode.value);
+    const mode = torMode.value;
+    lastAppliedMode = mode;
     acceptedMode.value = undefined;
     verifyResult.value = null;
     setStatus(isEnabled.value ? "running" : "stopped");
@@ -137,7 +139,8 @@ export const useTorStore = defineStore("tor", () => {
     monitoring.run(() => {
       requestStatus = torHost.follow((next, text) => {
         if (!isEnabled.value || (!isAndroid && !isAccepted())) return;
-        if (next !== "stopped" || status.value !== "failed") setStatus(next, text); // after a failed start the host also reports "stopped"
+        if (next === "stopped" && status.value === "failed") return; // the host reports "stopped" after a failed start
+        setStatus(next, text);
       });
       onScopeDispose(
         onNetworkChange(({ connected }) => {

@@ -42,8 +42,9 @@ export class Broadcaster {
     this.channel.onmessage = ({ data: message }: MessageEvent<Message>) => {
       this.waiting.get(message.name)?.(message.data);
       const listeners = this.listeners.get(message.name);
-      const present = [...(listeners ?? [])];
-      for (const [id, listener] of present) if (listeners!.has(id)) (listener as (data: unknown) => void)(message.data);
+      if (!listeners) return;
+      const present = [...listeners]; // without those that are added by a listener
+      for (const [id, listener] of present) if (listeners.has(id)) (listener as (data: unknown) => void)(message.data);
     };
   }
 
@@ -91,9 +92,12 @@ export class Broadcaster {
 
   private answerer<T>(name: string, answer: (data: T) => unknown) {
     return async ({ id, data }: { id: string; data: T }) => {
-      const result = await (async () => answer(data))().catch((error: unknown) =>
-        console.warn(`[Transport] "${name}" was not answered:`, error),
-      );
+      let result: unknown;
+      try {
+        result = await answer(data);
+      } catch (error) {
+        console.warn(`[Transport] "${name}" was not answered:`, error);
+      }
       this.send(resultName(name, id), result);
     };
   }
