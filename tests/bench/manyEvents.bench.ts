@@ -1,7 +1,7 @@
 import { RoomEvent } from "matrix-js-sdk";
 import { it } from "vitest";
 import { handleTimelineEvent } from "#entities/chat/store/events/liveEvents";
-import { handleReceiptEvent } from "#entities/chat/store/reading/peerReceipts";
+import { handleReceiptEvent } from "#entities/chat/store/reading/receivedReceipts";
 import { accountWith, say } from "./account";
 import { withinBound } from "./measure";
 import { processorTime } from "./processorTime";

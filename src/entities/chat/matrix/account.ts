@@ -73,7 +73,8 @@ export const setIgnored = (service: MatrixClientService, userId: string, isIgnor
   });
 
 /**
- * Earlier versions look for the action "dont_notify", which newer servers drop. So any rule that does not notify mutes.
+ * Earlier versions look for the action "dont_notify", which newer servers drop. So a room counts as muted if its rule lacks
+ * the action "notify".
  */
 const MUTE = [PushRuleActionName.DontNotify];
 const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);

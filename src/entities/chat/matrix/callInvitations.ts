@@ -11,9 +11,8 @@ export const inviteLifetime = (requested: unknown): number =>
     : DEFAULT_INVITE_LIFETIME_MS;
 
 /**
- * Without a limit, a call could ring again at each start of the page. The library ignores an invitation whose lifetime
- * is over. This is used for a second invitation to the same call, too: it would replace the first one, which nobody
- * could hang up then.
+ * Without a limit, a call could ring again at each start of the page. A second invitation to the same call gets the lifetime
+ * 0, so that the library ignores it: it would replace the first call, which nobody could hang up then.
  */
 export function limitInvitation(client: MatrixClient, event: MatrixEvent): void {
   if (event.getType() !== "m.call.invite") return;

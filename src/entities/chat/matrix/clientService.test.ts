@@ -351,7 +351,7 @@ it("creates rooms on an older home server, and mutes them for earlier versions, 
   expect(global.room).toMatchObject([{ rule_id: roomId, actions: ["dont_notify"] }]);
 });
 
-it("syncs at the next start after a single request, the one that probes the server", async () => {
+it("starts to sync as soon as a server has answered the probe, while other requests are still pending", async () => {
   const credentials = newCredentials();
   const before = await connected(credentials);
   const { room_id: roomId } = await before.createRoom({ name: "notes" });

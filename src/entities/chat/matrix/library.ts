@@ -1,6 +1,6 @@
 /**
  * Creates clients of the Matrix library. The library is large, and the stored rooms can be shown without it. So this
- * module is imported on demand, and others import only types and small constants of the library.
+ * module is imported on demand, and modules that load earlier import as little of the library as possible.
  */
 import { ClientEvent, createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
 import "./syncBatches";

@@ -24,7 +24,7 @@ export interface MatrixEventHandlers {
   onRoomRules(roomId: string): void;
   onRoomAccountData(event: MatrixEvent, room: Room): void;
   onAccountData(event: MatrixEvent): void;
-  /** Early. A member published a group key. */
+  /** A member published a group key. */
   onEncryptionKeyArrived(roomId: string): void;
   /** The sync left a gap before the room's newest events, which has to be filled. */
   onTimelineReset(room: Room): void;

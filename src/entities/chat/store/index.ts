@@ -35,7 +35,7 @@ import * as forwarding from "./conversation/forwarding";
 import { readMessage } from "./events/eventMessage";
 import { listenToClient } from "./events/listenToClient";
 import { watchTabFocus } from "./events/focusedTab";
-import * as memberNames from "./people/memberProfiles";
+import * as memberProfiles from "./people/memberProfiles";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
 import {
@@ -163,9 +163,9 @@ export const useChatStore = defineStore("chat", () => {
     hydrateLocalAliasesEarly: op(aliases.hydrateLocalAliasesEarly),
     setTypingUsers: op(setTypingUsers),
     getTypingUsers: op(getTypingUsers),
-    loadProfilesForRoomIds: op(memberNames.loadProfilesForRoomIds),
-    loadMembersForRooms: op(memberNames.loadMembersForRooms),
-    clearProfileCache: op(memberNames.clearProfileCache),
+    loadProfilesForRoomIds: op(memberProfiles.loadProfilesForRoomIds),
+    loadMembersForRooms: op(memberProfiles.loadMembersForRooms),
+    clearProfileCache: op(memberProfiles.clearProfileCache),
 
     // joining and leaving rooms
     joinRoomById: op(joining.joinRoomById),

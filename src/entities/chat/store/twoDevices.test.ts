@@ -97,23 +97,23 @@ it("clears a history on all devices up to the newest message, even if the device
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
   const old = await ben.client.sendText(roomId, "old");
-  const lastWords = (device: typeof phone) => shownRoom(device.state, roomId)?.lastMessage?.content;
-  await until(() => lastWords(laptop) === "old" && lastWords(phone) === "old");
+  const lastText = (device: typeof phone) => shownRoom(device.state, roomId)?.lastMessage?.content;
+  await until(() => lastText(laptop) === "old" && lastText(phone) === "old");
 
   vi.spyOn(Date, "now").mockReturnValue(Date.now() + 3_600_000);
   await laptop.run(() => clearHistory(laptop.state, roomId));
   vi.mocked(Date.now).mockRestore();
-  await until(() => !lastWords(laptop) && !lastWords(phone));
+  await until(() => !lastText(laptop) && !lastText(phone));
   phone.run(() => setActiveRoom(phone.state, roomId));
   await phone.run(() => loadRoomMessages(phone.state, roomId));
   expect(await phone.run(() => phone.timeline.showAround(old))).toBe("unknown");
-  expect([phone.shown(), lastWords(phone)]).toEqual([[], undefined]);
+  expect([phone.shown(), lastText(phone)]).toEqual([[], undefined]);
   const tablet = await signIn({ address: laptop.address, device: "-tablet" });
   await until(() => shownRoom(tablet.state, roomId));
-  expect(lastWords(tablet)).toBeUndefined();
+  expect(lastText(tablet)).toBeUndefined();
   await until(async () => (await tablet.kit.rooms.getRoom(roomId))?.clearedAtTs);
   await ben.client.sendText(roomId, "new");
-  await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");
+  await until(() => lastText(laptop) === "new" && lastText(phone) === "new");
 });
 
 it("keeps later messages after a device with a clock far ahead has cleared the history", async () => {
@@ -121,24 +121,24 @@ it("keeps later messages after a device with a clock far ahead has cleared the h
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
   await ben.client.sendText(roomId, "old");
-  const lastWords = (device: typeof ben) => shownRoom(device.state, roomId)?.lastMessage?.content;
-  await until(() => lastWords(laptop) === "old");
+  const lastText = (device: typeof ben) => shownRoom(device.state, roomId)?.lastMessage?.content;
+  await until(() => lastText(laptop) === "old");
   await laptop.client.setRoomAccountData(roomId, "m.merelin.clear_history", { cleared_at_ts: Date.now() + 1e10 });
-  await until(() => !lastWords(laptop));
+  await until(() => !lastText(laptop));
   await ben.client.sendText(roomId, "new");
-  await until(() => lastWords(laptop) === "new");
+  await until(() => lastText(laptop) === "new");
   const phone = await signIn({ address: laptop.address, device: "-phone" });
-  await until(() => lastWords(phone) === "new");
+  await until(() => lastText(phone) === "new");
 });
 
 it("keeps messages that arrive before a clearing time in the future can be corrected", async () => {
   const [laptop, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
-  const lastWords = () => shownRoom(laptop.state, roomId)?.lastMessage?.content;
+  const lastText = () => shownRoom(laptop.state, roomId)?.lastMessage?.content;
   const say = async (text: string) => {
     await ben.client.sendText(roomId, text);
-    await until(() => lastWords() === text);
+    await until(() => lastText() === text);
   };
   await say("old");
   const isUpToDate = vi.spyOn(laptop.client, "isUpToDate").mockReturnValue(false);
@@ -152,7 +152,7 @@ it("keeps messages that arrive before a clearing time in the future can be corre
   laptop.state.timers.clear(key);
   correct();
   await until(() => clearedAtOf(laptop.state, roomId));
-  expect(lastWords()).toBe("new");
+  expect(lastText()).toBe("new");
 });
 
 /** Another person invites the user and sends a text. Both devices have the invitation. */

@@ -56,8 +56,8 @@ export function sendDeletion(state: ChatState, roomId: string, upTo: number): vo
 }
 
 /**
- * Deletes the messages up to `clearedAt` on this device. A time before the current one is ignored, unless that lies in the future.
- * With `isRemote`, another device has cleared the room. Unsent messages of this one stay then.
+ * Deletes the messages up to `clearedAt` on this device. Does nothing if they were cleared up to a later time already, unless that
+ * time lies in the future. With `isRemote`, another device has cleared the room, and this device keeps its unsent messages.
  */
 async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number, isRemote = false): Promise<void> {
   const kit = state.chatDbKitRef.value;

@@ -1,6 +1,6 @@
 /**
- * Messages to forward. First the user chooses a room. Then they wait in its composer, even if another room is opened, until the
- * user sends them or cancels.
+ * Messages to forward. Once the user has chosen a room, the messages wait in its composer, even if another room is opened, until
+ * the user sends them or cancels.
  */
 import { messageTypeFromMime } from "#entities/chat/messages/index";
 import type { DisplayMessage, Forwardable } from "#entities/chat/types";

@@ -206,8 +206,8 @@ it("shows messages that an older version has stored while the server fails, and 
   const kept = said.filter((text) => !lost.includes(text));
   for (let n = 0; n < 9; n++) await again.run(() => again.timeline.loadOlder());
   await sees(again, kept);
-  const place = (await again.kit.messages.getMessages(roomId, 200)).find(({ content }) => content === said[60])!;
-  expect(await again.run(() => again.timeline.showAround(place.eventId!))).toBe("shown");
+  const old = (await again.kit.messages.getMessages(roomId, 200)).find(({ content }) => content === said[60])!;
+  expect(await again.run(() => again.timeline.showAround(old.eventId!))).toBe("shown");
   expect(texts(again)).toContain(said[59]);
 
   server.controls.clearFaults();

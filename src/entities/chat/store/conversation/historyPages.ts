@@ -9,7 +9,7 @@ import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
 import { gapsOf, isGapBefore, withGap } from "./storedRanges";
-import { resolveQuotes } from "../events/replyQuotes";
+import { addKnownQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
 import { recountSoon } from "../reading/recountUnread";
 import { roomOf } from "../rooms/roomMirror";
@@ -40,7 +40,7 @@ async function storePage(state: ChatState, roomId: string, page: RawEvent[], has
   const clearedAt = clearedAtOf(state, roomId);
   const events = page.filter((event) => event.origin_server_ts! > clearedAt);
   const read = await Promise.all(events.map((event) => readSafely(state, event, roomId, page)));
-  const messages = await resolveQuotes(
+  const messages = await addKnownQuotes(
     state,
     read.filter((message) => message !== undefined),
   );

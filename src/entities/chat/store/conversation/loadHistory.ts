@@ -1,6 +1,6 @@
 /**
  * Decides when a room's history is loaded from the server, and how much of it. In the open room, the gaps before the newest
- * messages are filled at once. Others get a few pages.
+ * messages are filled at once. For other rooms, a few pages are loaded.
  */
 import type { Room } from "matrix-js-sdk";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
@@ -8,7 +8,7 @@ import { sleep } from "#shared/lib/async/timeout";
 import { prefetchPages, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
 import { checkForGaps, recheckRoom } from "./findGaps";
-import { applyExistingReceipts } from "../reading/peerReceipts";
+import { applyExistingReceipts } from "../reading/receivedReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
 import { gapsOf, rangeAround } from "./storedRanges";

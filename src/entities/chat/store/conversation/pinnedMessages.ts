@@ -44,8 +44,8 @@ function setPinnedMessages({ conversation }: ChatState, messages: DisplayMessage
 }
 
 /**
- * Shows the newest of the pinned messages, with the changes that the server has not confirmed yet. They come from `known`, from
- * the database, and from the server if they were never loaded.
+ * Shows the newest of the pinned messages, with the changes that the server has not confirmed yet. The messages come from `known`,
+ * from the database, and from the server if they were never loaded.
  */
 async function showPinned(
   state: ChatState,

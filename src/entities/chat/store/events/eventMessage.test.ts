@@ -43,7 +43,7 @@ it.each<[string, object, object]>([
   ["m.notice", { txId: TX, amount: 15e7, from: ANNAS, to: BENS }, { content: "Sent 1.5 NUVOT" }],
   ["m.notice", { txId: TX, amount: 5, from: BENS, to: ANNAS, body: "paid" }, { type: "text", content: "paid" }],
   ["m.encrypted", { body: "00" }, { type: "text", content: "[encrypted]" }],
-])("%s %j", async (msgtype, content, expected) => {
+])("reads %s %j", async (msgtype, content, expected) => {
   expect(await read("m.room.message", { msgtype, ...content })).toMatchObject(expected);
 });
 
@@ -83,7 +83,7 @@ it.each<[string, object, object, string | undefined]>([
   ["m.room.topic", {}, {}, "Anna cleared description"],
   ["m.room.topic", {}, { state_key: undefined }, undefined], // a message, which any member may send
   ["m.room.encryption", {}, {}, undefined],
-])("%s %j %j", async (type, content, more, expected) => {
+])("reads the state event %s %j %j", async (type, content, more, expected) => {
   expect((await read(type, content, { state_key: "", ...more }))?.content).toBe(expected);
 });
 

@@ -108,7 +108,7 @@ async function readContent(
   }
 }
 
-/** The event has only the id of the quoted message. `resolveQuotes` adds the rest. */
+/** The event has only the id of the quoted message. `addKnownQuotes` adds the rest. */
 function quoteOf(content: Content): Pick<MessageDetails, "replyTo"> {
   const relation = content["m.relates_to"];
   const id = relation?.["m.in_reply_to"]?.event_id ?? (relation?.rel_type === "m.reference" && relation.event_id);

@@ -14,7 +14,7 @@ import { checkPeerKeys } from "../members/peerKeys";
 import { markRoomRulesChanged } from "../members/roomRights";
 import { handleAccountDataEvent } from "../people/contactAliases";
 import { showTyping } from "../people/typing";
-import { handleReceiptEvent } from "../reading/peerReceipts";
+import { handleReceiptEvent } from "../reading/receivedReceipts";
 import { setSyncState } from "../readiness";
 import { fetchHiddenLastMessage } from "../rooms/missedMessages";
 import { applyServerMutes } from "../rooms/pinnedAndMutedRooms";

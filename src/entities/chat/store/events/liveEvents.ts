@@ -12,7 +12,7 @@ import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { isRoomInView, notifyOfMessage } from "./notificationRules";
 import { closeNotificationOfDeleted } from "./notifyNewMessage";
 import { applyRedaction, redactedIdOf } from "./redactions";
-import { resolveQuotes } from "./replyQuotes";
+import { addKnownQuotes } from "./replyQuotes";
 import { isStateEvent } from "./systemMessage";
 
 const RETRY_MS = 3000;
@@ -31,7 +31,8 @@ export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, 
   const gaplessRooms = state.chatDbKitRef.value?.eventWriter.gaplessRooms;
   gaplessRooms?.markReceived(roomId, raw.event_id);
   await storeWithRetries(state, raw, roomId, async () => {
-    // messages and reactions are confirmed by the event writer, which stores them a moment later
+    // messages and reactions are confirmed by the event writer, which stores them a moment later, and redactions by
+    // `handleRedactionEvent`
     if (changesAnotherMessage(raw)) {
       await applyChange(state, raw, roomId);
       await updatePinned(state, roomId, editTargetOf(raw));
@@ -93,7 +94,7 @@ async function storeMessage(state: ChatState, raw: RawEvent, roomId: string): Pr
   const isNew = !isRoomInView(state, roomId) && !(await kit?.messages.getByEventId(raw.event_id!));
   const read = await readMessage(state, raw, roomId);
   if (!read) return false;
-  const [message] = await resolveQuotes(state, [read]);
+  const [message] = await addKnownQuotes(state, [read]);
   const isIncoming = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (isIncoming) recountSoon(state, roomId);

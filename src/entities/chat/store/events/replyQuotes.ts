@@ -20,7 +20,7 @@ async function storedMessages(kit: ChatDbKit, roomId: string, ids: string[]): Pr
 }
 
 /** Adds quotes that are found among the messages, which have to be of one room, or in the database. */
-export async function resolveQuotes(state: ChatState, messages: DisplayMessage[]): Promise<DisplayMessage[]> {
+export async function addKnownQuotes(state: ChatState, messages: DisplayMessage[]): Promise<DisplayMessage[]> {
   const kit = state.chatDbKitRef.value;
   const ids = new Set(messages.flatMap(({ replyTo }) => (isUnresolved(replyTo) ? replyTo.id : [])));
   if (!ids.size) return messages;

@@ -22,7 +22,10 @@ export interface NewGroup {
 /** Where the room's creation event has the idempotency key. */
 const KEY_FIELD = "m.merelin.mark";
 
-/** Members need to publish encryption keys to write. Administrators may do everything but close the room. */
+/**
+ * Every member may publish encryption keys ("m.room.encryption"), without which nobody can write. Administrators have level 50,
+ * and may do everything but close the room.
+ */
 const POWER_LEVELS = {
   users_default: 0,
   events_default: 0,

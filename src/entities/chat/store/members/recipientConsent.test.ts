@@ -25,7 +25,7 @@ const write = (person: Person, roomId: string, content: string) =>
     person.kit.outbox.submit({ roomId, senderId: person.address, content }, "send_message", { content }),
   );
 const rowOf = (person: Person, roomId: string) => person.kit.rooms.getRoom(roomId);
-const isAsked = (person: Person, roomId: string) =>
+const expectNewReaders = (person: Person, roomId: string) =>
   expect.poll(async () => (await rowOf(person, roomId))?.newReaders, { timeout: 5000 });
 const answer = async (person: Person, roomId: string, mayRead: boolean) => {
   const { newReaders } = (await rowOf(person, roomId))!;
@@ -82,19 +82,19 @@ it("after a private group was made public, messages are sent unencrypted only wi
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await until(() => getJoinRule(ben.client.getRoom(roomId)) === "public");
   ben.kit.outbox.setOnline(true);
-  await isAsked(ben, roomId).toBe("everybody");
+  await expectNewReaders(ben, roomId).toBe("everybody");
   await answer(ben, roomId, false);
   expect((await ben.kit.messages.getMessages(roomId, 1))[0].status).toBe("failed");
   ben.kit.outbox.setOnline(false);
   ben.kit.outbox.setOnline(true);
 
   await write(ben, roomId, "wrong chat");
-  await isAsked(ben, roomId).toBe("everybody");
+  await expectNewReaders(ben, roomId).toBe("everybody");
   await ben.kit.messages.softDelete((await ben.kit.messages.getMessages(roomId, 1))[0].clientId);
-  await isAsked(ben, roomId).toBeUndefined();
+  await expectNewReaders(ben, roomId).toBeUndefined();
 
   await write(ben, roomId, "late");
-  await isAsked(ben, roomId).toBe("everybody");
+  await expectNewReaders(ben, roomId).toBe("everybody");
   expect((await read(anna, roomId)).read).toEqual([]);
   await answer(ben, roomId, true);
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["late"], clear: ["late"] });
@@ -123,7 +123,7 @@ it("a new device asks for consent in a group that was made public earlier, but n
     // the server could forge the event that makes the group public
     const newDevice = await signIn({ address: person.address, device: `new ${device}` });
     await write(newDevice, roomId, "for us");
-    await isAsked(newDevice, roomId).toBe("everybody");
+    await expectNewReaders(newDevice, roomId).toBe("everybody");
   }
   await eve.kit.eventWriter.ensureRoomExists(roomId); // its messages may be stored first
   await eve.run(() => joinRoomById(eve.state, roomId));
@@ -146,7 +146,7 @@ it.each(["available", "withheld"])(
     if (record === "withheld") await anna.client.setRoomAccountData(roomId, PEER_TYPE, {});
     const newDevice = await signIn({ address: anna.address, device: "new" });
     await write(newDevice, roomId, "between us");
-    await isAsked(newDevice, roomId).toBe(record === "available" ? hexEncodeName(eve.address) : "everybody");
+    await expectNewReaders(newDevice, roomId).toBe(record === "available" ? hexEncodeName(eve.address) : "everybody");
     expect((await read(ben, roomId)).read).toEqual([]);
   },
 );
@@ -170,7 +170,7 @@ it.each([
     await write(newDevice, roomId, "for Ben");
     await until(async () => (await newDevice.kit.db.pendingOps.toCollection().first())?.nextAttemptAt !== 0);
     await newDevice.run(() => refreshRoomsNow(newDevice.state));
-    await isAsked(newDevice, roomId).toBe(hexEncodeName(eve.address));
+    await expectNewReaders(newDevice, roomId).toBe(hexEncodeName(eve.address));
     await answer(newDevice, roomId, false);
     await expect
       .poll(async () => [(await read(ben, roomId)).read, (await read(eve, roomId)).read])
@@ -204,7 +204,7 @@ it("a conversation of two stays encrypted when the other person or the server di
   await until(() => shownRoom(reloaded.state, roomId)?.isGroup);
   expect(shownRoom(reloaded.state, roomId)?.name).toEqual(notMarket);
   await write(reloaded, roomId, "not for Eve");
-  await isAsked(reloaded, roomId).toBe(hexEncodeName(eve.address));
+  await expectNewReaders(reloaded, roomId).toBe(hexEncodeName(eve.address));
   expect((await read(ben, roomId)).read).toEqual(["between us"]);
   await answer(reloaded, roomId, false);
   await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us", "not for Eve"], clear: [] });
@@ -236,17 +236,17 @@ it("a group that grows to 50 members needs consent before messages are sent unen
   expect((await peekRoom(anna.state, roomId))?.isEncrypted).toBe(false);
   await until(() => isUnencryptedRoom(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for us");
-  await isAsked(anna, roomId).toBe("everybody");
+  await expectNewReaders(anna, roomId).toBe("everybody");
   const newDevice = await signIn({ address: ben.address, device: "new" });
   await write(newDevice, roomId, "for us, too");
-  await isAsked(newDevice, roomId).toBe("everybody");
+  await expectNewReaders(newDevice, roomId).toBe("everybody");
   expect((await read(ben, roomId)).read).toEqual([]);
   await answer(anna, roomId, true);
   await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for us"]);
 
   await anna.client.kick(roomId, newDevice.client.matrixId("guest0"));
   await until(async () => !(await rowOf(anna, roomId))?.isOpen);
-  await isAsked(newDevice, roomId).toBeUndefined();
+  await expectNewReaders(newDevice, roomId).toBeUndefined();
   expect((await read(ben, roomId)).clear).toEqual(["for us"]);
 
   // the consent stays while people join and leave, but is needed again once the group is public
@@ -257,7 +257,7 @@ it("a group that grows to 50 members needs consent before messages are sent unen
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
   await write(anna, roomId, "for everybody");
-  await isAsked(anna, roomId).toBe("everybody");
+  await expectNewReaders(anna, roomId).toBe("everybody");
 });
 
 it("a new member of a group can't read edits of messages from before they joined", async () => {

@@ -35,7 +35,7 @@ export interface RoomRights {
   canPromote(address: string): boolean;
 }
 
-/** Called when the room's rules or members have changed: whatever has read `roomRules` is computed again. */
+/** Called when the room's rules or members have changed: computed values that have read `roomRules` are updated. */
 export function markRoomRulesChanged({ members }: ChatState, roomId: string): void {
   members.roomRules.set(roomId, (members.roomRules.get(roomId) ?? 0) + 1);
 }

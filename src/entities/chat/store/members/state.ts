@@ -5,7 +5,7 @@ import type { GroupRemoval } from "./removeForEveryone";
 
 /** The keys of all maps are room ids. */
 export const createMembersState = () => ({
-  /** Counts the changes of the room's rules and members. What reads it is computed again after each. */
+  /** Counts the changes of the room's rules and members. Computed values read it in order to be updated after each. */
   roomRules: shallowReactive(new Map<string, number>()),
   peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
   ignoredUserIds: shallowRef<ReadonlySet<string>>(new Set()),

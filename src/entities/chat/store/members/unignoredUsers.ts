@@ -7,7 +7,7 @@ import { refetchHistory } from "../conversation/findGaps";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import type { ChatState } from "../state";
 
-/** The key of the users who were ignored when this last ran, and the name of its lock. */
+/** The key of the users who were ignored when `fetchMissed` last ran, and of the mutex under which it runs. */
 const IGNORED_BEFORE = "ignored people";
 
 /** Takes over the client's list of ignored users. */

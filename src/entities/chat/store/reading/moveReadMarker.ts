@@ -58,7 +58,7 @@ export async function markRoomAsRead(state: ChatState, roomId: string): Promise<
   const received = newestTimeIn(state.service.getRoom(roomId));
   advanceInboundWatermark(state, roomId, received);
   if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is unknown until the sync has it
-  // of others, since own messages may have the time of a clock that is ahead
+  // without own messages, which may have the time of a clock that is ahead
   const stored = (await state.chatDbKitRef.value?.messages.getLastTimeOfOthers(roomId).catch(() => 0)) ?? 0;
   const newest = Math.max(stored, received);
   await commitInboundRead(state, roomId, newest);

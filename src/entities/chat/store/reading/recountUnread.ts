@@ -5,7 +5,7 @@ import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { fetchReceiptTime, storedReadMarker, receiptTimeOf } from "./readMarker";
-import { count, countInClient } from "./unreadCount";
+import { countInClient, updateUnreadCount } from "./unreadCount";
 
 /** In the open chat, a new message is usually read before it is counted. */
 const READING_MS = 500;
@@ -22,7 +22,7 @@ const FETCH_TIMEOUT_MS = 2000;
  */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   if (!readUntil) await fetchReceiptTimes(state, [roomId], true);
-  return await state.chatDbKitRef.value?.db.changeMessages(() => count(state, roomId, readUntil));
+  return await state.chatDbKitRef.value?.db.changeMessages(() => updateUnreadCount(state, roomId, readUntil));
 }
 
 /** Moves the read marker of a room that is opened up to the message that was read last on another device. */
@@ -96,7 +96,8 @@ async function recountWaiting(state: ChatState): Promise<void> {
 async function recountRooms(state: ChatState, roomIds: string[]): Promise<boolean> {
   try {
     await fetchReceiptTimes(state, roomIds);
-    await state.chatDbKitRef.value?.db.changeMessages(() => Promise.all(roomIds.map((roomId) => count(state, roomId))));
+    const updateAll = () => Promise.all(roomIds.map((roomId) => updateUnreadCount(state, roomId)));
+    await state.chatDbKitRef.value?.db.changeMessages(updateAll);
     return true;
   } catch (error) {
     if (state.closeSignal.aborted) return false;

@@ -1,5 +1,5 @@
 import { ref } from "vue";
-import type { RoomReceipts } from "./peerReceipts";
+import type { RoomReceipts } from "./receivedReceipts";
 
 export const createReadingState = () => ({
   /** By room id, receipts that are handled together in a moment. */

@@ -26,12 +26,12 @@ const MAX_COUNTED = 100;
 export const serverCountOf = (room: Room): number =>
   room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
 
-const isInvitation = (event: MatrixEvent): boolean => event.getType() === "m.call.invite";
+const isCallInvitation = (event: MatrixEvent): boolean => event.getType() === "m.call.invite";
 
 /** Whether the server counts an event as unread until it has a receipt. It counts each call that rings, too. */
 const isCounted = ({ service }: ChatState, event: MatrixEvent): boolean =>
   !service.isMe(event.getSender() ?? "") &&
-  (isMessage(event) || isInvitation(event)) &&
+  (isMessage(event) || isCallInvitation(event)) &&
   !event.isRedacted() &&
   !isRemovedWithoutTrace(rawEventOf(event));
 
@@ -44,7 +44,7 @@ function unreadCandidates(state: ChatState, room: Room): MatrixEvent[] {
   return events.filter((event, i) => {
     if (!isCall(event)) return isCounted(state, event);
     if (i <= lastOwnCall) return false;
-    if (isInvitation(event)) return !ended.has(event.getContent().call_id);
+    if (isCallInvitation(event)) return !ended.has(event.getContent().call_id);
     return event.getType() === "m.call.hangup" && !!callMessageFrom(rawEventOf(event), room.roomId)?.callInfo?.missed;
   });
 }
@@ -95,7 +95,9 @@ export function firstUnreadCount(state: ChatState, room: Room): number {
 /** The server counts calls that rang before the client's first event, even if they were answered. */
 async function countAnsweredCallsBefore(state: ChatState, room: Room, from: number): Promise<number> {
   const receiptTime = receiptedUntil(state, room);
-  const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
+  const invited = new Set(
+    liveTimelineEvents(room).map((event) => isCallInvitation(event) && event.getContent().call_id),
+  );
   const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, receiptTime);
   return calls.filter(
     ({ senderId, timestamp, callInfo: { callId, duration = 0, missed } = {} }) =>
@@ -141,7 +143,7 @@ async function countInRoom(state: ChatState, kit: ChatDbKit, room: Room, readUnt
 }
 
 /** Counts the unread messages of a room, and stores the count with the read marker. Call it in a transaction over the messages. */
-export async function count(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
+export async function updateUnreadCount(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value!;
   const row = await kit.rooms.getRoom(roomId);
   if (!row || row.membership === "invite") return undefined;

@@ -38,7 +38,10 @@ const FIRST_ROOMS = 15;
 
 export const markRoomChanged = (state: ChatState, roomId: string): void => void state.rooms.changedRoomIds.add(roomId);
 
-/** Refreshes the changed rooms soon. Calls in quick succession cause one refresh. */
+/**
+ * Refreshes the changed rooms soon. Calls in quick succession cause one refresh. `syncState` is given after a sync:
+ * "PREPARED" causes a refresh of all rooms.
+ */
 export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
     handleNewClient(state);
@@ -88,7 +91,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
   void syncMutedRoomsFromMatrix(state);
   void syncAliasesFromMatrix(state);
   try {
-    const rooms = listedRooms(state, await knownRooms(state));
+    const rooms = dropLeftRooms(state, await knownRooms(state));
     await syncClearedFromMatrix(state, rooms);
     const records = await recordsOf(state, matrixKit, rooms);
     if (state.initialSyncStatus.value !== "ready") state.rooms.awaitsLastMessages.value = true; // until they are stored
@@ -145,8 +148,8 @@ async function knownRooms({ service, chatDbKitRef }: ChatState): Promise<Room[]>
   return service.getRooms().filter(({ roomId }) => !deleted.has(roomId));
 }
 
-/** The rooms to show. Removes the ones that the account has left, perhaps on another device. */
-function listedRooms(state: ChatState, rooms: Room[]): Room[] {
+/** Removes the rooms that the account has left, perhaps on another device, and returns the others that the list shows. */
+function dropLeftRooms(state: ChatState, rooms: Room[]): Room[] {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
     // `getMyMembership` also returns "leave" while the account's membership is not known yet
@@ -172,7 +175,7 @@ async function recordsOf(state: ChatState, matrixKit: MatrixKit, rooms: Room[]):
 
 async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomIds: string[]): Promise<void> {
   const known = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
-  const rooms = listedRooms(state, known);
+  const rooms = dropLeftRooms(state, known);
   const storing = writeChangedRooms(state, await recordsOf(state, matrixKit, rooms));
   writePeers(state, rooms);
   onRoomsShown(state, rooms);

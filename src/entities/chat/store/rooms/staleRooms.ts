@@ -76,8 +76,8 @@ async function requestMissingRooms({ service, members }: ChatState, kit: ChatDbK
 
 /**
  * Compares the stored rooms with the server's list at a start. The server reports only once that a room was left: if that
- * could not be stored, as on a full disk, the client no longer knows the room, but its row would stay. It may also have
- * reported so wrongly, of a room that the account is still in.
+ * could not be stored, as on a full disk, the client no longer knows the room, but its row would stay. The client may also
+ * lack a room that the account is still in, since the server has wrongly reported it as left.
  */
 export async function removeLeftRooms(state: ChatState): Promise<void> {
   const { service } = state;

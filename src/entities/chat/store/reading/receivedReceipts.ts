@@ -1,4 +1,4 @@
-/** Handles receipts: of others for the user's messages, and of the user's other devices. */
+/** Handles the receipts that arrive: those of others for the user's messages, and those of the user's other devices. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { clampToNow } from "#entities/chat/matrix/index";
 import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
