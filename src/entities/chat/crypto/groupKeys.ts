@@ -105,7 +105,8 @@ export class GroupKeys {
 
   async #fetchKeyEvents(sender: string): Promise<RawEvent[]> {
     const events: RawEvent[] = [];
-    for await (const event of this.session.service.eventsFrom(matrixId(sender), this.roomId, EVENT_TYPE))
+    const filter = { sender: matrixId(sender), type: EVENT_TYPE };
+    for await (const event of this.session.service.fetchAllEvents(this.roomId, filter))
       if (isFrom(sender, event)) events.push(event);
     return events;
   }

@@ -263,7 +263,7 @@ describe("group texts", () => {
   ])("cause at most one search through the history when their keys are encrypted %s", async (_, reader, searches) => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b] = parties;
-    const eventsFrom = vi.spyOn(b.hcrypto.service, "eventsFrom");
+    const fetchAllEvents = vi.spyOn(b.hcrypto.service, "fetchAllEvents");
     const entry = { encrypted: base64.encode(new Uint8Array(20)), nonce: "AA==" };
     const keys = base64Text.encode(JSON.stringify({ bb: entry, [reader]: entry }));
     const { body } = await a.room.encryptEvent("hidden");
@@ -273,7 +273,7 @@ describe("group texts", () => {
     });
     const read = await Promise.allSettled(events.map((event) => b.room.decryptEvent(event)));
     expect(read.map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
-    expect(eventsFrom).toHaveBeenCalledTimes(searches);
+    expect(fetchAllEvents).toHaveBeenCalledTimes(searches);
   });
 });
 

@@ -68,8 +68,8 @@ export class TestRoom {
     const seen = this.state;
     const history = this.history;
     service ??= {
-      async *eventsFrom(userId) {
-        yield* history.filter(({ sender }) => sender === userId).toReversed() as unknown as IRoomEvent[];
+      async *fetchAllEvents(_roomId, filter) {
+        yield* history.filter(({ sender }) => sender === filter.sender).toReversed() as unknown as IRoomEvent[];
       },
       getRoom: () => clientRoom(live ? this.state : seen),
       sendStateEvent: async (_room, type, content, stateKey) => ({

@@ -59,7 +59,7 @@ export interface RawEvent {
   content?: Record<string, any>;
 }
 
-export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent" | "eventsFrom">;
+export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent" | "fetchAllEvents">;
 
 export interface HcryptoHelpers {
   /** Must fail when the profiles can't be loaded, so that the known keys stay in use. */

@@ -319,7 +319,7 @@ export class MatrixClientService {
 
   // history
   fetchHistory = this.bind(history.fetchHistory);
-  eventsFrom = this.bind(history.eventsFrom);
+  fetchAllEvents = this.bind(history.fetchAllEvents);
   findSentEvent = this.bind(history.findSentEvent);
   fetchRoomEvent = this.bind(history.fetchRoomEvent);
   fetchEditIds = this.bind(history.fetchEditIds);

@@ -46,16 +46,15 @@ export async function fetchHistory(
   }
 }
 
-/** All events of a room, the newest first. `userId` and `type` limit them to one sender or one type. */
-export async function* eventsFrom(
+/** All events of a room, the newest first, or only those of one sender or one type. */
+export async function* fetchAllEvents(
   service: MatrixClientService,
-  userId: string | undefined,
   roomId: string,
-  type?: string,
+  { sender, type }: { sender?: string; type?: string },
 ): AsyncGenerator<RoomEvent> {
   const client = service.runningClient;
   const path = `/rooms/${encodeURIComponent(roomId)}/messages`;
-  const filter = JSON.stringify({ ...(userId && { senders: [userId] }), ...(type && { types: [type] }) });
+  const filter = JSON.stringify({ ...(sender && { senders: [sender] }), ...(type && { types: [type] }) });
   let from: string | undefined;
   do {
     const query = { dir: "b", limit: "100", filter, from };
@@ -75,7 +74,7 @@ export async function findSentEvent(
   transactionId: string,
   since: number,
 ): Promise<string | undefined> {
-  for await (const event of eventsFrom(service, service.runningClient.getUserId()!, roomId)) {
+  for await (const event of fetchAllEvents(service, roomId, { sender: service.runningClient.getUserId()! })) {
     if (event.unsigned?.transaction_id === transactionId) return event.event_id;
     if (event.origin_server_ts < since) return undefined;
   }

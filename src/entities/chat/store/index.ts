@@ -173,7 +173,7 @@ export const useChatStore = defineStore("chat", () => {
     inviterOf: op(joining.inviterOf),
     acceptInvite: op(joining.acceptInvite),
     declineInvite: op(leaving.declineInvite),
-    leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),
+    leaveGroup: op(leaving.leaveGroup),
     deleteChat: op(leaving.deleteChat),
     removeRoom: op(removeRoom),
     clearDeletedRoom: op(leaving.clearDeletedRoom),

@@ -10,7 +10,7 @@ const MAX_OLDER_INVITATIONS = 100;
 async function fetchInvitations({ service }: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
   const invitations: RawEvent[] = [];
   let older = 0;
-  for await (const event of service.eventsFrom(undefined, roomId, "m.call.invite")) {
+  for await (const event of service.fetchAllEvents(roomId, { type: "m.call.invite" })) {
     invitations.push(event);
     if (event.origin_server_ts <= end.origin_server_ts! && ++older >= MAX_OLDER_INVITATIONS) break;
   }

@@ -33,10 +33,10 @@ export function followLeaveInOtherTab(state: ChatState, roomId: string): void {
 }
 
 /** Removes the room from the list at once, and leaves it. If that fails, shows an error and restores the room. */
-export function leaveGroup(
+export function leaveRoom(
   state: ChatState,
   roomId: string,
-  reason: DeleteReason = "left",
+  reason: DeleteReason,
   beforeLeaving?: () => Promise<void>,
 ): Promise<boolean> {
   const leaving = leave(state, roomId, reason, beforeLeaving).finally(() => {
@@ -90,10 +90,12 @@ async function restoreRoom(state: ChatState, room: LocalRoom): Promise<void> {
   await clearDeletedRoom(state, room.id, room.membership);
 }
 
-export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId);
+export const leaveGroup = (state: ChatState, roomId: string): Promise<boolean> => leaveRoom(state, roomId, "left");
+
+export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveRoom(state, roomId, "left");
 
 /** Leaves the room and deletes its messages. */
-export const deleteChat = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId, "removed");
+export const deleteChat = (state: ChatState, roomId: string): Promise<boolean> => leaveRoom(state, roomId, "removed");
 
 /** Restores a room that was left or deleted, before it is opened again. */
 export async function clearDeletedRoom(

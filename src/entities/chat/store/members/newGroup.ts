@@ -6,7 +6,7 @@ import { addRoom } from "../rooms/writeRooms";
 import { refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
 import { invitePeople, expectedMembers } from "./groupInvitations";
-import { leaveGroup } from "./leavingRooms";
+import { deleteChat } from "./leavingRooms";
 
 export interface NewGroup {
   name: string;
@@ -51,8 +51,7 @@ async function findCreated({ service }: ChatState, idempotencyKey: string): Prom
 /** After a lost connection, the browser itself may repeat the request, and the server creates two groups. */
 async function leaveDuplicates(state: ChatState, idempotencyKey: string, roomId: string): Promise<void> {
   try {
-    for (const id of await findCreated(state, idempotencyKey))
-      if (id !== roomId) await leaveGroup(state, id, "removed");
+    for (const id of await findCreated(state, idempotencyKey)) if (id !== roomId) await deleteChat(state, id);
   } catch (error) {
     console.warn("[chat-store] a new group may exist twice:", error);
   }

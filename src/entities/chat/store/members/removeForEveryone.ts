@@ -4,7 +4,7 @@
  */
 import { retryWhileUnavailable } from "#entities/chat/matrix/index";
 import { dropInvitations } from "./groupInvitations";
-import { leaveGroup } from "./leavingRooms";
+import { deleteChat, leaveRoom } from "./leavingRooms";
 import { isRoomPublic } from "./roomAccess";
 import { removeMember } from "./roomMembers";
 import { roomRights } from "./roomRights";
@@ -78,12 +78,12 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
   } finally {
     groupRemovals.delete(roomId);
   }
-  return await leaveGroup(state, roomId, "removed");
+  return await deleteChat(state, roomId);
 }
 
 /** Removes the other person as well, if the account outranks them. */
 const removeConversation = (state: ChatState, roomId: string): Promise<boolean> =>
-  leaveGroup(state, roomId, "removed", async () => {
+  leaveRoom(state, roomId, "removed", async () => {
     const { canRemove } = roomRights(state, roomId);
     for (const { userId, membership } of state.service.getRoom(roomId)?.getMembers() ?? []) {
       if (membership !== "join" || !canRemove(userId)) continue;
