@@ -32,7 +32,8 @@ export async function fetchHistory(
   limit = 50,
   direction: `${Direction}` = "b",
 ): Promise<{ events: RoomEvent[]; end?: string }> {
-  for (let token = from; ;) {
+  let token = from;
+  for (;;) {
     const page = await service.runningClient.createMessagesRequest(
       roomId,
       token ?? null,

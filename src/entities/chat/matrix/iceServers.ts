@@ -82,10 +82,11 @@ function seedOf(id: string): number {
 
 function shuffled<T>(list: T[], seed: number): T[] {
   const result = [...list];
-  for (let n = result.length; n > 0; seed++) {
+  for (let last = result.length - 1; last >= 0; last--, seed++) {
     const value = Math.sin(seed) * 10_000;
-    const j = Math.floor((value - Math.floor(value)) * n--);
-    [result[n], result[j]] = [result[j], result[n]];
+    const random = value - Math.floor(value);
+    const chosen = Math.floor(random * (last + 1));
+    [result[last], result[chosen]] = [result[chosen], result[last]];
   }
   return result;
 }

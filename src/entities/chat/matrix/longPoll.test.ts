@@ -26,9 +26,11 @@ it("treats a connection closed by a proxy as an empty response, and a lost conne
     new Promise((_, reject) => void setTimeout(() => reject(new TypeError("Failed to fetch")), ms));
   const send = () => new LongPoll().fetch("http://server/sync?since=s5&timeout=60000").catch(String);
   vi.stubGlobal("fetch", closeAfter(60_000));
-  const [closed] = [send(), await vi.advanceTimersByTimeAsync(60_000)];
+  const closed = send();
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(await ((await closed) as Response).json()).toEqual({ next_batch: "s5" });
   vi.stubGlobal("fetch", closeAfter(100));
-  const [lost] = [send(), await vi.advanceTimersByTimeAsync(100)];
+  const lost = send();
+  await vi.advanceTimersByTimeAsync(100);
   expect(await lost).toContain("Failed to fetch");
 });

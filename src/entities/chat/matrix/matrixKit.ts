@@ -57,17 +57,9 @@ export class MatrixKit {
   findOneToOneRoom(a: string, b: string): string | null {
     const wanted = [matrixId(a), matrixId(b)].sort().join();
     const found = this.matrixService.getRooms().find((room) => {
-      const members = this.getRoomMembers(room);
-      return (
-        members.length === 2 &&
-        wanted ===
-          members
-            .map((member) => member.userId)
-            .sort()
-            .join() &&
-        getJoinRule(room) !== "public" &&
-        this.canInteractWithRoom(room)
-      );
+      const userIds = this.getRoomMembers(room).map(({ userId }) => userId);
+      if (userIds.length !== 2 || userIds.sort().join() !== wanted) return false;
+      return getJoinRule(room) !== "public" && this.canInteractWithRoom(room);
     });
     return found?.name.replace("#", "") ?? null;
   }

@@ -44,7 +44,8 @@ export async function fetchWithRateLimit(
   input: URL | RequestInfo,
   init?: RequestInit,
 ): Promise<Response> {
-  for (const deadline = Date.now() + MAX_WAIT_MS; ;) {
+  const deadline = Date.now() + MAX_WAIT_MS;
+  for (;;) {
     const response = await send(input, init);
     if (response.status !== 429 || /\/rooms\/[^/]+\/(send|typing)\//.test(String(input))) return response;
     const body = (await response

@@ -38,7 +38,8 @@ export function sendCallEvent(
   // A request with `keepAlive` outlives the page.
   const options = { keepAlive: isHangup || type === EventType.CallReject, localTimeoutMs: REQUEST_TIMEOUT_MS };
   const send = async (): Promise<string> => {
-    for (const deadline = Date.now() + RETRY_TIMEOUT_MS; ;) {
+    const deadline = Date.now() + RETRY_TIMEOUT_MS;
+    for (;;) {
       const predecessors = [...retried].filter(([, retriedType]) => retriedType === PREDECESSORS[type]);
       await Promise.allSettled(predecessors.map(([event]) => event));
       try {

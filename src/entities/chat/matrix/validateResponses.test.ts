@@ -92,10 +92,10 @@ it("notices at a start that the server was restored from a backup, and leaves th
 
 it("ignores a false report that it has left a room", async () => {
   let falseReports = 1;
-  const leave = { [roomId]: { timeline: { events: [] }, state: { events: [] } } };
-  const membershipOf = { type: "m.room.member", state_key: ben.getUserId(), content: { membership: "leave" } };
-  const event = { ...membershipOf, event_id: "$false", sender: ben.getUserId(), origin_server_ts: Date.now() };
-  leave[roomId].timeline.events.push(event as never);
+  const ownId = ben.getUserId();
+  const leaving = { type: "m.room.member", state_key: ownId, sender: ownId, content: { membership: "leave" } };
+  const event = { ...leaving, event_id: "$false", origin_server_ts: Date.now() };
+  const leave = { [roomId]: { timeline: { events: [event] }, state: { events: [] } } };
   changeResponses((body, url) => (isSince(url) && falseReports-- > 0 ? { ...body, rooms: { leave } } : undefined));
   await anna.sendText(roomId, "one"); // ends the pending request
   await until(() => texts().includes("one"), 5000);

@@ -32,8 +32,10 @@ export async function uploadWithXhr(
     restartStallTimer(Math.min(loaded, MAX_BUFFERED_BYTES));
     onProgress?.({ loaded, total });
   };
-  // when the connection was lost, so are the buffered bytes, without an error: no time is added for them
-  const stopWatchingNetwork = onNetworkChange(({ previousConnected }) => previousConnected || restartStallTimer());
+  // bytes that were buffered when the connection was lost never arrive, so no time is added for them
+  const stopWatchingNetwork = onNetworkChange(({ previousConnected }) => {
+    if (!previousConnected) restartStallTimer();
+  });
   request.open("POST", http.getUrl("/upload", undefined, MediaPrefix.V3));
   request.setRequestHeader("Authorization", `Bearer ${http.opts.accessToken}`);
   request.setRequestHeader("Content-Type", file.type || "application/octet-stream");

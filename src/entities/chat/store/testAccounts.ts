@@ -3,7 +3,6 @@
  * inside `device.run` uses that one, also after an `await`.
  */
 import { server, until } from "#entities/chat/matrix/testServer";
-import { AsyncLocalStorage } from "node:async_hooks";
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
@@ -12,13 +11,15 @@ import type { MemberKeys } from "#entities/chat/crypto/index";
 import type * as Matrix from "#entities/chat/matrix/index";
 import type { ChatState } from "./state";
 
-const service = vi.hoisted(() => ({ current: undefined as unknown }));
+/** Holds the client of the device whose code is running. */
+const currentClient = await vi.hoisted(async () => {
+  const { AsyncLocalStorage } = await import("node:async_hooks");
+  return new AsyncLocalStorage<Matrix.MatrixClientService>();
+});
 vi.mock("#entities/chat/matrix/index", async (original) => ({
   ...(await original<typeof Matrix>()),
-  getMatrixClientService: () => (service.current as AsyncLocalStorage<Matrix.MatrixClientService>).getStore(),
+  getMatrixClientService: () => currentClient.getStore(),
 }));
-const running = new AsyncLocalStorage<Matrix.MatrixClientService>();
-service.current = running;
 
 const { effectScope } = await import("vue");
 const { MatrixClientService } = await import("#entities/chat/matrix/clientService");
@@ -44,10 +45,11 @@ const twoLetters = (n: number) => `${LETTERS[n % LETTERS.length]}${LETTERS[Math.
 export const newAddress = (start = `P${twoLetters(accountCount)}`) =>
   `${start.padEnd(8, "x").padEnd(32, "z")}${twoLetters(accountCount++)}`;
 
-const openDevices: { end(): Promise<void> }[] = [];
+/** The `close` functions of the devices that are open. */
+const closeFunctions = new Set<() => Promise<void>>();
 
 export async function endAll(): Promise<void> {
-  await Promise.all(openDevices.splice(0).map((device) => device.end()));
+  await Promise.all([...closeFunctions].map((close) => close()));
   server.controls.clearFaults();
 }
 
@@ -81,7 +83,7 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
  */
 export async function signIn({ address = newAddress(), device = "", keySeed = "", offline = false } = {}) {
   const client = new MatrixClientService();
-  const run = <T>(work: () => T): T => running.run(client, work);
+  const run = <T>(work: () => T): T => currentClient.run(client, work);
   const names = new Map<string, string>();
   const profiles = {
     getUser: (who: string) => {
@@ -95,19 +97,17 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
   const state = createChatState(profiles, client, closing.signal);
   const scope = effectScope();
   const kit = run(() => new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId))));
-  const ending = {
-    async end() {
-      client.destroy();
-      scope.stop();
-      state.timers.end();
-      closing.abort();
-      await kit.dispose();
-      kit.db.close();
-    },
-  };
-  openDevices.push(ending);
   /** Like closing the page: stored data stays. */
-  const close = () => openDevices.splice(openDevices.indexOf(ending), 1)[0].end();
+  const close = async () => {
+    closeFunctions.delete(close);
+    client.destroy();
+    scope.stop();
+    state.timers.end();
+    closing.abort();
+    await kit.dispose();
+    kit.db.close();
+  };
+  closeFunctions.add(close);
   const timeline = run(() =>
     scope.run(() => {
       watchSortedRooms(state);

@@ -3,7 +3,7 @@
  * the user sends them or cancels.
  */
 import { messageTypeFromMime } from "#entities/chat/messages/index";
-import type { DisplayMessage, Forwardable } from "#entities/chat/types";
+import type { DisplayMessage, Forwardable, MessageType } from "#entities/chat/types";
 import type { ChatState } from "../state";
 
 export interface Forwarding {
@@ -30,8 +30,8 @@ export interface SharedContent {
 
 export function forwardSharedContent(state: ChatState, { text, fileName, fileUri, mimeType }: SharedContent): void {
   const file = fileUri && mimeType ? { url: fileUri, name: fileName || "shared_file", type: mimeType, size: 0 } : null;
-  const fileType = messageTypeFromMime(file?.type);
-  const type = !file ? "text" : fileType === "audio" ? "file" : fileType;
+  let type: MessageType = file ? messageTypeFromMime(file.type) : "text";
+  if (type === "audio") type = "file"; // music, not a voice message
   const message = { senderId: "", content: text || fileName || "", type, ...(file && { fileInfo: file }) };
   state.conversation.pendingForwarding.value = { messages: [message], withSender: false, isShared: true };
 }

@@ -1,4 +1,5 @@
 /** Turns an event of a room into a message of its conversation. */
+import { objectOmit } from "@vueuse/core";
 import {
   isSafeKey,
   readMessageText,
@@ -174,11 +175,10 @@ export async function readMessage(
 
 /** Adds what the database needs of the event. */
 export function toIncoming(message: DisplayMessage, event: RawEvent): IncomingMessage {
-  const { id: eventId, status: _, _key, edited: __, uploadProgress: ___, decryptionStatus: ____, ...details } = message;
   const isUndecrypted = message.content === ENCRYPTED_PLACEHOLDER && event.content?.msgtype === "m.encrypted";
   return {
-    ...details,
-    eventId,
+    ...objectOmit(message, ["id", "status", "_key", "edited", "uploadProgress", "decryptionStatus"]),
+    eventId: message.id,
     clientId: event.unsigned?.transaction_id,
     noPreview: !!event.content?.no_preview,
     ...(isUndecrypted && { encryptedRaw: event }),

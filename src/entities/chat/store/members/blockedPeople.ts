@@ -24,8 +24,9 @@ async function setIgnored(state: ChatState, address: string, isIgnored: boolean)
 /** Also deletes the conversation, or declines the invitation to it. Resolves to whether the person is blocked. */
 export async function blockPerson(state: ChatState, address: string, roomId: string): Promise<boolean> {
   if (!(await setIgnored(state, address, true))) return false;
-  const isInvitation = roomOf(state, roomId)?.membership === "invite";
-  await (isInvitation ? declineInvite : removeRoom)(state, roomId); // shows its own error when the room can't be left
+  // both show an error when the room can't be left
+  if (roomOf(state, roomId)?.membership === "invite") await declineInvite(state, roomId);
+  else await removeRoom(state, roomId);
   return true;
 }
 

@@ -79,7 +79,7 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
     power_level_content_override: { users: { [ownId]: 100 }, ...POWER_LEVELS },
   };
   const [created] = isRetry ? await findCreated(state, idempotencyKey) : [];
-  for (const { type, content } of created ? appearance : []) await service.sendStateEvent(created, type, content);
+  if (created) for (const { type, content } of appearance) await service.sendStateEvent(created, type, content);
   const id = created ?? (await service.createRoom(request)).room_id;
   void leaveDuplicates(state, idempotencyKey, id);
   await invitePeople(state, id, people);

@@ -53,7 +53,7 @@ async function storeReadMarker(state: ChatState, roomId: string, timestamp: numb
 
 /** For the menu of the room list, and the button to the newest message. */
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
-  const [pushed] = [...(state.reading.pushedEvents.get(roomId) ?? [])].slice(-1);
+  const pushed = [...(state.reading.pushedEvents.get(roomId) ?? [])].at(-1);
   state.reading.pushedEvents.delete(roomId);
   const received = newestTimeIn(state.service.getRoom(roomId));
   advanceInboundWatermark(state, roomId, received);

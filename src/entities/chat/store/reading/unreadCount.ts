@@ -142,6 +142,14 @@ async function countInRoom(state: ChatState, kit: ChatDbKit, room: Room, readUnt
   return older + unread + (await countStored(state, kit, roomId, Math.max(since, to)));
 }
 
+/** The time up to which the room is read. `readUntil` and `readBefore` are the new read marker and the stored one. */
+function latestReadTime(state: ChatState, room: Room | null, readUntil: number, readBefore: number): number {
+  const latest = Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0);
+  if (latest || !room) return latest;
+  if (countInClient(state, room, 0).older) return 0; // others wrote before the client's first event
+  return timeOfOwnFirstMessage(state, room);
+}
+
 /** Counts the unread messages of a room, and stores the count with the read marker. Call it in a transaction over the messages. */
 export async function updateUnreadCount(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value!;
@@ -149,10 +157,7 @@ export async function updateUnreadCount(state: ChatState, roomId: string, readUn
   if (!row || row.membership === "invite") return undefined;
   const room = state.service.getRoom(roomId);
   const readBefore = storedReadMarker(state, row);
-  const readNow =
-    Math.max(readUntil, readBefore, room ? receiptTimeOf(state, room) : 0) ||
-    // 0 if others wrote before the client's first event
-    (room && !countInClient(state, room, 0).older ? timeOfOwnFirstMessage(state, room) : 0);
+  const readNow = latestReadTime(state, room, readUntil, readBefore);
   let unread;
   if (room) unread = await countInRoom(state, kit, room, readNow);
   else if (readNow > readBefore) unread = await countStored(state, kit, roomId, readNow);

@@ -113,8 +113,10 @@ async function completeLastMessage(
     const isUndecrypted = missed
       ? missed.encryptedRaw
       : roomOf(state, room.roomId)?.lastMessageDecryptionStatus === "pending";
-    if (mayDecrypt && isUndecrypted && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
-      kit?.retryRoomDecryption(room.roomId);
+    if (mayDecrypt && isUndecrypted) {
+      const isDecrypted = missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId));
+      if (!isDecrypted) kit?.retryRoomDecryption(room.roomId);
+    }
     await applyMissedChanges(state, room, mayDecrypt, missed);
     if (mayDecrypt && !missed) await fetchHiddenLastMessage(state, room);
   } catch (error) {

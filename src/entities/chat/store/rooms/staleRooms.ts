@@ -15,18 +15,18 @@ export interface CleanupDependencies {
   getAllRooms(): Promise<LocalRoom[]>;
   isRoomInSdk(roomId: string): boolean;
   getRoomHistoryVisibility(roomId: string): string | null;
-  leaveForgetStreamRoom?(roomId: string): Promise<void>;
+  leaveForgetStreamRoom(roomId: string): Promise<void>;
   deleteRooms(roomIds: string[]): Promise<void>;
 }
 
-async function isStale(row: LocalRoom, client: CleanupDependencies): Promise<boolean> {
+async function isStale(row: LocalRoom, dependencies: CleanupDependencies): Promise<boolean> {
   const now = Date.now();
   if (row.membership === "leave") return now - (row.lastMessageTimestamp ?? 0) >= ACTIVE_ROOM_SAFETY_MS;
-  if (!client.isRoomInSdk(row.id)) return !!row.syncedAt && now - row.syncedAt >= ORPHAN_SYNC_SAFETY_MS;
-  if (!isStream(row, client.getRoomHistoryVisibility(row.id))) return false;
+  if (!dependencies.isRoomInSdk(row.id)) return !!row.syncedAt && now - row.syncedAt >= ORPHAN_SYNC_SAFETY_MS;
+  if (!isStream(row, dependencies.getRoomHistoryVisibility(row.id))) return false;
   if (now - (row.lastMessageTimestamp || row.updatedAt || 0) <= MAX_IDLE_STREAM_MS) return false;
   try {
-    await client.leaveForgetStreamRoom?.(row.id);
+    await dependencies.leaveForgetStreamRoom(row.id);
     return true;
   } catch {
     return false;
