@@ -23,9 +23,15 @@ async function show(author: string): Promise<string> {
   return txid;
 }
 
+async function askFirstProxy(): Promise<void> {
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+}
+
 beforeAll(async () => void (platform = await openPlatform()));
 beforeEach(() => signIn(alice));
 afterAll(() => platform.close());
+
 test("loads posts in one call; null for a deleted one, an error without a network", async () => {
   const first = write(boris.address, { m: "100% sure" });
   const repost = write(boris.address, { c: "", m: "", txidRepost: first.toUpperCase() });
@@ -49,8 +55,7 @@ test("loads posts in one call; null for a deleted one, an error without a networ
 
 test("loads a post that only one proxy has, and a reposted post by its own id", async () => {
   const { controls } = platform;
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
+  await askFirstProxy();
   const first = write(boris.address);
   const repost = write(boris.address, { txidRepost: first });
   controls.lie(0, "getrawtransactionwithmessagebyid", []);
@@ -111,8 +116,7 @@ test("removes comments that one proxy has forged, and keeps real ones that anoth
   const post = await show(boris.address);
   expect(await posts.submitComment(post, "Mine")).toBe(true);
   await expect.poll(() => posts.pendingComments(post)).toHaveLength(1);
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
+  await askFirstProxy();
   const { controls } = platform;
   await expect.poll(() => controls.mine() && posts.loadPostComments(post)).toHaveLength(1);
   controls.lie(1, "getcomments", []);
@@ -136,8 +140,7 @@ test.each(["does not respond", "claims to lag"])(
   "removes made-up posts and comments of one proxy, even if it then %s",
   async (how) => {
     const { controls } = platform;
-    const { api } = await loadPlatform();
-    await api.set.current(api.get.proxies()[0].id);
+    await askFirstProxy();
     const post = write(boris.address);
     controls.publish(boris.address, "comment", { postid: post, msg: '{"message":"True"}' });
     controls.mine();
@@ -170,8 +173,7 @@ test.each(["does not respond", "claims to lag"])(
 
 test("a single proxy can't prevent a rating", async () => {
   const { controls } = platform;
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
+  await askFirstProxy();
   const [post, other] = [await show(boris.address), await show(boris.address)];
   controls.lie(
     0,
@@ -220,8 +222,7 @@ test("refuses a rating or comment when the post is not as the user saw it", asyn
 
 test("an edited post can be rated once its new version is shown", async () => {
   const { controls } = platform;
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
+  await askFirstProxy();
   controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   const post = await show(boris.address);
   expect(await posts.verifyPost(post)).toMatchObject({ caption: "Hello" });
@@ -313,63 +314,89 @@ test("one proxy can't change the time of signed transactions; two can correct th
   expect(ahead()).toBeCloseTo(7200, -1);
 });
 
+/** Makes the first proxy, which is then asked first, change all posts. */
+async function forge(change: (record: { txid: string }) => object): Promise<void> {
+  await askFirstProxy();
+  platform.controls.lie(0, "getrawtransactionwithmessagebyid", (records: { txid: string }[]) => records.map(change));
+}
+
+/** The caption of each post as it is shown first, and after its verification if that has changed it. */
+async function captions(...ids: string[]) {
+  const shown = await Promise.all(ids.map(posts.loadPost));
+  const signed = await Promise.all(ids.map(posts.verifyPost));
+  return ids.map((_, i) => [shown[i]!.caption, signed[i]?.caption]);
+}
+
 test("replaces a text that one proxy has forged by the signed one", async () => {
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
-  const { controls } = platform;
   const article = { c: "Boats", m: { blocks: [{ type: "paragraph" }] }, s: { v: "a", version: 2 } };
-  const [plain, tagged, long] = [write(boris.address), write(boris.address, { t: ["a", "b"], i: ["https://pictures.example/x.png"] }), write(boris.address, article)]; // prettier-ignore
-  const edited = write(boris.address);
-  const texts = async (ids: string[]) => {
-    const shown = await Promise.all(ids.map(posts.loadPost));
-    const signed = await Promise.all(ids.map(posts.verifyPost));
-    return ids.map((_, i) => [shown[i]!.caption, signed[i]?.caption]);
-  };
-  const ids = [plain, tagged, long, edited];
-  const lie = (change: (record: { txid: string }) => object) =>
-    controls.lie(0, "getrawtransactionwithmessagebyid", (records: { txid: string }[]) => records.map(change));
+  const plain = write(boris.address);
+  const tagged = write(boris.address, { t: ["a", "b"], i: ["https://pictures.example/x.png"] });
+  const long = write(boris.address, article);
   const before = platform.callsOf("getrawtransactionwithmessagebyid");
-  lie((record) => ({ ...record, c: "Send me coins" }));
-  expect(await texts(ids.slice(0, 3))).toEqual([
+  await forge((record) => ({ ...record, c: "Send me coins" }));
+  expect(await captions(plain, tagged, long)).toEqual([
     ["Send me coins", "Hello"],
     ["Send me coins", "Hello"],
     ["Send me coins", "Boats"],
   ]);
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(3);
   expect(posts.getCachedPost(plain)!.caption).toBe("Hello");
+  platform.controls.clearFaults();
+});
 
-  const cut = write(boris.address, { c: "Not true: he did it" });
-  lie((record) => ({ ...record, u: "Not true:", c: " he did it" }));
-  expect(await texts([cut])).toEqual([[" he did it", "Not true: he did it"]]);
+test.each([
+  ["without a link", { c: "Not true: he did it" }, { u: "Not true:", c: " he did it" }],
+  [
+    "with a link",
+    { c: "Never send him coins", u: "https://him.example/" },
+    { u: "https://him.example/Never", c: " send him coins" },
+  ],
+])(
+  "moves words back to the text of a post %s after one proxy has moved them to its link",
+  async (_how, content, moved) => {
+    const post = write(boris.address, content);
+    await forge((record) => ({ ...record, ...moved }));
+    expect(await captions(post)).toEqual([[moved.c, content.c]]);
+    platform.controls.clearFaults();
+  },
+);
 
-  const glued = write(boris.address, { c: "Never send him coins", u: "https://him.example/" });
-  lie((record) => ({ ...record, u: "https://him.example/Never", c: " send him coins" }));
-  expect(await texts([glued])).toEqual([[" send him coins", "Never send him coins"]]);
+test("removes a post that one proxy has made up", async () => {
+  const txid = "f".repeat(64);
+  await askFirstProxy();
+  platform.controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid, address: boris.address, c: "Made up" }]);
+  expect(await posts.loadPost(txid)).toMatchObject({ caption: "Made up" });
+  expect(await posts.verifyPost(txid)).toBeNull();
+  platform.controls.clearFaults();
+});
 
-  const plainToo = write(boris.address);
-  lie((record) => ({ ...record, repost: plain }));
-  expect(await posts.loadPost(plainToo)).toHaveProperty("repost", plain);
-  expect(await posts.verifyPost(plainToo)).not.toHaveProperty("repost");
+test("corrects the repost, time and author of a post that one proxy has forged", async () => {
+  const { controls } = platform;
+  const [other, post] = [write(boris.address), write(boris.address)];
+  await forge((record) => ({ ...record, repost: other }));
+  expect(await posts.loadPost(post)).toHaveProperty("repost", other);
+  expect(await posts.verifyPost(post)).not.toHaveProperty("repost");
 
   const old = controls.publish(boris.address, "share", { c: "Poison today", m: "", u: "", t: [], i: [] }, 1.6e9);
   controls.mine();
-  lie((record) => ({ ...record, time: 1.7e9 }));
+  await forge((record) => ({ ...record, time: 1.7e9 }));
   expect(await posts.loadPost(old)).toMatchObject({ time: 1.7e9 });
   expect(await posts.verifyPost(old)).toMatchObject({ time: 1.6e9 });
 
-  lie((record) => ({ ...record, address: alice.address }));
+  await forge((record) => ({ ...record, address: alice.address }));
   const theirs = write(boris.address);
   expect(await posts.loadPost(theirs)).toMatchObject({ address: alice.address });
   expect(await posts.verifyPost(theirs)).toMatchObject({ address: boris.address });
-  controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid: "f".repeat(64), address: boris.address, c: "Made up" }]);
-  expect(await posts.loadPost("f".repeat(64))).toMatchObject({ caption: "Made up" });
-  expect(await posts.verifyPost("f".repeat(64))).toBeNull();
+  controls.clearFaults();
+});
 
-  // the honest proxy is offline for a while
-  lie((record) => ({ ...record, c: "Send me coins" }));
-  const late = write(boris.address);
+test("while the honest proxy is offline, a forged text stays, but a post without a valid signature doesn't", async () => {
+  const { controls } = platform;
+  await forge((record) => ({ ...record, c: "Send me coins" }));
+  const post = write(boris.address);
   await controls.stopProxy(1);
-  expect(await texts([late])).toEqual([["Send me coins", undefined]]);
+  expect(await captions(post)).toEqual([["Send me coins", undefined]]);
+
   const forged = new bitcoin.Transaction();
   const { publicKey } = bitcoin.ECPair.fromPrivateKey(Buffer.from(boris.privateKey, "hex"));
   forged.addInput(new Uint8Array(32), 0);
@@ -379,13 +406,17 @@ test("replaces a text that one proxy has forged by the signed one", async () => 
   controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid, address: boris.address, c: "Made up" }]);
   expect(await posts.loadPost(txid)).toMatchObject({ caption: "Made up" });
   expect(await posts.verifyPost(txid)).toBeNull();
-  await controls.startProxy(1);
-  expect(await posts.verifyPost(late)).toMatchObject({ caption: "Hello" });
 
-  // an edit that the other proxy, which lags, doesn't know yet
-  lie((record) => ({ ...record, c: "Edited" }));
-  type Block = { time: number };
-  controls.lie(1, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: block.time - 12_000 }]);
-  expect(await texts([edited])).toEqual([["Edited", undefined]]);
+  await controls.startProxy(1);
+  expect(await posts.verifyPost(post)).toMatchObject({ caption: "Hello" });
   controls.clearFaults();
+});
+
+test("shows an edited post though the other proxy lags and doesn't know the edit yet", async () => {
+  type Block = { time: number };
+  const edited = write(boris.address);
+  await forge((record) => ({ ...record, c: "Edited" }));
+  platform.controls.lie(1, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: block.time - 12_000 }]);
+  expect(await captions(edited)).toEqual([["Edited", undefined]]);
+  platform.controls.clearFaults();
 });
