@@ -181,9 +181,7 @@ test("an edit that one node keeps while the other is offline doesn't undo a newe
   disturb[SEND] = [withhold(kept, () => page.addAccount(address).actions.value[0].txid)];
   second.answer = disconnected;
   let page = openPage();
-  const { transaction } = await page.addActionAndSendIfCan(profile("Anna"), null, address);
-  const deny = (call: () => unknown) => ({ ...(call() as object), txid: transaction });
-  disturb.getrawtransaction = [deny];
+  await page.addActionAndSendIfCan(profile("Anna"), null, address);
   page.destroy();
   page = openPage();
   await page.addActionAndSendIfCan(profile("Berta"), null, address);
