@@ -26,7 +26,7 @@ const NAMES: Record<string, string> = {
   linux: "Linux",
 };
 
-export function applications({ app }: Platform): Groups {
+export function listApplications({ app }: Platform): Groups {
   const { e } = app.localization;
   const fullname = app.meta?.fullname ?? "";
   const row = (system: string, appname: string, download: string, label: string, more: Partial<ApplicationRow>) => ({

@@ -18,7 +18,7 @@ function readChoice(): NodeRecord | null {
   }
 }
 
-export const nodeChoice = (platform: Platform) => ({
+export const createNodeChoice = (platform: Platform) => ({
   load(): void {
     if (platform.nodes?.length) platform.nodeid = readChoice() ?? platform.nodes[0];
   },

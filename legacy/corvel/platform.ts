@@ -6,13 +6,13 @@ import type { HTLS } from "../htls";
 import { convertDate, dateToStr, dateToStrUTCSS, utcStrToDate } from "../lib/dates";
 import { notifyOfActions } from "./actionRelay";
 import { callBack, type Done } from "./callbacks";
-import { services } from "./api/index";
-import { applications } from "./applications";
+import { createServices } from "./api/index";
+import { listApplications } from "./applications";
 import { Graph } from "./components/chart";
 import { Effects } from "./components/effects";
 import { parseUrl } from "./components/videoLinks";
-import { listeners } from "./components/listeners";
-import { openers } from "./components/openers";
+import { createListeners } from "./components/listeners";
+import { createOpeners } from "./components/openers";
 import { MatrixChat } from "./chat/index";
 import { Cryptography } from "./cryptography/index";
 import { getCallsOptions, type ActiveCall } from "./environment/calls";
@@ -23,21 +23,21 @@ import type { TitleManager } from "./environment/title";
 import { ErrorHandlers } from "./errors";
 import type { Host } from "./host";
 import { mp } from "./money";
-import { nodeChoice, type NodeRecord } from "./nodeChoice";
+import { createNodeChoice, type NodeRecord } from "./nodeChoice";
 import type { Firebase } from "./notifications/pushTokens";
 import type { WSn } from "./notifications/socket";
 import { createSdk, type Sdk } from "./sdk/index";
 import type { VisibilityEntry } from "./sdk/social/paidsubscription";
-import { settingsCatalogue } from "./settingsCatalogue";
+import { createSettingsCatalogue } from "./settingsCatalogue";
 import { SiteRules } from "./siteRules";
-import { autoUpdater } from "./start/desktopUpdates";
+import { offerShellUpdates } from "./start/desktopUpdates";
 import { start } from "./start/index";
 import { loadAll } from "./start/loadAll";
 import { directdialog } from "./start/localNode";
 import { acceptterms } from "./start/terms";
 import { startUser } from "./start/user";
 import { preparePeertubeServer } from "./start/videoServer";
-import { screens } from "./ui/index";
+import { createScreens } from "./ui/index";
 
 const UPDATE_INTERVAL_MS = 600_000;
 
@@ -56,7 +56,7 @@ export class Platform extends SiteRules {
   readonly hsdk: Host["hsdk"];
   readonly cryptography: Cryptography;
   readonly matrixchat: MatrixChat;
-  readonly state = nodeChoice(this);
+  readonly state = createNodeChoice(this);
   nodeid?: NodeRecord;
   readonly mp = mp;
   readonly errorHandler: ErrorHandlers["errorHandler"];
@@ -66,7 +66,7 @@ export class Platform extends SiteRules {
   readonly actionListeners: Parameters<typeof notifyOfActions>[1] = {};
   /** Whether a user has paid for an author's posts, by their addresses. */
   readonly paidsubscriptionCache: Record<string, Record<string, VisibilityEntry>> = {};
-  applications?: ReturnType<typeof applications>;
+  applications?: ReturnType<typeof listApplications>;
   readonly ipcbridge = page.IpcBridge && new page.IpcBridge().listen();
   readonly htls = page.HTLS && new page.HTLS();
   /** Renders the page's templates. */
@@ -97,11 +97,11 @@ export class Platform extends SiteRules {
   uimobilesearch: unknown = null;
   /** Classes for the site's components and other scripts. */
   readonly objects = { graph: Graph };
-  readonly clbks: ReturnType<typeof listeners>;
-  readonly hapi: ReturnType<typeof openers>;
-  readonly ui: ReturnType<typeof screens>;
+  readonly clbks: ReturnType<typeof createListeners>;
+  readonly hapi: ReturnType<typeof createOpeners>;
+  readonly ui: ReturnType<typeof createScreens>;
   readonly effects: Effects;
-  readonly api: ReturnType<typeof services>;
+  readonly api: ReturnType<typeof createServices>;
 
   preparing = false;
   preparingUser = false;
@@ -134,21 +134,21 @@ export class Platform extends SiteRules {
     this.sdk = createSdk(this);
     this.cryptography = new Cryptography(this);
     this.matrixchat = new MatrixChat(this);
-    this.clbks = listeners(this);
-    this.hapi = openers(this);
-    this.ui = screens(this);
+    this.clbks = createListeners(this);
+    this.hapi = createOpeners(this);
+    this.ui = createScreens(this);
     this.effects = new Effects(this);
-    this.api = services(this);
+    this.api = createServices(this);
     openExternalLinks(this);
-    autoUpdater(this);
+    offerShellUpdates(this);
     receiveSharedContent(this);
     this.sdk.localshares.initclbk(() => {
       if (desktopIpc && app.P2Pvideo) app.p2pvideo = new app.P2Pvideo(app);
     });
   }
 
-  __applications = () => applications(this);
-  __getSettingsMeta = () => settingsCatalogue(this.app.localization.e);
+  __applications = () => listApplications(this);
+  __getSettingsMeta = () => createSettingsCatalogue(this.app.localization.e);
   getCallsOptions = () => getCallsOptions(this);
 
   /** Whether the signed-in user is a tester of the site. */

@@ -52,7 +52,7 @@ const UNTRANSLATED: Record<string, string> = {
 const ORDERS = ["interesting", "timeup", "time"];
 
 /** Returns a new object each time, since callers change the values. `e` translates a text's key. */
-export function settingsCatalogue(e: (key: string) => string): Record<string, SettingsMetaEntry> {
+export function createSettingsCatalogue(e: (key: string) => string): Record<string, SettingsMetaEntry> {
   const entries = SWITCHES.map(([key, value, text = key]): [string, SettingsMetaEntry] => {
     const id = key === "videoTranscoding" ? "transcoding" : key;
     return [key, { name: UNTRANSLATED[key] ?? e(text), id, type: "BOOLEAN", ...(value !== undefined && { value }) }];

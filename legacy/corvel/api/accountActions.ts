@@ -21,7 +21,7 @@ type Failure = Parameters<Platform["errorHandler"]>[0];
 const viewOf = (action: Action): object => action.get();
 const recordOf = (action: Action): object => action.object;
 
-export function accountActions(platform: Platform) {
+export function createAccountActions(platform: Platform) {
   const { app } = platform;
 
   function publish(record: ChainRecord, resultOf: (action: Action) => object, done?: Done<object>): void {

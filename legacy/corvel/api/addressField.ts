@@ -3,7 +3,7 @@ import type { Platform } from "../platform";
 import { isAddress } from "../sdk/social/users/names";
 
 /** Makes a form field load the profile of the address that is entered. */
-export const addressField =
+export const createAddressField =
   ({ sdk }: Platform) =>
   (parameter: Parameter): Parameter => {
     parameter.onChange = (value) => {

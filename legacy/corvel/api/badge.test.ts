@@ -2,10 +2,10 @@ import { expect, test, vi } from "vitest";
 
 const send = vi.fn();
 Object.assign(globalThis, { desktopIpc: { send } });
-const { badgeCounter } = await import("./badge");
+const { createBadgeCounter } = await import("./badge");
 
 test("the desktop shell's icon shows the sum of all counters, or no badge for 0", () => {
-  const { notifications } = badgeCounter();
+  const { notifications } = createBadgeCounter();
   notifications(3, "chat");
   notifications(2, "notifications");
   notifications(0, "chat");

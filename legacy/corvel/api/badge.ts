@@ -1,7 +1,7 @@
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 
 /** Shows the sum of all counters on the desktop shell's icon. */
-export function badgeCounter() {
+export function createBadgeCounter() {
   const storage: Record<string, number> = {};
   return {
     storage,

@@ -16,7 +16,7 @@ interface HintSettings {
 const SHOW_DELAY_MS = 200;
 const FADE_MS = 300;
 
-export function hintMarker({ el, left, white, text, textHover, time }: HintSettings) {
+export function showHintMarker({ el, left, white, text, textHover, time }: HintSettings) {
   const [parent] = elementsOf(el);
   const dot = markup`<td class="plissingWrapperCell"><div class="pilsing"><div></div><div></div></div></td>`;
   const hover = textHover && markup`<div class="plissingTip hover">${textHover}</div>`;

@@ -1,27 +1,27 @@
 /** Small services that the site's screens share. */
 import type { Platform } from "../platform";
-import { accountActions } from "./accountActions";
-import { addressField } from "./addressField";
-import { badgeCounter } from "./badge";
-import { hintMarker } from "./hintMarker";
-import { keypair } from "./keys";
-import { names } from "./names";
-import { postMenu } from "./postMenu";
-import { tooltips } from "./tooltips";
-import { upButton } from "./upButton";
+import { createAccountActions } from "./accountActions";
+import { createAddressField } from "./addressField";
+import { createBadgeCounter } from "./badge";
+import { showHintMarker } from "./hintMarker";
+import { readKeyPair } from "./keys";
+import { createNameLookup } from "./names";
+import { createPostMenu } from "./postMenu";
+import { createTooltips } from "./tooltips";
+import { createUpButton } from "./upButton";
 
-export function services(platform: Platform) {
+export function createServices(platform: Platform) {
   const { app } = platform;
   return {
-    keypair: (text: string) => keypair(platform, text),
+    keypair: (text: string) => readKeyPair(platform, text),
     /** Pages call these two with `new`. */
-    upbutton: upButton.bind(null, app),
-    plissing: hintMarker,
-    ...tooltips(app),
-    electron: badgeCounter(),
-    inputs: { user: addressField(platform) },
-    actions: accountActions(platform),
-    ...names(platform),
-    metmenu: postMenu(platform),
+    upbutton: createUpButton.bind(null, app),
+    plissing: showHintMarker,
+    ...createTooltips(app),
+    electron: createBadgeCounter(),
+    inputs: { user: createAddressField(platform) },
+    actions: createAccountActions(platform),
+    ...createNameLookup(platform),
+    metmenu: createPostMenu(platform),
   };
 }

@@ -1,7 +1,7 @@
 /** Names of accounts, and links to their pages. */
 import type { Platform } from "../platform";
 
-export function names(platform: Platform) {
+export function createNameLookup(platform: Platform) {
   const { app, sdk } = platform;
 
   /** Removes characters that names may not have. Two names can become the same. */

@@ -17,7 +17,7 @@ const page = globalThis as {
 };
 const nothing = () => {};
 
-export function postActions(platform: Platform) {
+export function createPostActions(platform: Platform) {
   const { app, sdk } = platform;
   const load = (request: Omit<PageRequest, "open">): void => app.nav.api.load({ open: true, ...request });
 

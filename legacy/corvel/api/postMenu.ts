@@ -5,7 +5,7 @@ import { escapeHtml } from "../../article/clean";
 import { dialog } from "../../toolkit/index";
 import { elementsOf, type Elements } from "../../toolkit/selection";
 import type { Platform } from "../platform";
-import { postActions } from "./postActions";
+import { createPostActions } from "./postActions";
 
 /** Actions that the feed provides. */
 interface FeedActions {
@@ -26,10 +26,10 @@ interface Templates {
 }
 type Failure = Parameters<Platform["errorHandler"]>[0];
 
-export function postMenu(platform: Platform) {
+export function createPostMenu(platform: Platform) {
   const { app, sdk } = platform;
   const e = (key: string) => app.localization.e(key);
-  const { pin, showUnpinned, openElsewhere, edit, save, deleteSaved } = postActions(platform);
+  const { pin, showUnpinned, openElsewhere, edit, save, deleteSaved } = createPostActions(platform);
   function explain(error: unknown): void {
     if (error) platform.errorHandler(error as Failure, true);
   }

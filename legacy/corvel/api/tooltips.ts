@@ -13,7 +13,7 @@ type Ready = (tooltip: Elements, element: Elements | null, close: () => void) =>
 /** Removes the click listener of an earlier call, so that one click opens only one sheet. */
 const clickListeners = new WeakMap<HTMLElement, AbortController>();
 
-export function tooltips(app: Host) {
+export function createTooltips(app: Host) {
   /** Opens a sheet now and at every click. Later calls for the element do nothing, unless `isRepeatable` was set. */
   function mobiletooltip(
     element: Elements,

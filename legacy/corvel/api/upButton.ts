@@ -20,7 +20,7 @@ interface UpButtonSettings {
 const WIDE_WINDOW = 1280;
 const RESIZE_DELAY_MS = 200;
 
-export function upButton(app: Host, el: Elements, settings: UpButtonSettings = {}) {
+export function createUpButton(app: Host, el: Elements, settings: UpButtonSettings = {}) {
   const id = makeid();
   const [parent] = elementsOf(el);
   const symbol = settings.icon ? new Markup(settings.icon) : icon("fas fa-chevron-up");

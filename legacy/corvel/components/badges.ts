@@ -8,7 +8,7 @@ const badge = (kind: string, sign: string) => (): string =>
     markup`<div class="realperson"><span class="fa-stack fa-2x ${kind}">${icon("fas fa-certificate fa-stack-2x")}${icon(`fas fa-${sign} fa-stack-1x`)}</span></div>`,
   );
 
-export function badges(platform: Platform) {
+export function createBadges(platform: Platform) {
   const usertype = (address: string) => platform.sdk.user.type(address);
   const markShark = badge("shark", "flag");
   const markModerator = badge("moderator", "crown");

@@ -3,7 +3,7 @@ import type { Platform } from "../platform";
 
 type Listeners<T extends unknown[] = []> = Record<string, ((...values: T) => void) | null | undefined>;
 
-export function listeners(platform: Platform) {
+export function createListeners(platform: Platform) {
   const { app } = platform;
   const _focus: Listeners<[secondsAway: number]> = {};
   const _unfocus: Listeners = {};

@@ -56,7 +56,7 @@ const POST_SETTINGS =
 const pick = (settings: Settings, names: string[]) => Object.fromEntries(names.map((name) => [name, settings[name]]));
 const ICONS: Record<string, string> = { pay: "fas fa-wallet", auth: "fas fa-user" };
 
-export function openers(platform: Platform) {
+export function createOpeners(platform: Platform) {
   const { app, sdk } = platform;
 
   const load = (el: Target, done: Done, request: Omit<PageRequest, "open">): void =>

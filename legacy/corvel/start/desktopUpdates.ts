@@ -21,7 +21,7 @@ function pageOfRelease(platform: Platform): string | undefined {
 }
 
 /** Its listener stays until the page is closed. */
-export function autoUpdater(platform: Platform): void {
+export function offerShellUpdates(platform: Platform): void {
   const { e } = platform.app.localization;
   let isAsking = false;
 

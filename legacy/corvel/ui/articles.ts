@@ -48,7 +48,7 @@ async function coverClasses(article: HTMLElement): Promise<string[]> {
   return last && last.height > last.width ? ["verticalcover"] : [];
 }
 
-export function articles(showImages: (addresses: string[], first: string) => boolean) {
+export function createArticleDecoration(showImages: (addresses: string[], first: string) => boolean) {
   /** Replaces the element's content with the media or page that it links to. */
   function embeding(el: Elements): void {
     const [element] = elementsOf(el);

@@ -34,7 +34,7 @@ function readUnwanted(): unknown[] | undefined {
   }
 }
 
-export const commentBanner = ({ app, sdk }: Platform) =>
+export const createCommentBanner = ({ app, sdk }: Platform) =>
   /** Returns true when the user has switched the banners off. */
   function showCommentBanner(
     contextElem?: Elements | null,

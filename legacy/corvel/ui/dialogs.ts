@@ -16,7 +16,7 @@ const FEEDS: Record<string, string> = {
   audio: "index?audio=1",
 };
 
-export function dialogs(platform: Platform) {
+export function createDialogs(platform: Platform) {
   const { app } = platform;
   const openWindow = (id: string, essenseData: object, more?: Partial<PageRequest>): void =>
     app.nav.api.load({ open: true, id, inWnd: true, essenseData, ...more });

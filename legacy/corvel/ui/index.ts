@@ -1,30 +1,30 @@
 /** Screens that scripts ask the application to open. The action queue uses `captcha`, `edituserinfo` and `support`. */
-import { badges } from "../components/badges";
+import { createBadges } from "../components/badges";
 import type { Platform } from "../platform";
-import { articles } from "./articles";
-import { commentBanner } from "./banner";
+import { createArticleDecoration } from "./articles";
+import { createCommentBanner } from "./banner";
 import { solveCaptcha } from "./captcha";
-import { dialogs } from "./dialogs";
-import { ownKey } from "./ownKey";
-import { recommender } from "./recommendations";
-import { postSaver } from "./savedPosts";
-import { sharing } from "./sharing";
-import { wallet } from "./wallet";
+import { createDialogs } from "./dialogs";
+import { createKeyDialogs } from "./ownKey";
+import { createRecommender } from "./recommendations";
+import { createPostSaver } from "./savedPosts";
+import { createSharingDialogs } from "./sharing";
+import { createWalletScreens } from "./wallet";
 
 type CaptchaRequest = Parameters<typeof solveCaptcha> extends [unknown, ...infer Rest] ? Rest : never;
 
-export function screens(platform: Platform) {
-  const opened = dialogs(platform);
+export function createScreens(platform: Platform) {
+  const dialogs = createDialogs(platform);
   return {
-    ...opened,
+    ...dialogs,
     captcha: (...request: CaptchaRequest) => solveCaptcha(platform, ...request),
-    ...articles(opened.images),
-    showCommentBanner: commentBanner(platform),
-    recommendations: recommender(platform),
-    ...badges(platform),
-    ...sharing(platform),
-    ...ownKey(platform),
-    wallet: wallet(platform),
-    saveShare: postSaver(platform),
+    ...createArticleDecoration(dialogs.images),
+    showCommentBanner: createCommentBanner(platform),
+    recommendations: createRecommender(platform),
+    ...createBadges(platform),
+    ...createSharingDialogs(platform),
+    ...createKeyDialogs(platform),
+    wallet: createWalletScreens(platform),
+    saveShare: createPostSaver(platform),
   };
 }

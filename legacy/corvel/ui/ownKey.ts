@@ -12,7 +12,7 @@ interface KeySettings {
   fail?(): void;
 }
 
-export function ownKey({ app }: Platform) {
+export function createKeyDialogs({ app }: Platform) {
   const e = (key: string) => app.localization.e(key);
   const open = (history: boolean, essenseData: object): void =>
     app.nav.api.load({

@@ -25,7 +25,7 @@ function shuffleFor<T>(posts: T[], txid: string): T[] {
   return [...posts.entries()].toSorted(([a], [b]) => keyOf(a) - keyOf(b)).map(([, post]) => post);
 }
 
-export const recommender = ({ app, sdk }: Platform) =>
+export const createRecommender = ({ app, sdk }: Platform) =>
   function recommendations(el: Elements, share: hShare, options: Options = {}, done?: PageRequest["clbk"]): void {
     const count = options.basecount || 20;
     const { address, language: lang, tags, txid } = share;

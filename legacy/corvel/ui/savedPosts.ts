@@ -23,7 +23,7 @@ export function confirmSaved({ app }: Platform, message: string, button: string,
   sitemessage(e(message), null, MESSAGE_MS, { action: { text: e(button), do: show } });
 }
 
-export const postSaver = (platform: Platform) =>
+export const createPostSaver = (platform: Platform) =>
   function saveShare(post: hShare, done?: Done | null, options?: SaveOptions): void {
     const { app, sdk } = platform;
     const { localshares, videos } = sdk;

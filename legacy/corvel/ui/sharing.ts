@@ -39,7 +39,7 @@ interface OutsideRequest {
 
 const OPEN_DELAY_MS = 50;
 
-export function sharing(platform: Platform) {
+export function createSharingDialogs(platform: Platform) {
   const { app, sdk } = platform;
 
   /** Removes markup that could run scripts from the shared texts. */

@@ -30,7 +30,7 @@ interface Paid {
   txid?: string;
 }
 
-export function wallet({ app, matrixchat, sdk }: Platform) {
+export function createWalletScreens({ app, matrixchat, sdk }: Platform) {
   /** Sends a link to the payment to the chat. The payment doesn't wait for that. */
   function postReceipt(room: string, txid: string, node?: string): void {
     const link = `${app.meta?.protocol ?? linkScheme()}://i?stx=${txid}${node ? `&node=${node}` : ""}`;

@@ -7,7 +7,7 @@ import { loadWith, type Kind, type KindContext } from "./kindContext";
 
 const KEY = "lastblock";
 
-export function blockKinds({ platform }: KindContext): Record<string, Kind> {
+export function createBlockKinds({ platform }: KindContext): Record<string, Kind> {
   /** Returns false if the block is known already. */
   async function updateHeight(reported: number, summary: BlockSummary): Promise<boolean> {
     const { app, matrixchat, sdk } = platform;

@@ -1,9 +1,9 @@
 import type { Platform } from "../../platform";
 import type { Templates } from "../templates";
-import { blockKinds } from "./blocks";
+import { createBlockKinds } from "./blocks";
 import { KindContext, type Kind } from "./kindContext";
-import { socialKinds } from "./social";
-import { transactionKind } from "./transactions";
+import { createSocialKinds } from "./social";
+import { createTransactionKind } from "./transactions";
 
 export type { Kind } from "./kindContext";
 
@@ -17,9 +17,9 @@ export function createKinds(platform: Platform, templates: Templates): Record<st
     registered: { loadMore: ({ addr }) => platform.ws?.acknowledge(addr) },
     /** Dropped, since `done` is not called. */
     connectionfailed: { loadMore: () => {} },
-    transaction: transactionKind(context),
-    ...blockKinds(context),
-    ...socialKinds(context),
+    transaction: createTransactionKind(context),
+    ...createBlockKinds(context),
+    ...createSocialKinds(context),
   };
   return Object.fromEntries(Object.entries(kinds).map(([name, kind]) => [name, { clbks: {}, refs: {}, ...kind }]));
 }

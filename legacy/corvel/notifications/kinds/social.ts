@@ -14,7 +14,7 @@ const UNITS_PER_COIN = 1e8;
 
 const textBlock = (html: string): string => String(markup`<div class="text">${new Markup(html)}</div>`);
 
-export function socialKinds(context: KindContext): Record<string, Kind> {
+export function createSocialKinds(context: KindContext): Record<string, Kind> {
   const { e, isBlocked, isOn, loadAuthor, openPost, platform, templates } = context;
   const { app } = platform;
 

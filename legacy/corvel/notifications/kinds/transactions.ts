@@ -16,7 +16,7 @@ const NOTES = new Map([
   ["a:a", ""],
 ]);
 
-export function transactionKind(context: KindContext): Kind {
+export function createTransactionKind(context: KindContext): Kind {
   const { e, isOn, platform, templates } = context;
   const { app } = platform;
   const mainAddress = () => platform.sdk.address.hvra()?.address;

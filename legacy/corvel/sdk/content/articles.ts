@@ -9,7 +9,7 @@ import { mergeDocuments } from "../../threeWayMerge";
 import { readStored, writeStored } from "../../localStorage";
 import { getImages, getVideos, lightVideo } from "./articles/html";
 import { hasBlocks, type ArticleDraft, type OldContent } from "./articles/types";
-import { uploads } from "./articles/uploads";
+import { createUploads } from "./articles/uploads";
 
 const STORAGE_FULL = "Your draft can't be stored on this device. Publish it, or make its pictures smaller";
 const STORAGE_FULL_RU = "Черновик не помещается на этом устройстве. Опубликуйте его или уменьшите картинки";
@@ -116,7 +116,7 @@ export class Articles {
       .map(({ value }) => value)
       .join("");
 
-  readonly uploadresource = uploads(() => this.#platform.app);
+  readonly uploadresource = createUploads(() => this.#platform.app);
   uploadresources = async (draft: ArticleDraft): Promise<void> => {
     await this.uploadresource.art(draft);
     await this.uploadresource.content(draft.content as Article);

@@ -2,17 +2,21 @@
 import type { hShare } from "../../../display/index";
 import { desktopIpc } from "#entities/platform/node/desktop/ipc";
 import type { Platform } from "../../platform";
-import { desktopStorage } from "./localshares/desktop";
-import { phoneStorage } from "./localshares/phone";
+import { createDesktopStorage } from "./localshares/desktop";
+import { createPhoneStorage } from "./localshares/phone";
 import type { SavedShare, SavedVideo, SaveOptions, StoredShare } from "./localshares/types";
-import { webStorage } from "./localshares/web";
+import { createWebStorage } from "./localshares/web";
 import { serverRecords } from "./videos/services";
 
 const newTable = <T>() => Object.create(null) as Record<string, T>;
 
 export class LocalShares {
   readonly #platform: Platform;
-  readonly #storages = { desktop: desktopStorage(this), phone: phoneStorage(this), web: webStorage(this) };
+  readonly #storages = {
+    desktop: createDesktopStorage(this),
+    phone: createPhoneStorage(this),
+    web: createWebStorage(this),
+  };
   storage = newTable<SavedShare>();
   /** True for a post that is being saved. */
   readonly saving = newTable<boolean>();

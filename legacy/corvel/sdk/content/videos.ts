@@ -5,7 +5,7 @@ import { elementsOf, type Elements } from "../../../toolkit/selection";
 import type { Platform } from "../../platform";
 import { writeText, readText } from "../../localStorage";
 import { HISTORY_PREFIX, WatchHistory } from "./videos/history";
-import { addServerRecords, serverRecords, videoServices } from "./videos/services";
+import { addServerRecords, serverRecords, createVideoServices } from "./videos/services";
 import type { ServerRecord, Service, VideoEntry } from "./videos/services";
 
 /** A rendered page of the older client. */
@@ -37,7 +37,7 @@ export class Videos {
   constructor(platform: Platform) {
     this.#platform = platform;
     this.#history = new WatchHistory(platform);
-    this.types = videoServices(platform);
+    this.types = createVideoServices(platform);
   }
 
   forget = (): void => void (this.storage = newTable());

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PROXIES_DISAGREE } from "#entities/platform/node/quorum";
 import { firstRecord } from "#entities/platform/nodeFields";
 import { Share, Transaction, type ChainRecord } from "#entities/platform/records/index";
-import { postActions } from "../../api/postActions";
+import { createPostActions } from "../../api/postActions";
 import { alice, boris, openHost } from "../../testHost";
 
 let host: Awaited<ReturnType<typeof openHost>>;
@@ -96,7 +96,7 @@ test("an invented text is not loaded into the editor for the user's own post", a
   controls.lie(0, "getrawtransactionwithmessagebyid", ([post]: object[]) => [{ ...post, s: { f: "0" } }]);
   const explained = vi.spyOn(app.platform, "errorHandler").mockReturnValue("");
   await app.hsdk.share.load(id);
-  const edit = () => postActions(app.platform).edit(app.hsdk.share.get(id)!);
+  const edit = () => createPostActions(app.platform).edit(app.hsdk.share.get(id)!);
   edit();
   await vi.waitFor(() => expect(explained).toHaveBeenCalled());
   expect(app.nav.api.load).not.toHaveBeenCalled();
@@ -140,7 +140,7 @@ test("settings and posts can be edited with a single proxy after all coins were 
 
   await controls.stopProxy(1);
   await app.hsdk.share.load(transaction);
-  postActions(app.platform).edit(app.hsdk.share.get(transaction)!);
+  createPostActions(app.platform).edit(app.hsdk.share.get(transaction)!);
   const opened = () => vi.mocked(app.nav.api.load).mock.lastCall?.[0].essenseData;
   await vi.waitFor(() => expect(opened()).toMatchObject({ share: { message: { v: "Second" } } }));
   expect(await change({ monetization: true })).toBeNull();

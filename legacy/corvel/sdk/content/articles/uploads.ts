@@ -14,7 +14,7 @@ interface Picture {
 
 const isDataUrl = (address?: string): address is string => Boolean(address?.startsWith("data:"));
 
-export function uploads(host: () => Host) {
+export function createUploads(host: () => Host) {
   async function upload(base64: string): Promise<string> {
     const { imageUploader } = host();
     if (!imageUploader) throw new Error("no image uploader");

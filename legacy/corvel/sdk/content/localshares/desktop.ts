@@ -10,7 +10,7 @@ interface ShareList {
 
 const PROGRESS_INTERVAL_MS = 500;
 
-export function desktopStorage(shares: LocalShares) {
+export function createDesktopStorage(shares: LocalShares) {
   const bridge = new IpcBridge().listen();
   const ask = async (message: string, ...values: unknown[]) => bridge.request(message, values);
   /** For downloads, which take longer than the usual timeout. */

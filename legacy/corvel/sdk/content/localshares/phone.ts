@@ -67,7 +67,7 @@ async function dataUrl(url: string): Promise<string> {
 
 const undo = async (id: string) => removeFolder(await folderIn(await postsFolder(), fileNameOf(id)));
 
-export function phoneStorage(shares: LocalShares): ShareStorage {
+export function createPhoneStorage(shares: LocalShares): ShareStorage {
   return {
     async write(stored) {
       const folder = await folderIn(await postsFolder(), fileNameOf(stored.id), true);

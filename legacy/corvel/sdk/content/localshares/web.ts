@@ -21,7 +21,7 @@ function write(key: string, text: string): void {
   }
 }
 
-export function webStorage(shares: LocalShares): ShareStorage {
+export function createWebStorage(shares: LocalShares): ShareStorage {
   const get = async (id: string): Promise<SavedShare> => ({ id, share: JSON.parse(localStorage.getItem(keyOf(id))!) });
   return {
     write: async (stored) => write(keyOf(stored.id), JSON.stringify(stored)),

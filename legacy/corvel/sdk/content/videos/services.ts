@@ -82,7 +82,7 @@ export function addServerRecords(records: Record<string, ServerRecord>, entries:
   return entries;
 }
 
-export function videoServices(platform: Platform) {
+export function createVideoServices(platform: Platform) {
   const loadFromProxy = async (entries: VideoEntry[], options?: object) => {
     const urls = entries.map(({ link }) => link);
     return addServerRecords(await platform.app.api.fetch("peertube/videos", { urls, ...options }), entries);
