@@ -255,8 +255,10 @@ const keepDatabaseBusy = (page: Page) =>
     await new Promise((done) => (opening.onsuccess = done));
     const work = opening.result.transaction("messages", "readwrite");
     const end = Date.now() + 5000;
-    const goOn = () => Date.now() < end && (work.objectStore("messages").count().onsuccess = goOn);
-    goOn();
+    const keepAlive = () => {
+      if (Date.now() < end) work.objectStore("messages").count().onsuccess = keepAlive;
+    };
+    keepAlive();
     work.oncomplete = () => opening.result.close();
   });
 

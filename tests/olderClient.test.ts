@@ -102,7 +102,9 @@ async function openOlderClient(path = ""): Promise<Page> {
 test("the platform works without optional libraries, and warns once that the chat is missing", async () => {
   const page = await openOlderClient();
   const warnings: string[] = [];
-  page.on("console", (message) => void (message.type() === "warning" && warnings.push(message.text())));
+  page.on("console", (message) => {
+    if (message.type() === "warning") warnings.push(message.text());
+  });
   const { privateKey } = accountFromKey("a1".repeat(32));
   for (const key of [privateKey, null, privateKey]) await page.evaluate((next) => older.signIn(next), key);
   expect(await page.evaluate(() => Object.keys(older.app.platform.sdk))).toContain("addresses");

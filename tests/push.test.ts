@@ -83,7 +83,11 @@ async function newChat(name: string, writer: Person, reader: Person, phone: Page
 
 const nextPush = async (key: string) => {
   const pushes: Record<string, string>[] = [];
-  await expect.poll(async () => pushes.push(...(await takePushes(key)))).toBe(1);
+  const fetchPushes = async () => {
+    pushes.push(...(await takePushes(key)));
+    return pushes.length;
+  };
+  await expect.poll(fetchPushes).toBe(1);
   return pushes[0];
 };
 
@@ -149,9 +153,8 @@ test("a pushed call rings once, with the caller's name, also in a new chat, and 
   await phone.route("**/sync?*", () => {}); // the phone sleeps
   const settings = await readSettings();
   const [newRoom] = await newGroups(settings, ["Boat"], gina, hugo);
-  await (
-    await signInElsewhere(settings, hugo)
-  )("POST", `join/${newRoom}`, {});
+  const call = await signInElsewhere(settings, hugo);
+  await call("POST", `join/${newRoom}`, {});
   const rooms = { one: roomId, new: newRoom, other: "!other:account" };
   for (const [call_id, room_id] of [["one", roomId], ...Object.entries(rooms)])
     await emit(phone, "PushData", "pushReceived", { ...push, call_id, room_id });

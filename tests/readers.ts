@@ -82,7 +82,10 @@ export async function newReader() {
   const profile = await newProfile({ viewport: { width: 1000, height: 600 } });
   await watchScreen(profile, {
     onReceived: (ids) => ids.forEach((id) => received.add(id)),
-    onMove: (ids) => noteShown((visible = ids)),
+    onMove: (ids) => {
+      visible = ids;
+      noteShown(ids);
+    },
     onSeen: noteSeen,
     onPassed: notePassed,
   });

@@ -254,7 +254,10 @@ test(
         const reader = await newReader();
         let seed = NaN;
         try {
-          while (waiting.length) await run(reader, (seed = waiting.shift()!));
+          while (waiting.length) {
+            seed = waiting.shift()!;
+            await run(reader, seed);
+          }
         } catch (error) {
           // on a busy machine, messages may be rendered too late to tell what was on the screen
           tries.set(seed, 1 + (tries.get(seed) ?? 0));

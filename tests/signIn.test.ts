@@ -187,10 +187,9 @@ test("two tabs that can't share a session have one each, and both stay signed in
     };
   });
   let signIns = 0;
-  profile.on(
-    "request",
-    (request) => void (/\/(register|login)$/.test(request.url()) && request.method() === "POST" && signIns++),
-  );
+  profile.on("request", (request) => {
+    if (/\/(register|login)$/.test(request.url()) && request.method() === "POST") signIns++;
+  });
   const tabs = [await profile.newPage(), await profile.newPage()];
   for (const tab of tabs) {
     await tab.goto(new URL("#/login", inject("page")).href);

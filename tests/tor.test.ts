@@ -181,7 +181,7 @@ test("addresses, redirects, sockets and frames can't bypass Tor", async () => {
     if (request.url!.startsWith("/away")) response.writeHead(302, { location: `${url}/picture` });
     response.end("answer");
   });
-  await expect.poll(() => read(page, `${url}/picture?${"https://localhost"}`)).toBe("answer");
+  await expect.poll(() => read(page, `${url}/picture?https://localhost`)).toBe("answer");
   expect(await read(page, `${url}/away`)).toBe("answer");
   await control("settings", { passRedirects: true });
   onTestFinished(() => control("settings", { passRedirects: false }));
@@ -194,10 +194,10 @@ test("addresses, redirects, sockets and frames can't bypass Tor", async () => {
   const refused = await page.evaluate(async (address) => {
     const directives: string[] = [];
     const both = new Promise<void>((resolve) =>
-      document.addEventListener(
-        "securitypolicyviolation",
-        ({ effectiveDirective }) => directives.push(effectiveDirective) === 2 && resolve(),
-      ),
+      document.addEventListener("securitypolicyviolation", ({ effectiveDirective }) => {
+        directives.push(effectiveDirective);
+        if (directives.length === 2) resolve();
+      }),
     );
     new WebSocket(address.replace("http", "ws"));
     document.body.append(Object.assign(document.createElement("iframe"), { src: address.replace("http", "https") }));
@@ -224,8 +224,10 @@ test("with Tor off, responses are streamed, and uploads report their progress", 
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   let film: ServerResponse | undefined;
   const { url } = await openServer((request, response) => {
-    if (request.url === "/film") (film = response).write("the beginning");
-    else request.resume().on("end", () => response.end());
+    if (request.url === "/film") {
+      film = response;
+      film.write("the beginning");
+    } else request.resume().on("end", () => response.end());
   });
   const reader = await page.evaluateHandle(async (address) => (await fetch(`${address}/film`)).body!.getReader(), url);
   const next = () => reader.evaluate(async (body) => new TextDecoder().decode((await body.read()).value));

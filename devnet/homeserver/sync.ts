@@ -128,12 +128,14 @@ function timelineAndState({ user, session, filter, stateAfter }: SyncRequest, ro
   const events: RoomEvent[] = [];
   let start = end;
   let limited = false;
-  for (let index = end - 1; index >= first && !limited; index--) {
+  for (let index = end - 1; index >= first; index--) {
     const event = room.events[index];
     if (!canSee(room, user.id, event) || !passes(filter.room?.timeline, event)) continue;
     if (event.state_key === undefined && isIgnored(user, event)) continue;
-    limited = events.length === limit;
-    if (limited) break;
+    if (events.length === limit) {
+      limited = true;
+      break;
+    }
     events.unshift(event);
     start = index;
   }

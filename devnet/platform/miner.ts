@@ -23,7 +23,8 @@ export class Miner {
   stop(): void {
     clearInterval(this.#everyMinute);
     clearTimeout(this.#afterTransaction);
-    this.#everyMinute = this.#afterTransaction = undefined;
+    this.#everyMinute = undefined;
+    this.#afterTransaction = undefined;
   }
 
   #schedule(): void {

@@ -75,14 +75,16 @@ export class Collection {
   commonhashcalc(): string {
     const { name, description, author } = this.#meta;
     const text = name + description + author + this.#items.map((_, position) => position).join("");
-    return (this.#hash = text && multisha(text));
+    this.#hash = text && multisha(text);
+    return this.#hash;
   }
 
   async reencrypt(): Promise<void> {
     this.commonhashcalc();
-    await Promise.all(
-      this.#items.map(async (item) => void (item.encryptedSecret = await this.encryptsecret(item.content))),
-    );
+    const updateSecret = async (item: CollectionItem) => {
+      item.encryptedSecret = await this.encryptsecret(item.content);
+    };
+    await Promise.all(this.#items.map(updateSecret));
   }
 
   #ownSecret(): string {

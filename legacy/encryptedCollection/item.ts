@@ -90,7 +90,8 @@ export class ContentItem {
   destroy(): void {
     for (const name of Object.keys(this.clbks)) this.clbks[name] = {};
     this.#meta = noMeta();
-    this.#data = this.#plain = null;
+    this.#data = null;
+    this.#plain = null;
     this.#isEncrypted = false;
     this.#hash = "";
   }

@@ -23,6 +23,7 @@ export function dataURLtoFile(dataUrl: string, name: string): File {
 }
 
 const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
+const PADDING = ALPHABET.indexOf("=");
 
 /** Encodes each UTF-16 unit separately, unlike standard UTF-8 for emoji. Line ends become "\n". */
 const toUtf8 = (text: string): string =>
@@ -52,8 +53,10 @@ function fromBase64(base64: string): string {
           .split("")
           .map((character) => ALPHABET.indexOf(character));
         const bytes = [(a << 2) | (b >> 4), ((b & 15) << 4) | (c >> 2), ((c & 3) << 6) | d];
-        const count = c === 64 ? 1 : d === 64 ? 2 : 3;
-        return String.fromCharCode(...bytes.slice(0, count).map((byte) => byte & 255));
+        let byteCount = 3;
+        if (d === PADDING) byteCount = 2;
+        if (c === PADDING) byteCount = 1;
+        return String.fromCharCode(...bytes.slice(0, byteCount).map((byte) => byte & 255));
       })
       .join(""),
   );

@@ -66,7 +66,14 @@ test("lazyEach reports each item and then the end, in order if requested", async
   expect(order).toEqual([30, 1, 10]);
   expect(failures).toBe("some");
   const started: number[] = [];
-  lib.lazyEach({ array: [0, 0, 1], sync: true, action: ({ success }, i) => (started.push(i), success()) });
+  lib.lazyEach({
+    array: [0, 0, 1],
+    sync: true,
+    action({ success }, i) {
+      started.push(i);
+      success();
+    },
+  });
   expect(started).toEqual([0, 1, 2]);
 });
 

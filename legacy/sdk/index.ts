@@ -152,9 +152,8 @@ export class hSDK {
           if (state) this.#states.set(address, { ...state, address });
         }),
       );
-      return Object.fromEntries(
-        all.flatMap((address) => [[address, this.#states.get(address)!]]).filter(([, has]) => has),
-      );
+      const known = all.filter((address) => this.#states.has(address));
+      return Object.fromEntries(known.map((address) => [address, this.#states.get(address)!]));
     },
     get: (address: string): UserState | undefined => this.#states.get(address),
     getmy: (): UserState | undefined => this.#states.get(this.#me()),

@@ -1,7 +1,5 @@
 /** Names and parameters of the nodes' methods. */
 export const nodeMethods = {
-  /** [addresses]; with a second parameter "1", only the main fields are returned. */
-  profiles: "getuserprofile",
   /** address */
   userState: "getuserstate",
   /** address */
@@ -18,8 +16,6 @@ export const nodeMethods = {
   nameOwner: "getuseraddress",
   /** post id */
   postRatings: "getpostscores",
-  /** address, [post ids], [comment ids] */
-  ownRatings: "getownscores",
   /** address */
   juryCases: "getjuryassigned",
 } as const;

@@ -53,7 +53,10 @@ test("the application's component is used if it exists", () => {
 
 test("without the application, an iframe is used, and the link is escaped", () => {
   const resized = vi.fn();
-  page.iFrameResize = vi.fn((options: any) => (options.onBeforeResize(1), options.onResized()));
+  page.iFrameResize = vi.fn((options: any) => {
+    options.onBeforeResize(1);
+    options.onResized();
+  });
   const id = `"><img src=x onerror="isHarmed = true">&action=x`;
   widgets.makefromurl(container, `${SITE}/index?s=${encodeURIComponent(id)}`, resized);
   const frame = container.querySelector("iframe")!;

@@ -116,7 +116,8 @@ function bindAmount(
   const show = (newAmount: number) => {
     const allowed = slider ? Math.min(Math.max(newAmount, slider.min), slider.max) : newAmount;
     amount = mask ? roundAmount(allowed, mask) : allowed;
-    input.value = text = formatFieldAmount(amount, field, options);
+    text = formatFieldAmount(amount, field, options);
+    input.value = text;
     if (track) track.value = String(amount);
   };
   const read = () => (input.value === text ? amount : readAmount(input.value, mask ?? {}));

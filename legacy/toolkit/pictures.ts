@@ -53,7 +53,8 @@ const load = async (url: string): Promise<string> =>
     })
     .then((result) => {
       delete imagesLoadingCache[url];
-      return (imagesLoadedCache[url] = result);
+      imagesLoadedCache[url] = result;
+      return result;
     }));
 
 /** Escapes characters that could end the URL in a style. */

@@ -53,7 +53,8 @@ test.each(["75%", "150%"])("the tooltip is placed beside its element at a zoom o
     element.getBoundingClientRect(),
   );
   instance.close();
-  document.documentElement.style.zoom = document.body.style.height = "";
+  document.documentElement.style.zoom = "";
+  document.body.style.height = "";
   expect(box.top - bottom).toBeCloseTo(8, 0);
   expect(box.left).toBeCloseTo(left + (width - box.width) / 2, 0);
 });

@@ -78,7 +78,8 @@ export function tooltip({ el, content = "", event = "click", options = {}, clbk,
     clearTimeout(timer);
     if (!openTooltip) return;
     openTooltip.remove();
-    openTooltip = closeOpen = undefined;
+    openTooltip = undefined;
+    closeOpen = undefined;
     listeners.abort();
     destroy?.();
   }

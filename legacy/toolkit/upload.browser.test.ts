@@ -46,7 +46,11 @@ async function sizeOf(base64: string): Promise<number[]> {
 test("photos are rotated, scaled and freed of metadata, one after the other", async () => {
   const handed: UploadFile[] = [];
   let done: () => void;
-  start({ ext: ["jpg", "png", "txt"], action: (file, back) => void (handed.push(file), (done = back)) });
+  const action: UploadOptions["action"] = (file, back) => {
+    handed.push(file);
+    done = back;
+  };
+  start({ ext: ["jpg", "png", "txt"], action });
   const png = new File([await picture("image/png", 4096, 1024)], "large.png", { type: "image/png" });
   drop(await photo(40, 20), png, new File(["text"], "a.txt", { type: "text/plain" }));
   await expect.poll(() => handed.length).toBe(1);

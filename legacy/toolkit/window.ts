@@ -125,7 +125,8 @@ class ModalWindow {
       this.essenseDestroy?.(key);
       rifticker.add(() => {
         this.#remove?.();
-        this.#element = this.el = undefined;
+        this.#element = undefined;
+        this.el = undefined;
         for (const button of Object.values(this.#buttons)) delete button.el;
       });
     };

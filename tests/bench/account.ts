@@ -68,7 +68,7 @@ export async function accountWith(rooms: number) {
     async firstList() {
       await refreshRoomsFromSdk(state);
       showChangedRows(state);
-      while (state.rooms.sortedRooms.value.length < rooms) await new Promise((resolve) => setTimeout(resolve, 5));
+      while (state.rooms.sortedRooms.value.length < rooms) await sleep(5);
     },
     /** Measures the time from an event to the sorted room list, without the debounce delays in between. */
     async receive(events: number) {

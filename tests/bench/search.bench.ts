@@ -3,7 +3,7 @@ import { effectScope, nextTick } from "vue";
 import { searchMessages } from "#entities/chat/db/index";
 import { openMessageList } from "#features/messages/list/testList";
 import { useRoomSearch } from "#features/search/room/useRoomSearch";
-import { longestTask, medianTime, withinBound } from "./measure";
+import { longestTask, medianOf, medianTime, withinBound } from "./measure";
 
 const FEW = 2000;
 const MANY = 100_000;
@@ -21,7 +21,7 @@ async function ratio(few: () => Promise<unknown>, many: () => Promise<unknown>):
   await few();
   await many();
   for (let turn = 0; turn < TURNS; turn++) times.push((await medianTime(many, 3)) / (await medianTime(few, 3)));
-  return times.sort((a, b) => a - b)[TURNS >> 1];
+  return medianOf(times);
 }
 
 it("searching a conversation", async (context) => {

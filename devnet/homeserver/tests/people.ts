@@ -55,17 +55,11 @@ export async function startSync(client: MatrixClient, options: IStartClientOpts 
   return bodies;
 }
 
-const sent = (client: MatrixClient, roomId: string, body: string, txnId: string) =>
-  client.http.authedRequest<{ event_id: string }>(
-    "PUT" as never,
-    `/rooms/${encodeURIComponent(roomId)}/send/m.room.message/${txnId}`,
-    undefined,
-    { msgtype: "m.text", body },
-  );
-
 /** Sends a message without the client library's queue, as the messenger does. */
 export async function say(client: MatrixClient, roomId: string, body: string, txnId = client.makeTxnId()) {
-  return (await sent(client, roomId, body, txnId)).event_id;
+  const path = `/rooms/${encodeURIComponent(roomId)}/send/m.room.message/${txnId}`;
+  const content = { msgtype: "m.text", body };
+  return (await client.http.authedRequest<{ event_id: string }>("PUT" as never, path, undefined, content)).event_id;
 }
 
 /** The address of a file, for requests with an access token. */

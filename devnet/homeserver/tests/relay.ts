@@ -11,7 +11,11 @@ export async function startRelay(target: string) {
       [far, near],
     ]) {
       sockets.add(socket);
-      socket.on("error", () => {}).on("close", () => (other.destroy(), sockets.delete(socket)));
+      socket.on("error", () => {});
+      socket.on("close", () => {
+        other.destroy();
+        sockets.delete(socket);
+      });
       socket.pipe(other);
     }
   });

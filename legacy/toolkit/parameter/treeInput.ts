@@ -20,7 +20,7 @@ function box(parameter: Parameter, node: TreeNode): Markup {
 export function treeLevel(parameter: Parameter, values?: TreeNode[], level = 0, filters?: Filters): Markup {
   const entries: Markup[] = [];
   const group = (node: TreeNode, depth: number) => {
-    const isOpen = [filters?.group(node), node.active].some(Boolean);
+    const isOpen = filters?.group(node) || node.active;
     if (filters && !isOpen && !filters.value(node)) return;
     const inner = isOpen && treeLevel(parameter, node.values, depth + 1, filters);
     const toggle = markup`<button type="button" class="vmt_panel" aria-label="${node.name}"><span class="vmt_panel_wrapper">${icon("fas fa-angle-up")}</span></button>`;
@@ -36,10 +36,11 @@ export function treeLevel(parameter: Parameter, values?: TreeNode[], level = 0, 
   return markup`<div class="nextlevel">${entries}</div>`;
 }
 
-/** Opens all groups that contain the nodes. `isShown` decides about other nodes. */
+/** Opens all groups that contain the nodes, and returns filters for them. `isShown` decides about other nodes. */
 export function openGroupsOf(nodes: TreeNode[], isShown: (node: TreeNode) => boolean): Filters {
   const groups = new Set(nodes.flatMap(({ parents = [] }) => parents));
-  return { group: (node) => groups.has(node) && (node.active = true), value: isShown };
+  for (const group of groups) group.active = true;
+  return { group: (node) => groups.has(node), value: isShown };
 }
 
 export function treeInput(parameter: Parameter, isOpen?: boolean): Markup {

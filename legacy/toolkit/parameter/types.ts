@@ -81,7 +81,9 @@ const TYPES = new Map<string, FieldType>([
       ...emptyList,
       update(names, value) {
         if (!value || Array.isArray(value)) return value;
-        return names ? (names.push(value), names) : [value];
+        if (!names) return [value];
+        names.push(value);
+        return names;
       },
     },
   ],

@@ -33,7 +33,8 @@ export function bindLocation({ parameter, block: [block] }: Field): void {
   listen(use, "change", () => {
     const using = use.checked;
     block.classList.toggle("notused", !using);
-    place.disabled = radius.disabled = !using;
+    place.disabled = !using;
+    radius.disabled = !using;
     set({ using });
   });
 
