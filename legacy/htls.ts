@@ -1,6 +1,7 @@
 /**
  * Hash time-locked payments: the receiver claims the coins with a secret, or the sender gets them back after the lock time.
- * Nothing calls this script. The chain library can't sign for these outputs, so a sender needs another signer to spend them.
+ * On pages that load this script, the platform object has an instance, but nothing calls it. The chain library can't sign for
+ * these outputs, so a sender needs another signer to spend them.
  */
 import { utf8ToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "#entities/platform/chain/index";

@@ -121,7 +121,7 @@ test("reloads after an update to get missing scripts, once the device is online"
   await page.getByRole("textbox").waitFor();
 });
 
-test("loads a component after all that failed to load in advance", async () => {
+test("a component that failed to load in advance is loaded when the user opens it", async () => {
   const [code, home] = ["**/EmojiPicker*", /:\d+\/$/];
   const page = await signIn(await newAccount("Gundula"));
   for (const gone of [code, home]) await page.route(gone, (route) => route.abort());

@@ -5,8 +5,8 @@ import { waitForToast, useChromium } from "./chromium";
 import { startChat, newAccount, signIn } from "./people";
 import { button, chooseChatAction, countPlayingVideos } from "./steps";
 
-const showsThisTab = "--auto-select-tab-capture-source-by-title=Kavro";
-useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection", showsThisTab] });
+const CAPTURE_THIS_TAB = "--auto-select-tab-capture-source-by-title=Kavro";
+useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection", CAPTURE_THIS_TAB] });
 
 test("a video call is accepted, minimised and ended, and both users see it in their chat", async () => {
   const [wanda, xaver] = await Promise.all([newAccount("Wanda"), newAccount("Xaver")]);

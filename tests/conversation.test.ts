@@ -213,7 +213,7 @@ test("after an offline time, shows where the unread messages begin, and marks on
 
 test("shows where the unread messages of a busy group begin, after a hidden time and after a reload", async () => {
   const accounts = [await newAccount("Solveig"), await newAccount("Anders")];
-  const [solveig] = [await signIn(accounts[0]), await signIn(accounts[1])]; // the server knows who has signed in
+  const [solveig] = [await signIn(accounts[0]), await signIn(accounts[1])]; // creates their accounts on the home server
   const { matrixServerName } = await readSettings();
   const people = accounts.map(({ address }) => `@${hexEncodeName(address)}:${matrixServerName}`);
   const write = async (room: string, senders: string[], count: number): Promise<string> => {
@@ -232,15 +232,15 @@ test("shows where the unread messages of a busy group begin, after a hidden time
   await unreadLine(solveig).waitFor();
 
   let page = solveig;
-  for (const isKnown of [true, false]) {
+  for (const waitsForSync of [true, false]) {
     await button(page, /Return to latest/).click();
     await page.waitForFunction(() => !document.title.startsWith("("));
     const later = await page.context().newPage();
     await page.close();
     await write(harbour, people.slice(1), 40);
     await later.goto(inject("page"));
-    if (isKnown) await later.waitForFunction(() => document.title.startsWith("(40)"));
-    await openChat(later, "Harbour"); // in the second round, before the first sync
+    if (waitsForSync) await later.waitForFunction(() => document.title.startsWith("(40)"));
+    await openChat(later, "Harbour");
     await unreadLine(later).waitFor();
     expect(await later.title()).toMatch(/^\(/);
     page = later;

@@ -80,7 +80,7 @@ test("a message to a new contact waits while the proxies return different keys, 
 });
 
 test("the first message from a new device is readable although one proxy returns false keys and the other is slow", async () => {
-  const anna = await newAccount("Anna_S"); // her number is the lowest
+  const anna = await newAccount("Anna_S"); // created first, so that her profile has the lowest id
   const [boris, mallory] = await Promise.all(["Boris_S", "Mallory_S"].map(newAccount));
   const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
   await startChat([page, "Anna_S"], [his, "Boris_S"]);

@@ -57,7 +57,7 @@ test("an invitation link reveals the user only after a confirmation, and doesn't
 
 test("a link to a public group warns that its messages are not encrypted, before the user joins", async () => {
   const [gro, elin] = await Promise.all(["Gro", "Elin"].map(newAccount));
-  await signIn(gro); // the server knows who has signed in
+  await signIn(gro); // creates her account on the home server
   const page = await signIn(elin);
   const elsewhere = await signInElsewhere(await readSettings(), gro);
   const { room_id } = await elsewhere("POST", "createRoom", { name: "Open stage", preset: "public_chat" });

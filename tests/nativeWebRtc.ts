@@ -1,14 +1,14 @@
 /** Fakes the phone's plugins for calls. The WebRTC plugin uses the browser's own WebRTC. */
 import type { Page } from "playwright";
-import { phoneShell } from "./shells";
-
-const silent = (names: string) => Object.fromEntries(names.split(" ").map((name) => [name, null]));
+import { phoneShell, voidMethods } from "./shells";
 
 const granted = { granted: true };
 const callPlugins = {
   NativeCall: {
-    ...silent("reportIncomingCall ensureIncomingCallVisible reportOutgoingCall reportCallConnected reportCallEnded"),
-    ...silent("startAudioRouting stopAudioRouting forceStopAudio setAudioDevice"),
+    ...voidMethods(
+      "reportIncomingCall ensureIncomingCallVisible reportOutgoingCall reportCallConnected reportCallEnded",
+    ),
+    ...voidMethods("startAudioRouting stopAudioRouting forceStopAudio setAudioDevice"),
     requestAudioPermission: granted,
     requestCameraPermission: granted,
     getPendingAnswer: {},
@@ -18,13 +18,18 @@ const callPlugins = {
     getAudioStatus: { mode: "MODE_NORMAL" },
   },
   NativeWebRTC: {
-    ...silent("createPeerConnection createOffer createAnswer setLocalDescription setRemoteDescription addIceCandidate"),
-    ...silent("restartIce closePeerConnection closeAllPeerConnections getStats startLocalMedia setLocalTrackEnabled"),
-    ...silent("launchCallUI updateCallStatus updateRemoteVideoState dismissCallUI"),
+    ...voidMethods(
+      "createPeerConnection createOffer createAnswer setLocalDescription setRemoteDescription addIceCandidate",
+    ),
+    ...voidMethods(
+      "restartIce closePeerConnection closeAllPeerConnections getStats startLocalMedia setLocalTrackEnabled",
+    ),
+    ...voidMethods("launchCallUI updateCallStatus updateRemoteVideoState dismissCallUI"),
   },
 };
 
-export const callingPhone =
+/** A phone shell that can make calls. */
+export const phoneShellWithCalls =
   (answers: Parameters<typeof phoneShell>[0] = {}) =>
   async (page: Page) => {
     await phoneShell({ ...callPlugins, ...answers })(page);
@@ -44,7 +49,7 @@ function playNativeWebRTC(): void {
   }
 
   type Options = { peerId: string } & Record<string, never>;
-  const of = ({ peerId }: Options) => connections.get(peerId)!;
+  const connectionOf = ({ peerId }: Options) => connections.get(peerId)!;
   const described = ({ sdp, type }: RTCSessionDescriptionInit) => ({ sdp, type });
 
   const plugin: Record<string, (options: Options) => unknown> = {
@@ -73,21 +78,23 @@ function playNativeWebRTC(): void {
     setLocalTrackEnabled({ kind, enabled }) {
       for (const track of media?.getTracks() ?? []) if (track.kind === kind) track.enabled = enabled;
     },
-    createOffer: async (options) => described(await of(options).createOffer()),
-    createAnswer: async (options) => described(await of(options).createAnswer()),
-    setLocalDescription: ({ sdp, type, ...options }) => of(options as Options).setLocalDescription({ sdp, type }),
-    setRemoteDescription: ({ sdp, type, ...options }) => of(options as Options).setRemoteDescription({ sdp, type }),
+    createOffer: async (options) => described(await connectionOf(options).createOffer()),
+    createAnswer: async (options) => described(await connectionOf(options).createAnswer()),
+    setLocalDescription: ({ sdp, type, ...options }) =>
+      connectionOf(options as Options).setLocalDescription({ sdp, type }),
+    setRemoteDescription: ({ sdp, type, ...options }) =>
+      connectionOf(options as Options).setRemoteDescription({ sdp, type }),
     addIceCandidate: ({ peerId, ...candidate }) => connections.get(peerId)!.addIceCandidate(candidate),
-    restartIce: (options) => of(options).restartIce(),
+    restartIce: (options) => connectionOf(options).restartIce(),
     closePeerConnection(options) {
-      of(options)?.close();
+      connectionOf(options)?.close();
       connections.delete(options.peerId);
     },
     closeAllPeerConnections() {
       for (const track of media?.getTracks() ?? []) track.stop();
       media = undefined;
     },
-    getStats: async (options) => ({ report: Object.fromEntries(await of(options).getStats()) }),
+    getStats: async (options) => ({ report: Object.fromEntries(await connectionOf(options).getStats()) }),
   };
 
   const { Capacitor } = globalThis as unknown as {

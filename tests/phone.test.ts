@@ -40,6 +40,6 @@ test("search results and the emoji picker stay visible above the keyboard", asyn
   await button(page, /^Jakob/)
     .first()
     .click({ trial: true });
-  const [tabs, end] = await edges("navigation");
-  expect([end, end - tabs]).toEqual([VISIBLE, 56]);
+  const [tabsTop, tabsBottom] = await edges("navigation");
+  expect([tabsBottom, tabsBottom - tabsTop]).toEqual([VISIBLE, 56]);
 });

@@ -3,7 +3,7 @@ import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
 import { waitForToast, useChromium } from "./chromium";
-import { callingPhone } from "./nativeWebRtc";
+import { phoneShellWithCalls } from "./nativeWebRtc";
 import { startChat, newAccount, signIn } from "./people";
 import { phoneShell } from "./shells";
 import { button, chooseChatAction, countPlayingVideos, sendMessage } from "./steps";
@@ -53,7 +53,7 @@ async function openPhoneAndDesktop(
 }
 
 test("a phone calls and is called, also through its native screens, and can turn microphone and camera off", async () => {
-  const [phone, desk] = await openPhoneAndDesktop("Gus", "Odo", callingPhone({ PushData: {} }));
+  const [phone, desk] = await openPhoneAndDesktop("Gus", "Odo", phoneShellWithCalls({ PushData: {} }));
   await chooseChatAction(phone, "Video call");
   await desk.getByRole("alertdialog", { name: "Incoming video call: Gus" }).waitFor();
   await button(desk, "Accept").click();
@@ -128,7 +128,7 @@ async function startCall(page: Page): Promise<{ callId: string; roomId: string }
 }
 
 test("connects a call that was accepted before the application started, and releases the audio after a crash", async () => {
-  const [phone, desk] = await openPhoneAndDesktop("Jon", "Kim", callingPhone());
+  const [phone, desk] = await openPhoneAndDesktop("Jon", "Kim", phoneShellWithCalls());
   const page = phone.url();
   await phone.goto("about:blank");
   const call = await startCall(desk);
@@ -155,7 +155,7 @@ test("connects a call that was accepted before the application started, and rele
 });
 
 test("accepts a pushed call after the phone slept, and reports its end after the page has crashed", async () => {
-  const prepare = callingPhone({ PushData: {} });
+  const prepare = phoneShellWithCalls({ PushData: {} });
   const [phone, desk] = await openPhoneAndDesktop("Ava", "Rob", prepare);
   let stall = () => {};
   const hasStalled = new Promise<void>((resolve) => (stall = resolve));
@@ -179,7 +179,7 @@ test("accepts a pushed call after the phone slept, and reports its end after the
 });
 
 test("a call that is accepted and ended on the phone's native screen at once never uses the microphone", async () => {
-  const [phone, desk] = await openPhoneAndDesktop("Zoe", "Lev", callingPhone());
+  const [phone, desk] = await openPhoneAndDesktop("Zoe", "Lev", phoneShellWithCalls());
   await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { pending: true }));
   const call = await startCall(desk);
   await expect.poll(() => lastOptionsOf(phone, "ensureIncomingCallVisible")).toMatchObject(call);

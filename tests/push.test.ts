@@ -4,7 +4,7 @@ import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
-import { phoneShell } from "./shells";
+import { phoneShell, voidMethods } from "./shells";
 import { button, composer, enterKey, messageWith } from "./steps";
 import type { DevnetAccount } from "../devnet/accounts";
 
@@ -12,20 +12,18 @@ useChromium();
 
 type Person = DevnetAccount & { phrase: string };
 
-const silent = (names: string) => Object.fromEntries(names.split(" ").map((name) => [name, null]));
-
 const plugins = {
   PushData: {
-    ...silent("cacheRoomNames cacheSenderNames cancelNotification replaceNotificationContent"),
+    ...voidMethods("cacheRoomNames cacheSenderNames cancelNotification replaceNotificationContent"),
     getPendingIntent: {},
     isFcmAvailable: { available: true },
   },
   PushNotifications: {
-    ...silent("register unregister removeAllDeliveredNotifications"),
+    ...voidMethods("register unregister removeAllDeliveredNotifications"),
     checkPermissions: { receive: "prompt" },
     requestPermissions: { receive: "granted" },
   },
-  NativeCall: silent("reportIncomingCall reportCallEnded"),
+  NativeCall: voidMethods("reportIncomingCall reportCallEnded"),
   LocalNotifications: { requestPermissions: { display: "granted" }, createChannel: null },
 };
 
@@ -48,15 +46,15 @@ const takePushes = async (key: string): Promise<Record<string, string>[]> => {
   return (await fetch(url, { method: "POST", body: JSON.stringify([key]) })).json();
 };
 
-/** Resolves once the home server has the push key. */
-const keyRegistration = (page: Page, key: string) =>
+/** Waits until the home server has the push key. */
+const waitForPushKey = (page: Page, key: string) =>
   page.waitForResponse(
     (response) => response.url().endsWith("/pushers/set") && response.request().postDataJSON().pushkey === key,
   );
 
 async function registerKey(page: Page, key: string): Promise<void> {
   await expect.poll(() => callsOf(page, "PushNotifications", "register")).toHaveLength(1);
-  await Promise.all([keyRegistration(page, key), emit(page, "PushNotifications", "registration", { value: key })]);
+  await Promise.all([waitForPushKey(page, key), emit(page, "PushNotifications", "registration", { value: key })]);
 }
 
 /** Signs in on a phone with this push key. */
@@ -181,7 +179,7 @@ test("every phone of a user gets pushes until it signs out, and then has no data
   const { roomId, sendText } = await newChat("Lake house", cleo, dan, phone);
   const iPhone = { ...plugins, IOSVoIPPush: { getToken: { token: "for calls" } } };
   const other = await openPage("#/login", { prepare: phoneShell(iPhone, "ios") });
-  const forCalls = keyRegistration(other, "for calls");
+  const forCalls = waitForPushKey(other, "for calls");
   await enterKey(other, dan.phrase);
   await registerKey(other, "second");
   await forCalls;

@@ -19,11 +19,11 @@ export interface Chat {
   /** Messages that were on the screen, if only in part or for a moment, or that the user scrolled past. */
   shown: Set<string>;
   /** The number of messages that must count as read: each was seen when all older ones were read. */
-  seen: number;
+  minRead: number;
 }
 
 /** The highest number of messages that may count as read. */
-export function mostRead({ texts, shown }: Chat): number {
+export function maxRead({ texts, shown }: Chat): number {
   const first = texts.findIndex((id) => !shown.has(id));
   return first < 0 ? texts.length : first;
 }
@@ -74,7 +74,7 @@ export async function newReader() {
   function noteSeen(ids: string[]): void {
     noteShown(ids);
     for (const chat of chats) {
-      while (isGapless(chat) && ids.includes(chat.texts[chat.seen])) chat.seen++;
+      while (isGapless(chat) && ids.includes(chat.texts[chat.minRead])) chat.minRead++;
       if (chat.texts.some((id) => ids.includes(id))) chat.isNew = false;
     }
   }
@@ -106,7 +106,7 @@ export async function newReader() {
     isReceived: (id: string) => received.has(id),
     newChat(name: string): Chat {
       const id = homeserver.fill(name, [registered.user_id, readerId], 0);
-      const chat: Chat = { id, name, texts: [], isNew: true, shown: new Set(), seen: 0 };
+      const chat: Chat = { id, name, texts: [], isNew: true, shown: new Set(), minRead: 0 };
       chats.push(chat);
       return chat;
     },

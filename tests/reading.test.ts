@@ -11,7 +11,7 @@ import type { Locator, Page } from "playwright";
 import { expect, inject, test, vi } from "vitest";
 import { randomFrom } from "#shared/lib/testRandom";
 import { useChromium } from "./chromium";
-import { mostRead, newReader, type Chat, type Reader } from "./readers";
+import { maxRead, newReader, type Chat, type Reader } from "./readers";
 import { button, composer, sendMessage, setVisible } from "./steps";
 
 useChromium();
@@ -90,7 +90,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     await sleep(700); // includes messages that arrive during the scroll
     if (!reader.visible().some((id) => open.texts.indexOf(id) >= received - 1)) return;
     reader.noteShown(open.texts.slice(0, countReceived()));
-    open.seen = Math.max(open.seen, received);
+    open.minRead = Math.max(open.minRead, received);
   }
   /** Sending leads to the end, past all messages between. */
   async function answer(): Promise<void> {
@@ -186,7 +186,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
       const readByReceipt = await reader.countRead(chat);
       // until something is read, the count includes the invitation
       const readByList = Math.max(0, chat.texts.length - (await countUnread(page, chat)));
-      const [least, most] = [chat.seen, mostRead(chat)];
+      const [least, most] = [chat.minRead, maxRead(chat)];
       if (Math.min(readByReceipt, readByList) < least || Math.max(readByReceipt, readByList) > most)
         wrong.push(
           `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; by the receipt ${readByReceipt}, by the chat list ${readByList}`,

@@ -26,7 +26,7 @@ const appearanceOf = (page: Page) =>
 
 test("appearance settings apply to the conversation, survive a reload, and can be reset", async () => {
   const [nora, olaf] = [await newAccount("Runa"), await newAccount("Olaf")];
-  const [page] = [await signIn(nora), await signIn(olaf)]; // the server knows who has signed in
+  const [page] = [await signIn(nora), await signIn(olaf)]; // creates their accounts on the home server
   const settings = await readSettings();
   const people = [nora, olaf].map(({ address }) => `@${hexEncodeName(address)}:${settings.matrixServerName}`);
   await fetch(new URL("devnet/homeserver/fill", inject("page")), {

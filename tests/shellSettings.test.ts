@@ -48,7 +48,7 @@ test("the desktop settings show the shell's state, and revert a change that the 
   await button(page, "Restart and install").click();
   expect(await page.evaluate(() => shell.calls.at(-1)!.name)).toBe("quitAndInstallUpdate");
   await button(page, "About").click();
-  await expect.poll(() => page.evaluate(() => shell.listening("desktop", "onUpdateStatus"))).toBe(0);
+  await expect.poll(() => page.evaluate(() => shell.countListeners("desktop", "onUpdateStatus"))).toBe(0);
 });
 
 test("the shield button opens the Tor settings, and turning Tor off needs a confirmation", async () => {

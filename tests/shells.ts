@@ -17,11 +17,13 @@ declare global {
     calls: { plugin: string; name: string; options?: unknown }[];
     /** Can be changed for the next calls. */
     answers: Answers;
-    /** The number of listeners for an event. */
-    listening(plugin: string, event: string): number;
+    countListeners(plugin: string, event: string): number;
     emit(plugin: string, event: string, data?: unknown): void;
   };
 }
+
+/** Methods that return nothing. `names` is separated by spaces. */
+export const voidMethods = (names: string) => Object.fromEntries(names.split(" ").map((name) => [name, null]));
 
 const phoneAnswers: Answers = {
   App: { getInfo: { version: "1.0.0", build: "1" }, getLaunchUrl: {}, minimizeApp: {} },
@@ -126,7 +128,7 @@ function installShell({ platform, answers }: { platform: string; answers: Answer
   globalThis.shell = {
     calls: [],
     answers,
-    listening: (plugin, event) => listenersTo(plugin, event).length,
+    countListeners: (plugin, event) => listenersTo(plugin, event).length,
     emit: (plugin, event, data) => listenersTo(plugin, event).forEach(({ callback }) => callback(data)),
   };
 

@@ -110,7 +110,7 @@ test("two tabs can use different accounts, also after a reload, and can switch b
   const [eva, fred] = [await newAccount("Eva_E"), await newAccount("Fred_F")];
   const first = await signIn(eva);
   await newGroup(await readSettings(), "Of Eva", eva);
-  const change = async (page: Page, from: string, to: string) => {
+  const switchAccount = async (page: Page, from: string, to: string) => {
     await button(page, `${from} Connected`).click();
     await page.getByRole("button", { name: `${to} P` }).click();
     await button(page, `${to} Connected`).waitFor();
@@ -122,12 +122,12 @@ test("two tabs can use different accounts, also after a reload, and can switch b
   const second = await first.context().newPage();
   await second.goto(first.url());
   await button(second, "Fred_F Connected").waitFor();
-  await change(first, "Fred_F", "Eva_E");
+  await switchAccount(first, "Fred_F", "Eva_E");
 
   await second.reload();
   await button(second, "Fred_F Connected").waitFor();
   for (const path of ["#/profile", "#/chat"]) await second.goto(new URL(path, first.url()).href);
-  await change(second, "Fred_F", "Eva_E");
+  await switchAccount(second, "Fred_F", "Eva_E");
   await button(second, "Chats").click();
   await second.getByRole("listitem", { name: "Of Eva" }).waitFor();
 });

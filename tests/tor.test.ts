@@ -25,12 +25,12 @@ beforeAll(async () => {
   proxyPort = await control("port");
 });
 
+let reported = 0;
 /** The requests that this browser has sent without Tor since the last call. */
-let seen = 0;
 async function sentDirectly(): Promise<string[]> {
   const requests = await control<string[]>("direct", [BROWSER]);
-  const fresh = requests.slice(seen);
-  seen = requests.length;
+  const fresh = requests.slice(reported);
+  reported = requests.length;
   return fresh;
 }
 
@@ -58,7 +58,7 @@ const openShell = (mode: string, shell: (page: Page) => Promise<unknown>, path =
 /** The status beside the title of the chat list. */
 const connecting = (page: Page) => button(page, /^Connecting\.{3}$/);
 
-const connected = (page: Page) => button(page, /^Settings.*Connected/).waitFor();
+const waitForConnection = (page: Page) => button(page, /^Settings.*Connected/).waitFor();
 
 const letDaemonStart = (page: Page) =>
   page.evaluate((port) => {
@@ -82,7 +82,7 @@ test("the phone's chat waits until Tor runs, and sends everything through it, al
   await page.getByRole("main").getByText("Bootstrapped 40%").waitFor();
   await letDaemonStart(page);
   await page.getByRole("main").getByText("185.220.101.7").waitFor();
-  await connected(page);
+  await waitForConnection(page);
 
   await button(page, /^Chats/).click();
   await openChatWith(page, "Ulla");
@@ -112,7 +112,7 @@ test("the phone's chat waits until Tor runs, and sends everything through it, al
   await Promise.all([page.waitForEvent("load"), devtools.send("Page.reload", { ignoreCache: true })]);
   await connecting(page).waitFor();
   await letDaemonStart(page);
-  await connected(page);
+  await waitForConnection(page);
   expect(await sentDirectly()).toEqual([]);
 });
 
@@ -135,10 +135,10 @@ test("the desktop shell sends the page's requests through Tor, also after a relo
   const desktop = desktopShell({ torConfigure: null, torGetStatus: status }, proxyPort);
   const page = await openShell("always", desktop, "#/login");
   await enterKey(page, (await newAccount("Wim")).phrase);
-  await connected(page);
+  await waitForConnection(page);
   await page.getByRole("banner").getByRole("button", { name: "Connected" }).waitFor(); // Tor, in the window's title bar
   await page.reload();
-  await connected(page);
+  await waitForConnection(page);
   expect(await sentDirectly()).toEqual([]);
 });
 
@@ -265,7 +265,7 @@ test("in the mode Always, sends nothing while Tor is missing, until the user tur
 
   await page.getByRole("radio", { name: "Never" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Never" }).click();
-  await connected(page);
+  await waitForConnection(page);
   expect(await sentDirectly()).not.toEqual([]);
   expect(failures).toEqual([]);
 });

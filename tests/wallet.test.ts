@@ -83,11 +83,11 @@ test("each payment arrives once, costs the amount shown, and appears in the chat
   // a node accepts the next payment, but the page is reloaded before the response
   let hasArrived = () => {};
   const arrival = new Promise<void>((resolve) => (hasArrived = resolve));
-  const keepAnswer = async (route: Route) => {
+  const withholdResponse = async (route: Route) => {
     await route.fetch();
     hasArrived();
   };
-  await her.route(SENDING, keepAnswer, { times: 2 }); // once for each proxy
+  await her.route(SENDING, withholdResponse, { times: 2 }); // once for each proxy
   const second = await prepare(her, "0.05", "For the paddles");
   await button(her, "Send 0.05 NUVOT").click();
   await arrival;

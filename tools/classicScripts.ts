@@ -3,7 +3,7 @@ import { build, normalizePath, type Plugin, type Rolldown } from "vite";
 
 /**
  * Modules that must exist once per page, and the script that publishes the exports of each on the window. Other scripts that
- * import such a module use the published exports. If they import a file behind it instead, they get a copy.
+ * import such a module use the published exports. If they import another file of its folder, they bundle a copy of that file.
  */
 const PUBLISHED = {
   "src/entities/platform/chain/index.ts": "legacy/btc17.ts",

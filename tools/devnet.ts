@@ -17,7 +17,7 @@ const PORT_FILE = ".devnet/port";
 
 /** Runs the local network together with the page, which reads its addresses from /settings.js. */
 export function devnet(): Plugin {
-  function join(server: ViteDevServer | PreviewServer, net: Devnet) {
+  function connect(server: ViteDevServer | PreviewServer, net: Devnet) {
     server.httpServer!.once("close", () => void net.close());
     // else the server could close a connection just as its next request arrives
     (server.httpServer as Server).keepAliveTimeout = 0;
@@ -51,7 +51,7 @@ export function devnet(): Plugin {
         process.exit(1);
       });
       earlier.runningDevnet = net;
-      join(server, net);
+      connect(server, net);
       const { httpServer } = server;
       httpServer.once("listening", () => {
         if (!existsSync(PORT_FILE)) writeFileSync(PORT_FILE, `${(httpServer.address() as AddressInfo).port}`);
@@ -62,7 +62,7 @@ export function devnet(): Plugin {
     },
     async configurePreviewServer(server) {
       const { module } = await loadDevnet();
-      join(server, await module.startDevnet());
+      connect(server, await module.startDevnet());
     },
   };
 }

@@ -6,9 +6,10 @@ type PostcssPlugin = NonNullable<Exclude<CSSOptions["postcss"], string | undefin
 export const hoverForMouse: PostcssPlugin = {
   postcssPlugin: "hover-for-mouse",
   Rule(rule, { AtRule }) {
-    const isInside = rule.parent?.type === "atrule" && "params" in rule.parent && /hover/.test(`${rule.parent.params}`);
+    const isInHoverQuery =
+      rule.parent?.type === "atrule" && "params" in rule.parent && /hover/.test(`${rule.parent.params}`);
     const hovered = rule.selectors.filter((selector) => selector.includes(":hover"));
-    if (isInside || !hovered.length) return;
+    if (isInHoverQuery || !hovered.length) return;
     const rest = rule.selectors.filter((selector) => !hovered.includes(selector));
     const query = new AtRule({ name: "media", params: "(hover: hover)" });
     rule.after(query);

@@ -57,14 +57,17 @@ export function authorise(room: Room, event: Draft) {
   if (type === "m.room.create") return;
   if (type === "m.room.member") return authoriseMembership(room, event);
   if (membership(room, sender) !== "join") throw forbidden(`User ${sender} not in room ${room.id}`);
-  const [has, needs] = [userLevel(room, sender), eventLevel(room, type, state_key !== undefined)];
-  if (has < needs)
-    throw forbidden(`You don't have permission to post that to the room. user_level (${has}) < send_level (${needs})`);
+  const level = userLevel(room, sender);
+  const sendLevel = eventLevel(room, type, state_key !== undefined);
+  if (level < sendLevel)
+    throw forbidden(
+      `You don't have permission to post that to the room. user_level (${level}) < send_level (${sendLevel})`,
+    );
   if (state_key?.startsWith("@") && state_key !== sender) throw forbidden("You are not allowed to set others state");
   if (type === "m.call.invite" && stateEvent(room, "m.room.join_rules")?.content.join_rule === "public")
     throw forbidden("Call invites are not allowed in public rooms.");
   if (type === "m.room.power_levels") authorisePowerLevels(room, sender, event.content);
-  if (type === "m.room.redaction" && has < actionLevel(room, "redact")) {
+  if (type === "m.room.redaction" && level < actionLevel(room, "redact")) {
     const target = room.byId.get(event.redacts ?? "");
     if (!target) throw notFound(`Could not find event ${event.redacts}`);
     if (target.sender !== sender) throw forbidden("You don't have permission to redact events");
@@ -111,25 +114,25 @@ function authorisePowerLevels(room: Room, sender: string, content: Content) {
   const next = validatePowerLevels(room, content);
   const now = powerLevels(room);
   if (!now) return;
-  const has = userLevel(room, sender);
+  const ownLevel = userLevel(room, sender);
   const changes = (before: Levels = {}, after: Levels = {}) =>
     [...new Set([...Object.keys(before), ...Object.keys(after)])]
       .filter((name) => before[name] !== after[name])
       .map((name) => ({ name, before: before[name], after: after[name] }));
-  const single = (levels: PowerLevels) =>
+  const actionLevels = (levels: PowerLevels) =>
     Object.fromEntries(actions.filter((name) => levels[name] !== undefined).map((name) => [name, levels[name]!]));
 
   const users = changes(now.users, next.users);
   const others = [
-    ...changes(single(now), single(next)),
+    ...changes(actionLevels(now), actionLevels(next)),
     ...changes(now.events, next.events),
     ...changes(now.notifications, next.notifications),
   ];
   for (const { name, before } of users)
-    if (before === has && name !== sender)
+    if (before === ownLevel && name !== sender)
       throw forbidden("You don't have permission to remove ops level equal to your own");
   for (const { before = 0, after = 0 } of [...users, ...others])
-    if (before > has || after > has)
+    if (before > ownLevel || after > ownLevel)
       throw forbidden("You don't have permission to add ops level greater than your own");
 }
 

@@ -49,8 +49,8 @@ export class Chain {
   readonly #unspent = new Map<string, Omit<UnspentOutput, "confirmations">>();
   #mempool: ChainTransaction[] = [];
 
-  /** Called for every new block, and for every transaction that is accepted. */
   onBlock: (block: Block) => void = () => {};
+  /** Called for every accepted transaction. */
   onTransaction: () => void = () => {};
   /** Called for rejected transactions and suspicious records. */
   onWarning: (text: string) => void = () => {};
@@ -90,14 +90,14 @@ export class Chain {
   /** Accepts a transaction, or throws the error code with which a node would reject it. */
   send(hex: string, record?: ChainRecord): string {
     try {
-      return this.#check(hex, record);
+      return this.#validateAndAccept(hex, record);
     } catch (error) {
       if (error instanceof NodeError) this.onWarning(`transaction refused (${error.code}): ${error.message}`);
       throw error;
     }
   }
 
-  #check(hex: string, record?: ChainRecord): string {
+  #validateAndAccept(hex: string, record?: ChainRecord): string {
     const transaction = parse(hex);
     const txid = transaction.getId();
     const known = this.transactions.get(txid);

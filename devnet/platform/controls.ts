@@ -17,7 +17,7 @@ interface NewAccount {
   about?: string;
   /** Address of a picture. */
   image?: string;
-  /** Several outputs share them; 1 when none are given. */
+  /** The balance, split into several outputs; 1 by default. */
   coins?: number;
 }
 
@@ -103,7 +103,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
       return account;
     },
     publish: (author, kind, data, time) => chain.publish(author, { kind, data }, time),
-    hostPicture: images.keep,
+    hostPicture: images.store,
     writeEveryKind: () => writeEveryKind(controls),
     writeMany(author, posts) {
       writeMany(chain, addressOf(author), posts);

@@ -16,7 +16,7 @@ export interface ImageHost extends LocalServer {
   /** Base64 by id. */
   images: Record<string, string>;
   /** Stores a picture in Base64 and returns its address. */
-  keep(file: string): string;
+  store(file: string): string;
 }
 
 export async function openImageHost(
@@ -30,7 +30,7 @@ export async function openImageHost(
   });
   return Object.assign(server, {
     images,
-    keep: (file: string) => `http://127.0.0.1:${server.port}/i/${keep(images, file)}`,
+    store: (file: string) => `http://127.0.0.1:${server.port}/i/${storeImage(images, file)}`,
   });
 }
 
@@ -51,10 +51,10 @@ function takeImage(images: ImageHost["images"], form: URLSearchParams) {
   const file = form.get("file") ?? "";
   if (!/^[\da-f]{32}$/.test(form.get("api_key") ?? "")) return refuse("Invalid api key");
   if (!/^[\w+/]+={0,2}$/.test(file) || !formatOf(Buffer.from(file, "base64"))) return refuse("Not an image");
-  return { success: true, data: { ident: keep(images, file) } };
+  return { success: true, data: { ident: storeImage(images, file) } };
 }
 
-function keep(images: ImageHost["images"], file: string): string {
+function storeImage(images: ImageHost["images"], file: string): string {
   const ident = createHash("sha256").update(file).digest("hex").slice(0, 16);
   images[ident] = file;
   return ident;

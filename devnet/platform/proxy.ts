@@ -123,7 +123,7 @@ export class Proxy {
       const firebase = { useNotifications: false, inited: false };
       return { info: { wallet, captcha: { hexCaptcha: false }, firebase } };
     }
-    if (path === "captcha") return registration.captcha(body.captcha);
+    if (path === "captcha") return registration.createCaptcha(body.captcha);
     if (path === "makecaptcha") return registration.solve(body.captcha, body.text);
     if (path === "free/balance") {
       if (body.address !== body.signature.address) throw new MalformedCall("coins are asked for another address");

@@ -25,7 +25,7 @@ export class Registration {
   }
 
   /** Creates a captcha, which replaces an unsolved one with that id. A solved one is returned as it is. */
-  captcha(requestedId: unknown) {
+  createCaptcha(requestedId: unknown) {
     const known = this.#captchas.get(String(requestedId));
     const id = known ? String(requestedId) : randomUUID();
     const captcha = known?.solved ? known : { solution: this.fixedSolution || randomLetters(), solved: false };

@@ -177,10 +177,10 @@ export class AJAX {
     return { isSuccess: isSuccess && (request.dataType === "html" || body !== undefined), text, body };
   }
 
-  /** The service's own error code, or the one that the host assigns. */
+  /** The service's own error code, or the one that `errorHandler` in the settings returns. */
   #codeOf(request: AjaxRequest, status?: Code, data?: { code?: Code }): Code {
     if (request.errors === false) return status || "network";
-    const hook = request.errorHandler === true ? this.#settings.errorHandler : undefined;
-    return data?.code || hook?.(status, request) || status || "network";
+    const errorHandler = request.errorHandler === true ? this.#settings.errorHandler : undefined;
+    return data?.code || errorHandler?.(status, request) || status || "network";
   }
 }

@@ -1,5 +1,6 @@
 export type Code = string | number;
-export type Data = Record<string, any>; // fields of the host, and answers of its services
+/** The fields of a request or an answer. The older client and each service use their own. */
+export type Data = Record<string, any>;
 
 export interface AjaxUser {
   /** Adds the user's data to a request. */

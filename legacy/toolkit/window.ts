@@ -130,7 +130,7 @@ class ModalWindow {
         for (const button of Object.values(this.#buttons)) delete button.el;
       });
     };
-    if (isMobile() && this.#isPhoneWide()) wait(remove, ANIMATION_MS);
+    if (isMobile() && this.#hasMobileLayout()) wait(remove, ANIMATION_MS);
     else remove();
     onclose?.();
   };
@@ -155,11 +155,11 @@ class ModalWindow {
   };
 
   unhidenormalized = (): void => {
-    if (this.#options.app.mobileview && this.#isPhoneWide()) this.#showContent();
+    if (this.#options.app.mobileview && this.#hasMobileLayout()) this.#showContent();
   };
 
   readonly #all = (selector: string) => [...(this.#element?.querySelectorAll<HTMLElement>(selector) ?? [])];
-  readonly #isPhoneWide = () => Boolean(this.#element?.classList.contains("normalizedmobile"));
+  readonly #hasMobileLayout = () => Boolean(this.#element?.classList.contains("normalizedmobile"));
 
   #showContent(): void {
     for (const { style } of this.#all(".wndcontent > *")) style.opacity = "1";
@@ -217,14 +217,15 @@ class ModalWindow {
       this.#bindControls();
       element.classList.add("asette", ...(names?.split(" ").filter(Boolean) ?? []));
       element.classList.toggle("showbetter", Boolean(showbetter));
-      const isDelayed = this.#isPhoneWide() && !fastClbk;
+      const isDelayed = this.#hasMobileLayout() && !fastClbk;
       if (!isDelayed) this.#ready(element);
       const afterDelay = (run: () => void, time: number) =>
         wait(() => rifticker.add(() => this.#element && !this.#isClosing && run()), time);
       afterDelay(() => element.classList.add("sette"), ANIMATION_DELAY_MS);
       afterDelay(() => element.classList.remove("asette"), ANIMATION_MS);
       if (isDelayed) afterDelay(() => this.#ready(element), ANIMATION_MS + READY_DELAY_MS);
-      if (this.#isPhoneWide()) afterDelay(() => this.#showContent(), ANIMATION_MS + READY_DELAY_MS + CONTENT_DELAY_MS);
+      if (this.#hasMobileLayout())
+        afterDelay(() => this.#showContent(), ANIMATION_MS + READY_DELAY_MS + CONTENT_DELAY_MS);
     });
   }
 
@@ -266,7 +267,7 @@ class ModalWindow {
     this.#on("* > .hideButton", this.hide);
     this.#on("* > .closeButton", () => this.close(true));
     this.#on("* > .expandButton", this.show);
-    if (isTablet() && this.#isPhoneWide() && !element.classList.contains("fromtop")) this.#closeBySwipe();
+    if (isTablet() && this.#hasMobileLayout() && !element.classList.contains("fromtop")) this.#closeBySwipe();
     const done = () => clbk?.(this, this.el!);
     if (postRender) postRender(this.el!, this, done);
     else done();

@@ -72,7 +72,7 @@ export async function accountWith(rooms: number) {
     },
     /** Measures the time from an event to the sorted room list, without the debounce delays in between. */
     async receive(events: number) {
-      await state.rooms.missedStored.value; // the rest of the first list's work would move many rooms at once
+      await state.rooms.missedStored.value; // else remaining work for the first list would be measured, too
       while (state.rooms.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
       const start = performance.now();
       for (let n = 0; n < events; n++) {

@@ -4,7 +4,7 @@ import { accountFromPhrase, newPhrase } from "../../devnet/accounts";
 import { startDevnet, type Devnet } from "../../devnet/main";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, whenConnected } from "./person";
+import { act, directRoom, messageOf, newPerson, openChat, signIn, waitFor, whenConnected } from "./person";
 import { readStorage } from "./storage";
 
 useChromium();
@@ -16,11 +16,12 @@ beforeEach(async () => {
 });
 
 /** Delays the responses to these calls until the returned function is called. */
-function hold(...calls: [proxy: number, call: string][]): () => void {
-  let goOn = () => {};
-  const held = new Promise<void>((resolve) => (goOn = resolve));
-  for (const [proxy, call] of calls) net.controls.platform.lie(proxy, call, (data: unknown) => held.then(() => data));
-  return goOn;
+function delayResponses(...calls: [proxy: number, call: string][]): () => void {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  for (const [proxy, call] of calls)
+    net.controls.platform.lie(proxy, call, (data: unknown) => released.then(() => data));
+  return release;
 }
 
 test("a logout removes all data of the account, invalidates its access token, and leaves the next account running", async () => {
@@ -41,7 +42,7 @@ test("a logout removes all data of the account, invalidates its access token, an
   };
   /** Retries, since data that another tab is using is removed a moment later. */
   const expectLeft = (traces: string[], left: string[] = []) =>
-    soon(async () => expect(await tracesLeft(traces)).toEqual(left));
+    waitFor(async () => expect(await tracesLeft(traces)).toEqual(left));
   expect(await tracesLeft([...people, ...secrets])).toEqual([...people, "A secret text", roomId]);
 
   const clara = newPhrase();
@@ -52,17 +53,18 @@ test("a logout removes all data of the account, invalidates its access token, an
   await whenConnected(page);
   const tabs = [page, await openChat(anna.profile)];
   await whenConnected(tabs[1]);
-  const answerEdit = hold([0, "sendrawtransactionwithmessage"], [1, "sendrawtransactionwithmessage"]);
+  const answerEdit = delayResponses([0, "sendrawtransactionwithmessage"], [1, "sendrawtransactionwithmessage"]);
   const sent = page.waitForRequest("**/sendrawtransactionwithmessage");
   await act(boris, "sendFile", roomId, "secret.txt", "A secret file");
   const file = await messageOf(anna, roomId, "secret.txt");
+  // the file is decrypted only after the logout
   await page.evaluate(async (message) => {
     const { postMessage } = Worker.prototype;
     const decrypting = new Promise<void>((resolve) => {
       Worker.prototype.postMessage = function (job, ...options: any[]) {
         const post = () => postMessage.call(this, job, ...options);
         if (job.type !== "decryptFile") return post();
-        addEventListener("late", post);
+        addEventListener("continueDecryption", post);
         resolve();
       };
     });
@@ -73,18 +75,18 @@ test("a logout removes all data of the account, invalidates its access token, an
   await sent;
   await page.evaluate(() => engine.auth.logout());
   for (const tab of tabs) {
-    await soon(async () => expect(await tab.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara"));
+    await waitFor(async () => expect(await tab.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara"));
     await whenConnected(tab);
   }
   answerEdit();
-  await page.evaluate(() => dispatchEvent(new Event("late")));
+  await page.evaluate(() => dispatchEvent(new Event("continueDecryption")));
   await page.waitForTimeout(500);
   await expectLeft(secrets);
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
   // the same for an inactive account, whose requests end only after its removal
-  const answer = hold([0, "getuserprofile"], [0, "searchusers"], [1, "searchusers"]);
+  const answer = delayResponses([0, "getuserprofile"], [0, "searchusers"], [1, "searchusers"]);
   await page.evaluate((phrase) => engine.auth.addAccount(phrase), secret);
   await whenConnected(page);
   await messageOf(anna, await directRoom(anna, boris), "A secret text");
@@ -205,11 +207,11 @@ test("allows five accounts, activates the one chosen last, and counts the unread
 
   const unread = (address: string) => page.evaluate((one) => engine.auth.getBackgroundUnreadCount(one), address);
   await anna.profile.clock.fastForward(30_000);
-  await soon(async () => expect(await unread(anna.address)).toBe(1));
+  await waitFor(async () => expect(await unread(anna.address)).toBe(1));
   await act(ben, "sendText", roomId, "two");
   await messageOf(ben, roomId, "two");
   await anna.profile.clock.fastForward(60_000);
-  await soon(async () => expect(await unread(anna.address)).toBe(2));
+  await waitFor(async () => expect(await unread(anna.address)).toBe(2));
   expect(await unread(first)).toBe(0);
 
   await switchTo([anna.address]);
@@ -253,7 +255,7 @@ test("publishing keys or an edit keeps the other fields of the profile, and a re
   platform.giveCoins(address, 1);
   platform.mine();
   const { page } = await signIn(net, secret);
-  await soon(async () => expect((await profileOf(address)).k?.split(",")).toHaveLength(12));
+  await waitFor(async () => expect((await profileOf(address)).k?.split(",")).toHaveLength(12));
   expect(await profileOf(address)).toMatchObject({ ...kept, a: "Old words" });
   const { k } = await profileOf(address);
 
@@ -263,14 +265,14 @@ test("publishing keys or an edit keeps the other fields of the profile, and a re
       return result?.success ? "published" : result?.reason;
     }, fields);
   expect(await edit({ about: "New words" })).toBe("published");
-  await soon(async () => expect(await profileOf(address)).toMatchObject({ ...kept, k, a: "New words" }));
+  await waitFor(async () => expect(await profileOf(address)).toMatchObject({ ...kept, k, a: "New words" }));
 
   platform.fail("sendrawtransactionwithmessage", { error: 18 }, 2);
   expect(await edit({ name: "Taken" })).toBe("rejected");
   expect(await page.evaluate(() => engine.auth.userInfo)).toMatchObject({ name: "Dana", about: "New words" });
   expect(await edit({ about: "Last words" })).toBe("published"); // by the same queue
   platform.mine();
-  await soon(async () => expect(await profileOf(address)).toMatchObject({ n: "Dana", a: "Last words" }));
+  await waitFor(async () => expect(await profileOf(address)).toMatchObject({ n: "Dana", a: "Last words" }));
 
   const older = await profileOf(address);
   expect(await edit({ about: "" })).toBe("published");

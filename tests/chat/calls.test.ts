@@ -91,7 +91,7 @@ test("sound and picture arrive until microphone or camera are turned off, also a
   await expect.poll(() => brightness(anna)).toBeGreaterThan(20);
   expect(await loudness(anna)).toBeLessThan(0.01);
 
-  await press(ben, "hangup"); // who was called
+  await press(ben, "hangup"); // the called user can end the call, too
   await ends(anna);
   expect(await toastOf(anna)).toBe("Call ended");
   await expectRecord({ callType: "video", missed: false });
@@ -325,17 +325,17 @@ test("replaces an unplugged microphone by another one", async () => {
 });
 
 test("temporary server errors neither end a call nor keep it from ending", async () => {
-  const stumble = (status: number) => net.controls.homeserver.fail(/m\.call\./, status, "M_UNKNOWN", 2);
-  stumble(502);
+  const failTwice = (status: number) => net.controls.homeserver.fail(/m\.call\./, status, "M_UNKNOWN", 2);
+  failTwice(502);
   await call(anna);
   await reaches(ben, "incoming");
-  stumble(429);
+  failTwice(429);
   await press(ben, "answerCall");
   await reaches(anna, "connected");
-  stumble(503);
+  failTwice(503);
   await press(ben, "toggleCamera");
   await expect.poll(() => brightness(anna)).toBeGreaterThan(20);
-  stumble(502);
+  failTwice(502);
   await press(ben, "hangup");
   await ends(anna);
   await expectRecord({ callType: "video", missed: false });
@@ -343,22 +343,22 @@ test("temporary server errors neither end a call nor keep it from ending", async
 
 test("delayed call events are sent in their order", async () => {
   const { fail, clearFaults } = net.controls.homeserver;
-  const isHeldUp = async ({ page }: Person, operation: () => Promise<void>, event: string) => {
+  const runUntilRetried = async ({ page }: Person, operation: () => Promise<void>, event: string) => {
     await Promise.all([page.waitForRequest(new RegExp(event)), operation()]);
-    await page.waitForRequest(new RegExp(event)); // once more
+    await page.waitForRequest(new RegExp(event));
   };
   await call(anna);
   await reaches(ben, "incoming");
   fail("m.call.answer", 503, "M_UNKNOWN", Infinity);
-  await isHeldUp(ben, () => press(ben, "answerCall"), "m.call.answer");
+  await runUntilRetried(ben, () => press(ben, "answerCall"), "m.call.answer");
   await press(ben, "hangup");
   clearFaults();
   await ends(anna);
   expect(await toastOf(anna)).toBe("Call ended");
 
   fail(/m\.call\./, 503, "M_UNKNOWN", Infinity);
-  await isHeldUp(anna, () => call(anna), "m.call.invite");
-  await isHeldUp(anna, () => press(anna, "hangup"), "m.call.hangup");
+  await runUntilRetried(anna, () => call(anna), "m.call.invite");
+  await runUntilRetried(anna, () => press(anna, "hangup"), "m.call.hangup");
   await call(anna);
   clearFaults();
   await reaches(ben, "incoming");
@@ -377,7 +377,7 @@ test("ends the call if the server rejects the answer", async () => {
 });
 
 test("a call continues with sound only if the camera can't be used, and shows why", async () => {
-  await anna.page.evaluate(() => void (globalThis.busyDevice = '"width"')); // in the wish for any camera
+  await anna.page.evaluate(() => void (globalThis.busyDevice = '"width"')); // is part of each request for a camera
   await call(anna, "video");
   await expect.poll(() => toastOf(anna)).toBe("The camera can't be used");
   await reaches(ben, "incoming");
@@ -478,7 +478,7 @@ test("with Tor, a call uses only the relay, and one that is running when Tor is 
   await anna.page.waitForFunction(() => engine.relayQuestion.value);
   await anna.page.evaluate(() => engine.relayQuestion.value!(true));
   await reaches(ben, "incoming");
-  const ways = await anna.page.evaluate(() => engine.call.matrixCall!.peerConn!.getConfiguration());
-  expect(ways.iceTransportPolicy).toBe("relay"); // the browser then offers no direct connection
-  expect(ways.iceServers).toEqual([expect.objectContaining({ urls: [expect.stringMatching(/^turn:/)] })]);
+  const connection = await anna.page.evaluate(() => engine.call.matrixCall!.peerConn!.getConfiguration());
+  expect(connection.iceTransportPolicy).toBe("relay"); // the browser then offers no direct connection
+  expect(connection.iceServers).toEqual([expect.objectContaining({ urls: [expect.stringMatching(/^turn:/)] })]);
 });

@@ -44,17 +44,18 @@ async function change(writer: Writer, text: string, result: string, work: () => 
 }
 
 async function write(writer: Writer, roomId: string, text: string, random: (limit: number) => number) {
-  const [isReply, which, later] = [random(3) === 0, random(100), random(5)];
+  const [isReply, replyIndex, laterChange] = [random(3) === 0, random(100), random(5)];
   await change(writer, text, text, async () => {
     const all = isReply ? (await messagesOf(writer, roomId)).filter(({ type }) => type === "text") : [];
-    await act(writer, "sendText", roomId, text, { replyTo: all[which % all.length] });
+    await act(writer, "sendText", roomId, text, { replyTo: all[replyIndex % all.length] });
   });
   const find = async () => (await messagesOf(writer, roomId)).find(({ content }) => content === text)!;
-  if (later === 0) {
+  if (laterChange === 0) {
     const edited = `${text} edited`;
     await change(writer, text, edited, async () => act(writer, "editText", await find(), edited));
   }
-  if (later === 1) await change(writer, text, "", async () => act(writer, "removeMessages", [await find()], true));
+  if (laterChange === 1)
+    await change(writer, text, "", async () => act(writer, "removeMessages", [await find()], true));
 }
 
 /** Opens the conversation, and again after each reload of the page. */

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, type Person } from "./person";
+import { act, directRoom, messageOf, newPerson, openChat, signIn, waitFor, type Person } from "./person";
 import { readStorage } from "./storage";
 
 useChromium();
@@ -26,7 +26,7 @@ async function write(anna: Person, boris: Person, roomId: string, bird: string):
   await act(boris, "readFile", await messageOf(boris, roomId, `${bird}.txt`));
   const traces = [`${bird} words`, `${bird}.txt`, `${bird} feathers`];
   for (const person of [anna, boris]) {
-    await soon(async () => expect(await left(person, traces)).toEqual(traces));
+    await waitFor(async () => expect(await left(person, traces)).toEqual(traces));
     await person.page.evaluate(() => engine.chat.service.client!.store.save(true)); // as every few minutes
   }
   return traces;
@@ -38,7 +38,7 @@ test("deleting a message, clearing a history and deleting a chat remove the data
   await directRoom(boris, anna);
   const expectGone = async (traces: string[], ...people: Person[]) => {
     for (const person of people)
-      await soon(async () => expect(await left(person, traces), `at ${person.name}'s`).toEqual([]));
+      await waitFor(async () => expect(await left(person, traces), `at ${person.name}'s`).toEqual([]));
   };
 
   const heron = await write(anna, boris, roomId, "Heron");

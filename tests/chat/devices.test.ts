@@ -12,11 +12,11 @@ import {
   countNotifications,
   openChat,
   signIn,
-  soon,
+  waitFor,
   whenConnected,
   type Person,
 } from "./person";
-import { expectConversation } from "./shown";
+import { expectConversation } from "./expectConversation";
 
 useChromium();
 
@@ -43,7 +43,9 @@ test("shows edits, reactions, deletions and votes made while the page was closed
   await act(ben, "react", await messageOf(ben, roomId, "two"), "👍");
   await act(ben, "removeMessages", [await messageOf(ben, roomId, "three")], true);
   await act(ben, "vote", await messageOf(ben, roomId, "Four?"), "opt-1");
-  await soon(async () => expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0));
+  await waitFor(async () =>
+    expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0),
+  );
 
   anna.page = await openChat(anna.profile);
   await act(anna, "open", roomId);
@@ -80,10 +82,12 @@ test("a new device has the right unread count, also after a change of the name",
   await anna.page.evaluate(() => engine.service().setDisplayName("Anna's earlier name"));
   await anna.page.close();
   for (const text of ["one", "two"]) await act(ben, "sendText", roomId, text);
-  await soon(async () => expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0));
+  await waitFor(async () =>
+    expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0),
+  );
   const { page } = await signIn(net, anna.secret);
   await page.waitForFunction((key) => localStorage.getItem(key), `dsname_${anna.address}`); // the name has been sent
-  await soon(async () => expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2));
+  await waitFor(async () => expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2));
   await page.evaluate(() => engine.chat.refreshRoomsNow());
   expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2);
 });
@@ -99,7 +103,7 @@ test("two tabs send and receive each message once, also when one closes or their
   };
   const expectTexts = async (...people: Person[]) => {
     const seen = async (person: Person) => (await messagesOf(person, roomId)).map(({ content }) => content).sort();
-    for (const person of people) await soon(async () => expect(await seen(person)).toEqual(texts.toSorted()));
+    for (const person of people) await waitFor(async () => expect(await seen(person)).toEqual(texts.toSorted()));
   };
   for (const n of [1, 2, 3]) await Promise.all([...tabs, ben].map((person, i) => send(person, `${i} says ${n}`)));
   await expectTexts(...tabs, ben);
@@ -162,7 +166,7 @@ test("messages of an offline tab are sent once by another tab that is online", a
     await act(online, "sendText", roomId, `written in the other ${i}`);
     await act(offline, "sendText", roomId, `written without a connection ${i}`);
     texts.push(`begun by one ${i}`, `written in the other ${i}`, `written without a connection ${i}`);
-    await soon(async () => expect((await messagesOf(ben, roomId)).map(({ content }) => content)).toEqual(texts));
+    await waitFor(async () => expect((await messagesOf(ben, roomId)).map(({ content }) => content)).toEqual(texts));
     await setOffline(offline, false);
     await whenConnected(offline.page);
   }

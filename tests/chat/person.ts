@@ -85,11 +85,12 @@ export async function directRoom(person: Person, other: Pick<Person, "address">)
 export const messagesOf = ({ page }: Pick<Person, "page">, roomId: string) =>
   page.evaluate((id) => engine.messages(id), roomId);
 
-export const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
+/** Repeats the check until it succeeds. */
+export const waitFor = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 
 /** Waits for a message with that text. */
 export const messageOf = (person: Person, roomId: string, text: string) =>
-  soon(async () => {
+  waitFor(async () => {
     const message = (await messagesOf(person, roomId)).find(({ content }) => content === text);
     expect(message, `"${text}" at ${person.name}'s`).toMatchObject({ status: "sent" });
     return message!;

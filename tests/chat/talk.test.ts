@@ -5,7 +5,7 @@ import { realHomeserver } from "../../devnet/homeserver/tests/realHomeserver";
 import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson } from "./person";
-import { expectConversation } from "./shown";
+import { expectConversation } from "./expectConversation";
 
 useChromium();
 

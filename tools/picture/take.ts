@@ -23,10 +23,10 @@ useChromium();
 afterAll(() => void vi.useRealTimers());
 
 /** Sets the clock of the local network. */
-const at = (time: string) => vi.setSystemTime(new Date(`2026-06-18T${time}`));
+const setClock = (time: string) => vi.setSystemTime(new Date(`2026-06-18T${time}`));
 
 /** Sets the page's clock to the network's time, from its next load on. */
-const showClock = (page: Page) =>
+const syncPageClock = (page: Page) =>
   page.addInitScript((time) => {
     const RealDate = Date;
     const ahead = time - RealDate.now();
@@ -62,7 +62,7 @@ const text = (body: string) => ({ msgtype: "m.text", body });
 
 test("the picture of the README", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
-  at("08:00");
+  setClock("08:00");
   const net = await startDevnet();
   const { platform } = net.controls;
   const board = await (await newProfile()).newPage();
@@ -75,7 +75,7 @@ test("the picture of the README", async () => {
   const image = platform.hostPicture((await draw(board, "town", 840, 400)).toString("base64"));
   const channel = platform.createAccount({ name: "Old Town News", image }).address;
   platform.publish(sofia.address, "subscribe", { address: channel });
-  at("09:40");
+  setClock("09:40");
   const post = { title: "The night market is back", text: "Every Friday until September." };
   writePost(platform, channel, post, Date.now() / 1000);
   platform.mine();
@@ -98,8 +98,8 @@ test("the picture of the README", async () => {
   const page = await (await newProfile(WINDOW)).newPage();
   const settings = `globalThis.settings = ${JSON.stringify(net.settings)}`;
   await page.route("**/settings.js", (route) => route.fulfill({ contentType: "text/javascript", body: settings }));
-  at("13:12");
-  await showClock(page);
+  setClock("13:12");
+  await syncPageClock(page);
   await page.goto(new URL("#/login", inject("page")).href);
   await page.getByRole("textbox").fill(sofia.phrase);
   await page.keyboard.press("Enter");
@@ -124,22 +124,22 @@ test("the picture of the README", async () => {
   await payment.getByRole("textbox", { name: "Amount" }).press("Enter"); // shows what it costs
   await payment.getByRole("button", { name: "Send 12.5 NUVOT" }).click();
   await page.getByRole("log").getByText("For the boats").waitFor();
-  await page.waitForTimeout(3000); // until the message of it has gone out, too
+  await page.waitForTimeout(3000); // until the message about the payment is sent
   await page.goto("about:blank");
 
-  at("10:05");
+  setClock("10:05");
   await mark.send(choir, text("New song sheets are in the folder"));
-  at("13:20");
+  setClock("13:20");
   const call = { call_id: "call", version: "1", party_id: "phone" };
   await ivan.send(withIvan, { ...call, lifetime: 60_000, offer: { type: "offer", sdp: "" } }, "m.call.invite");
-  at("13:46");
+  setClock("13:46");
   await ivan.send(withIvan, { ...call, offer_type: "video", duration: 1_500_000 }, "m.call.hangup");
-  at("14:05");
+  setClock("14:05");
   await anna.send(cats, text("Miso has found a home! 🎉"));
 
-  at("14:14");
+  setClock("14:14");
   await mark.send(lake, text("The house is ours for the whole weekend!"));
-  at("14:18");
+  setClock("14:18");
   const photo = await draw(board, "lake", 840, 356);
   const url = await anna.upload(photo);
   const info = {
@@ -150,17 +150,17 @@ test("the picture of the README", async () => {
     url,
     caption: "The view from the porch 😍",
   };
-  const view = await anna.send(lake, { msgtype: "m.image", body: "lake.png", url, info });
+  const photoId = await anna.send(lake, { msgtype: "m.image", body: "lake.png", url, info });
   for (const [one, key] of [
     [mark, "❤️"],
     [ivan, "❤️"],
     [sofia, "❤️"],
     [mark, "🔥"],
   ] as const)
-    await one.send(lake, { "m.relates_to": { rel_type: "m.annotation", event_id: view, key } }, "m.reaction");
-  at("14:19");
+    await one.send(lake, { "m.relates_to": { rel_type: "m.annotation", event_id: photoId, key } }, "m.reaction");
+  setClock("14:19");
   await sofia.send(lake, text("I'll make pancakes for everybody 🥞"));
-  at("14:21");
+  setClock("14:21");
   const options = ["Paddle to the island", "Hike up the ridge", "Stay in the hammock"];
   const poll = await mark.send(lake, pollContent("What do we do on Saturday?", options), POLL_START);
   for (const [one, option] of [
@@ -170,25 +170,25 @@ test("the picture of the README", async () => {
     [sofia, 0],
   ] as const)
     await one.send(lake, voteContent(poll, `opt-${option}`), "org.matrix.msc3381.poll.response");
-  at("14:26");
+  setClock("14:26");
   const waveform = Array.from({ length: 60 }, (_, i) => Math.round(500 + 400 * Math.sin(i / 2) * Math.cos(i / 5)));
   const voice = { mimetype: "audio/ogg", size: 30_000, duration: 14_000, waveform };
   const recording = await ivan.upload(Buffer.alloc(voice.size));
   await ivan.send(lake, { msgtype: "m.audio", body: "voice.ogg", url: recording, info: { ...voice, url: recording } });
-  at("14:29");
+  setClock("14:29");
   const last = await sofia.send(lake, text("Booked! Two boats, four paddles 🛶"));
   for (const one of [anna, mark, ivan]) await one.read(lake, last);
-  at("14:30");
+  setClock("14:30");
   await anna.send(withAnna, text("Do we need sleeping bags?"));
   await anna.send(withAnna, text("It gets cold at night"));
 
-  at("14:32");
-  await showClock(page);
+  setClock("14:32");
+  await syncPageClock(page);
   await page.goto(new URL("#/chat", inject("page")).href);
   await chatList.getByText("Lake house").first().click();
   await page.getByRole("log").getByText("Two boats, four paddles").waitFor();
   await page.mouse.move(0, 0);
-  await page.waitForTimeout(5000); // pictures, and whatever still moves
+  await page.waitForTimeout(5000); // until all pictures are loaded and all animations have ended
   const picture = Buffer.from(await toWebp(board, await page.screenshot()), "base64");
   expect(picture.length).toBeLessThan(MAX_BYTES);
   writeFileSync(FILE, picture);

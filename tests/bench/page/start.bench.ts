@@ -10,7 +10,7 @@ import { medianOf, withinBound } from "../measure";
 
 const ROOMS = 300;
 const RELOADS = 9;
-/** The leanest messenger takes 0.44 s, and an empty page 0.03 s. */
+/** The ratio that the leanest web messenger reaches: 0.44 s, compared with 0.03 s for an empty page. */
 const BOUND = 15;
 
 const SHOWN = "first row after ";

@@ -1,12 +1,11 @@
-/** Describes each message of a conversation in one line, to compare what users see. */
 import { expect } from "vitest";
-import { messagesOf, nameOf, soon, whenConnected, type Person } from "./person";
+import { messagesOf, nameOf, waitFor, whenConnected, type Person } from "./person";
 
 /** Sorted, since each user's own name comes first. */
 const namesOf = (addresses: string[] = []) => addresses.map(nameOf).sort();
 
-/** The messages of a conversation, oldest first. */
-export async function shown(person: Person, roomId: string) {
+/** Describes each message of a conversation in one line, oldest first. */
+async function describeMessages(person: Person, roomId: string) {
   return (await messagesOf(person, roomId)).map((message) => {
     if (message.systemMeta) return `${nameOf(message.senderId)}: ${message.systemMeta.template}`;
     const { senderId, content, deleted, edited, replyTo, reactions = {}, pollInfo, status, decryptionStatus } = message;
@@ -26,12 +25,13 @@ export async function shown(person: Person, roomId: string) {
 
 /** Expects the same messages at all users: now, and after a reload both before and after the sync. */
 export async function expectConversation(people: Person[], roomId: string, expected: string[]) {
-  for (const person of people) await soon(async () => expect(await shown(person, roomId)).toEqual(expected));
+  for (const person of people)
+    await waitFor(async () => expect(await describeMessages(person, roomId)).toEqual(expected));
   for (const person of people) {
     await person.page.reload();
     await person.page.waitForFunction(() => globalThis.engine?.chat.chatDbKitRef);
-    expect(await shown(person, roomId)).toEqual(expected);
+    expect(await describeMessages(person, roomId)).toEqual(expected);
     await whenConnected(person.page);
-    expect(await shown(person, roomId)).toEqual(expected);
+    expect(await describeMessages(person, roomId)).toEqual(expected);
   }
 }

@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { startDevnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon, whenConnected } from "./person";
+import { act, directRoom, messageOf, messagesOf, newPerson, openChat, waitFor, whenConnected } from "./person";
 
 useChromium();
 
@@ -61,7 +61,7 @@ test("a group is created once although the response to the first request was los
       return await engine.chat.createGroup(group).catch(() => engine.chat.createGroup({ ...group, isRetry: true }));
     });
     const joined = () => page.evaluate(async () => (await engine.service().client!.getJoinedRooms()).joined_rooms);
-    await soon(async () => expect(await joined()).toEqual([made]));
+    await waitFor(async () => expect(await joined()).toEqual([made]));
   } finally {
     await net.close();
   }
