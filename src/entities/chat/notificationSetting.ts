@@ -18,7 +18,7 @@ async function turnOn(): Promise<void> {
     permission.value = await Notification.requestPermission();
 }
 
-/** Enough for a sound, which needs no permission from the browser. */
+/** Decides whether a sound is played, which needs no permission from the browser. */
 export const areNotificationsWanted = (): boolean => isWanted.value;
 
 export const areNotificationsOn = (): boolean =>

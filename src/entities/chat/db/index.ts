@@ -14,7 +14,7 @@ export { MessageRepository } from "./messageRepository";
 export {
   escapeTransfer,
   MISSING_TRANSFER,
-  OPEN_TRANSFER,
+  UNCHECKED_TRANSFER,
   readMessageText,
   readTransfer,
   transferPreview,

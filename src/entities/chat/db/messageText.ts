@@ -32,13 +32,13 @@ export const escapeTransfer = (text: string): string =>
   text.startsWith(TRANSFER_START) ? text.replace(":", ": ") : text;
 
 /** In the room list: a transfer that is still being checked, and one that was not found. */
-export const OPEN_TRANSFER = "[transfer]";
+export const UNCHECKED_TRANSFER = "[transfer]";
 export const MISSING_TRANSFER = "[missing transfer]";
 
 /** The text in the room list. It only names an amount that was paid. */
 export function transferPreview({ amount, proof }: Partial<TransferInfo> = {}): string {
   if (proof === "missing") return MISSING_TRANSFER;
-  return proof ? `${amount} NUVOT` : OPEN_TRANSFER;
+  return proof ? `${amount} NUVOT` : UNCHECKED_TRANSFER;
 }
 
 export const transferCaption = (transfer: TransferInfo): string => transfer.message || `Sent ${transfer.amount} NUVOT`;

@@ -56,10 +56,11 @@ export async function applyServerTimes(db: ChatDatabase, times: ReadonlyMap<numb
     // after a move to an earlier time, another message may be the newest
     const isLastMoved = moved.some((row) => localMessageTimelineId(row) === room?.lastMessageEventId);
     const last = isLastMoved && (await newestIn(db, roomId));
-    const read = rows.find(({ timestamp }) => timestamp === room?.lastReadOutboundTs); // a receipt arrived before
+    // if others have read up to one of these messages, their read marker moves with it
+    const lastRead = rows.find(({ timestamp }) => timestamp === room?.lastReadOutboundTs);
     await db.rooms.update(roomId, {
       ...(last && lastMessageOf(last)),
-      ...(read && { lastReadOutboundTs: times.get(read.localId!) }),
+      ...(lastRead && { lastReadOutboundTs: times.get(lastRead.localId!) }),
     });
   }
 }

@@ -11,7 +11,7 @@ import {
 import {
   DELETED_PREVIEW,
   MISSING_TRANSFER,
-  OPEN_TRANSFER,
+  UNCHECKED_TRANSFER,
   transferPreview,
   PREVIEW_PLACEHOLDERS,
 } from "#entities/chat/db/index";
@@ -35,7 +35,7 @@ const MEDIA: Partial<Record<MessageType, { icon: string; key: TextKey }>> = {
 export type Previewed = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
 function transferLabel(preview: string, t: Translate): string {
-  if (preview === OPEN_TRANSFER) return t("message.transferOpen");
+  if (preview === UNCHECKED_TRANSFER) return t("message.transferOpen");
   return preview === MISSING_TRANSFER
     ? t("message.transferMissing")
     : withDecimalSign(preview) || t("message.transfer");
