@@ -9,7 +9,7 @@ const services: Service[] = [];
 let anna: Service;
 let ben: Service;
 let roomId: string;
-let bens: ReturnType<typeof newCredentials>;
+let bensCredentials: ReturnType<typeof newCredentials>;
 
 async function connected(credentials = newCredentials()): Promise<Service> {
   const service = new MatrixClientService();
@@ -29,8 +29,8 @@ const texts = () =>
     .flatMap((event) => event.getContent().body ?? []);
 
 beforeEach(async () => {
-  bens = newCredentials();
-  [anna, ben] = [await connected(), await connected(bens)];
+  bensCredentials = newCredentials();
+  [anna, ben] = [await connected(), await connected(bensCredentials)];
   ({ room_id: roomId } = await anna.createRoom({ name: "Garden", invite: [ben.getUserId()!] }));
   await ben.joinRoom(roomId);
   await until(() => membership() === "join" && ben.getRoom(roomId)!.getJoinedMemberCount() === 2);
@@ -86,7 +86,7 @@ it("notices at a start that the server was restored from a backup, and leaves th
     return pathname.includes("/event/") ? 404 : undefined;
   });
   ben.destroy();
-  ben = await connected(bens);
+  ben = await connected(bensCredentials);
   await until(() => membership() === "leave", 5000);
 });
 

@@ -35,8 +35,8 @@ it("fills the gap after a burst of messages, in the open room and in others", as
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
-/** Closes a member's page, has `count` messages sent, and signs the member in again. The first sync takes `answerMs`. */
-async function restartAfterMissing(count: number, answerMs = 3000) {
+/** Closes a member's page, has `count` messages sent, and signs the member in again. The first sync is delayed by `syncDelayMs`. */
+async function restartAfterMissing(count: number, syncDelayMs = 3000) {
   const { anna, ben, roomId, say } = await group();
   const before = await say(2);
   await open(anna, roomId);
@@ -45,7 +45,7 @@ async function restartAfterMissing(count: number, answerMs = 3000) {
   await anna.close();
   const missed = await say(count);
   await ben.close();
-  server.controls.delay("/sync", answerMs, 1);
+  server.controls.delay("/sync", syncDelayMs, 1);
   const later = await signIn({ address: anna.address });
   return { later, roomId, before, missed };
 }

@@ -33,7 +33,7 @@ const answer = async (person: Person, roomId: string, mayRead: boolean) => {
 };
 
 /** The texts that this person can read, and those that are not encrypted, oldest first. */
-async function read(person: Person, roomId: string): Promise<{ read: string[]; clear: string[] }> {
+async function read(person: Person, roomId: string): Promise<{ read: string[]; unencrypted: string[] }> {
   const { events } = await person.client.fetchHistory(roomId);
   const texts = events.filter(({ type }) => type === "m.room.message").toReversed();
   const crypto = await person.run(() => person.state.hcrypto.value!.addRoom({ roomId }));
@@ -46,7 +46,7 @@ async function read(person: Person, roomId: string): Promise<{ read: string[]; c
         );
   return {
     read: await Promise.all(texts.map(open)),
-    clear: texts.filter(({ content }) => content.msgtype === "m.text").map(({ content }) => content.body),
+    unencrypted: texts.filter(({ content }) => content.msgtype === "m.text").map(({ content }) => content.body),
   };
 }
 
@@ -97,7 +97,7 @@ it("after a private group was made public, messages are sent unencrypted only wi
   await expectNewReaders(ben, roomId).toBe("everybody");
   expect((await read(anna, roomId)).read).toEqual([]);
   await answer(ben, roomId, true);
-  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["late"], clear: ["late"] });
+  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["late"], unencrypted: ["late"] });
 });
 
 it("a member who was offline can read messages from before the group was made public", async () => {
@@ -105,7 +105,7 @@ it("a member who was offline can read messages from before the group was made pu
   const roomId = await group(anna, ben);
   await ben.close();
   await write(anna, roomId, "before");
-  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["before"], clear: [] });
+  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["before"], unencrypted: [] });
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   const reloaded = await signIn({ address: ben.address });
   await reloaded.run(() => {
@@ -128,7 +128,7 @@ it("a new device asks for consent in a group that was made public earlier, but n
   await eve.kit.eventWriter.ensureRoomExists(roomId); // its messages may be stored first
   await eve.run(() => joinRoomById(eve.state, roomId));
   await write(eve, roomId, "for all");
-  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });
+  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], unencrypted: ["for all"] });
 });
 
 it.each(["available", "withheld"])(
@@ -183,7 +183,7 @@ it("a group of two stays encrypted when the server claims that it has 50 members
   const roomId = await group(anna, ben);
   anna.client.getRoom(roomId)!.currentState.setJoinedMemberCount(50);
   await write(anna, roomId, "for two");
-  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["for two"], clear: [] });
+  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["for two"], unencrypted: [] });
 });
 
 it("a conversation of two stays encrypted when the other person or the server disguises it as a public group", async () => {
@@ -197,7 +197,7 @@ it("a conversation of two stays encrypted when the other person or the server di
   const notMarket = expect.not.stringContaining("Market");
   expect(shownRoom(reloaded.state, roomId)).toMatchObject({ isGroup: false, name: notMarket });
   await write(reloaded, roomId, "between us");
-  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us"], clear: [] });
+  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us"], unencrypted: [] });
 
   await eve.client.joinRoom(roomId);
   await until(() => reloaded.client.getRoom(roomId)!.getMember(eve.userId));
@@ -207,7 +207,7 @@ it("a conversation of two stays encrypted when the other person or the server di
   await expectNewReaders(reloaded, roomId).toBe(hexEncodeName(eve.address));
   expect((await read(ben, roomId)).read).toEqual(["between us"]);
   await answer(reloaded, roomId, false);
-  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us", "not for Eve"], clear: [] });
+  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us", "not for Eve"], unencrypted: [] });
   expect((await read(eve, roomId)).read).toEqual(["?", "?"]);
   await reloaded.run(() => setRecipientConsent(reloaded.state, roomId, hexEncodeName(eve.address), true));
   await write(reloaded, roomId, "for three");
@@ -242,18 +242,18 @@ it("a group that grows to 50 members needs consent before messages are sent unen
   await expectNewReaders(newDevice, roomId).toBe("everybody");
   expect((await read(ben, roomId)).read).toEqual([]);
   await answer(anna, roomId, true);
-  await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for us"]);
+  await expect.poll(async () => (await read(ben, roomId)).unencrypted).toEqual(["for us"]);
 
   await anna.client.kick(roomId, newDevice.client.matrixId("guest0"));
   await until(async () => !(await rowOf(anna, roomId))?.isOpen);
   await expectNewReaders(newDevice, roomId).toBeUndefined();
-  expect((await read(ben, roomId)).clear).toEqual(["for us"]);
+  expect((await read(ben, roomId)).unencrypted).toEqual(["for us"]);
 
   // the consent stays while people join and leave, but is needed again once the group is public
   await letIn(0);
   await until(() => isUnencryptedRoom(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for all of us");
-  await expect.poll(async () => (await read(ben, roomId)).clear, { timeout: 5000 }).toContain("for all of us");
+  await expect.poll(async () => (await read(ben, roomId)).unencrypted, { timeout: 5000 }).toContain("for all of us");
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
   await write(anna, roomId, "for everybody");
