@@ -170,6 +170,17 @@ test("a payment shows as being checked while nodes disagree", async () => {
   await expect.poll(async () => (await shown(id)).proof).toBeUndefined();
 });
 
+test("a mined payment whose proof can't be stored is checked again", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  chain[TX] = payment(5);
+  const id = await claim();
+  const writing = vi.spyOn(database.writer, "writeTransferProof").mockRejectedValueOnce(new Error("disk error"));
+  follow();
+  await expect.poll(() => writing.mock.settledResults.length).toBe(1);
+  vi.advanceTimersByTime(10_000);
+  await expect.poll(async () => (await shown(id)).proof).toBe("mined");
+});
+
 test("a payment that the network has dropped no longer shows as sent", async () => {
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   chain[TX] = { ...payment(5), isMined: false };

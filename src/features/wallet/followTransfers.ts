@@ -112,8 +112,8 @@ export function followTransfers(
       const found = await find(txId);
       if (isEnded) return;
       if (!found) maxDelay = MAX_MISSING_DELAY_MS;
-      else if (found !== "unclear") isMined = found.isMined;
       await eventWriter.writeTransferProof(txId, (row) => checkTransferClaim(row, found, senderOf(row)));
+      isMined = found !== "unclear" && !!found?.isMined;
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }
