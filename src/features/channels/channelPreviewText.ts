@@ -1,5 +1,6 @@
 import type { Channel } from "#entities/platform/channels/index";
 import type { translate } from "#shared/i18n/index";
+import { truncate } from "#shared/lib/text/format";
 
 const MAX_LENGTH = 80;
 
@@ -9,7 +10,7 @@ export function channelPreviewText({ lastContent }: Channel, t: typeof translate
   const { caption, message, images, url, type, settings } = lastContent;
   const isArticle = settings?.v === "a"; // its message is structured data
   const text = caption || (isArticle ? "" : message);
-  if (text) return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}...` : text;
+  if (text) return truncate(text, MAX_LENGTH, "...");
   if (images?.length) return `📷 ${t("message.photo")}`;
   if (url) return `🎬 ${t("post.video")}`;
   return type === "share" && !isArticle ? `🔁 ${t("channels.repostPreview")}` : `📝 ${t("channels.postPreview")}`;

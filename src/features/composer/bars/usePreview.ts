@@ -1,4 +1,5 @@
 import { useMessagePreview } from "#entities/chat/store/index";
+import { truncate } from "#shared/lib/text/format";
 
 const MAX_LENGTH = 100;
 
@@ -7,7 +8,6 @@ export function usePreview() {
   const { formatPreview } = useMessagePreview();
   type Previewed = Parameters<typeof formatPreview>[0];
   return (message: Previewed): string => {
-    const text = formatPreview(message, { isGroup: false }) || "…";
-    return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
+    return truncate(formatPreview(message, { isGroup: false }) || "…", MAX_LENGTH);
   };
 }

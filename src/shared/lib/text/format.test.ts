@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { formatChatDate, formatDateLabel, formatDuration, formatTime, highlightSegments } from "./format";
+import { formatChatDate, formatDateLabel, formatDuration, formatTime, highlightSegments, truncate } from "./format";
 
 afterEach(() => vi.useRealTimers());
 
@@ -50,3 +50,7 @@ test.each([
 ])("highlights in %j the text %j", (text, query, marked) =>
   expect(highlightSegments(text, query).map((piece) => (piece.highlight ? "*" : "") + piece.text)).toEqual(marked),
 );
+
+test("a text is cut before an emoji that would be split", () => {
+  expect(["abc", "abcd", "ab😀"].map((text) => truncate(text, 3))).toEqual(["abc", "abc…", "ab…"]);
+});
