@@ -62,7 +62,8 @@ export function showCall(call: Omit<ActiveCall, "peerAddress" | "peerName">): vo
  */
 export async function prepareFeed(client: MatrixClient): Promise<CallFeed | undefined> {
   const { roomId, type } = useCallStore().activeCall!;
-  const { signal } = (preparing = new AbortController());
+  preparing = new AbortController();
+  const { signal } = preparing;
   pausePlayback();
   try {
     const isFree = await claimCall(useChatStore().accountAddress);

@@ -31,7 +31,9 @@ let count = 0;
 const current = shallowRef<SendErrorRecord>();
 
 export function reportSendError(kind: SendErrorKind, context?: SendErrorContext): SendErrorRecord {
-  return (current.value = { id: ++count, kind, ...context });
+  const error = { id: ++count, kind, ...context };
+  current.value = error;
+  return error;
 }
 
 /** With an id, clears only that error. */

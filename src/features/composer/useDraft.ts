@@ -23,7 +23,9 @@ export function useDraft(currentRoomId: () => string) {
   }
 
   /** Saves at once what is waiting for the delay. */
-  const saveNow = () => void (saving.isPending.value && save());
+  function saveNow(): void {
+    if (saving.isPending.value) save();
+  }
 
   function showDraft(): void {
     isDraft = true;
@@ -34,7 +36,9 @@ export function useDraft(currentRoomId: () => string) {
   watch(text, () => void saving(), { flush: "sync" });
   showDraft();
   // another tab has changed the draft: this one shows it, else it would overwrite it with the old text
-  watch(storedDraft, (now, before) => isDraft && text.value === before && showDraft());
+  watch(storedDraft, (_, before) => {
+    if (isDraft && text.value === before) showDraft();
+  });
   useEventListener("pagehide", saveNow);
   onBeforeUnmount(saveNow);
 

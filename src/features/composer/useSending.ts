@@ -38,9 +38,10 @@ export function useSending() {
     allowUnload();
     if (sending || !succeeded) chat.setForwarding(roomId, succeeded ? undefined : forwarding, sending);
     if (failed && isCommentSent) {
+      const fileFailure = forwarding.isShared ? "share.sendFailed" : "forward.mediaFailed";
       const text = succeeded
         ? t("forward.resultSummary", { succeeded, total: messages.length })
-        : t(!hasFiles ? "errors.send.unknown" : forwarding.isShared ? "share.sendFailed" : "forward.mediaFailed");
+        : t(hasFiles ? fileFailure : "errors.send.unknown");
       toast(text, "error", 5000);
     }
     return captioned ? !!succeeded : isCommentSent;

@@ -48,7 +48,9 @@ export function provideCallLauncher() {
   function pick(option: CallOption): void {
     pickerOpen.value = false;
     if (option.type === "native") return void startCall(roomId, callType);
-    void sendCallLink(roomId, option.provider).then((isStored) => isStored || toast(t("call.failed"), "error"));
+    void sendCallLink(roomId, option.provider).then((isStored) => {
+      if (!isStored) toast(t("call.failed"), "error");
+    });
   }
 
   const closePicker = () => void (pickerOpen.value = false);

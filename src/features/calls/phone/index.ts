@@ -8,8 +8,9 @@ import { useCallStore } from "../store";
 import { setupAudioWatchdog } from "./audioWatchdog";
 import { syncCallScreen } from "./callScreen";
 import { installNativeWebRTC } from "./install";
-export { ringForPush, takeOverRinging } from "./ringing";
 import { listenToScreenChoices } from "./screenChoices";
+
+export { ringForPush, takeOverRinging } from "./ringing";
 
 async function listenToCallScreen(): Promise<void> {
   await NativeWebRTC.addListener("onNativeHangup", hangup);

@@ -158,7 +158,8 @@ export class NativeRTCProxy extends EventTarget {
   private updateSignalingState(): void {
     if (this.isClosed) return;
     const { localDescription: local, remoteDescription: remote } = this;
-    this.signalingState = local && remote ? "stable" : local ? "have-local-offer" : "have-remote-offer";
+    if (local && remote) this.signalingState = "stable";
+    else this.signalingState = local ? "have-local-offer" : "have-remote-offer";
     this.fire("signalingstatechange");
   }
 

@@ -38,8 +38,11 @@ export async function ringForPush(call: IncomingCallReport): Promise<void> {
 /** The page never receives a call whose end comes in the same sync response. */
 async function stopRingingWhenOver(call: IncomingCallReport): Promise<void> {
   const { callId } = call;
-  for (const end = Date.now() + MAX_INVITE_LIFETIME_MS; Date.now() < end && !isOnPage(callId); await sleep(1000))
+  const end = Date.now() + MAX_INVITE_LIFETIME_MS;
+  while (Date.now() < end && !isOnPage(callId)) {
     if (isCallOver(call)) return systemCalls.reportCallEnded({ callId }).catch(warn("call not ended"));
+    await sleep(1000);
+  }
 }
 
 export async function ringForPage(call: IncomingCallReport): Promise<void> {

@@ -37,9 +37,15 @@ export async function refuseUnsendable(chat: ChatStore, files: readonly File[]):
   const tooLarge = files.filter(({ size }) => size > limit);
   if (tooLarge.length) reportSendError("fileTooLarge", { names: namesOf(tooLarge), limit: Math.floor(limit / MB) });
 
-  let free = await findFreeSpace();
-  const fitting = small.filter(({ size }) => size <= free && (free -= size) >= 0);
-  const unstorable = small.filter((file) => !fitting.includes(file));
+  let freeSpace = await findFreeSpace();
+  const storable: File[] = [];
+  const unstorable: File[] = [];
+  for (const file of small) {
+    if (file.size <= freeSpace) {
+      storable.push(file);
+      freeSpace -= file.size;
+    } else unstorable.push(file);
+  }
   if (unstorable.length) reportSendError("storageFull", { names: namesOf(unstorable) });
-  return fitting;
+  return storable;
 }

@@ -9,8 +9,8 @@ let lastConversion: Promise<File> | undefined;
  */
 export async function convertHeicToJpeg(file: File): Promise<File> {
   if (!isHeic(file)) return file;
-  const before = lastConversion;
-  return await (lastConversion = convertAfter(before, file)); // one at a time: each needs some hundred megabytes of memory
+  lastConversion = convertAfter(lastConversion, file); // one at a time: each needs some hundred megabytes of memory
+  return await lastConversion;
 }
 
 async function convertAfter(before: Promise<File> | undefined, file: File): Promise<File> {

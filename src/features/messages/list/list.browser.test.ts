@@ -19,6 +19,8 @@ async function fillPartlyRead(count: number, read: number, unread = count - read
 const openList = () => opened.chat.setActiveRoom(ROOM);
 const say = (text: string, senderId = PEER) =>
   opened.kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
+/** As after the stored messages were compared with the client's: none is missing before those that arrive next. */
+const markGapless = () => opened.kit.eventWriter.gaplessRooms.add(ROOM);
 const edit = (eventId: string, content: string) =>
   opened.kit.db.messages.where("eventId").equals(eventId).modify({ content });
 
@@ -72,6 +74,12 @@ const frame = <T>(work: () => void, read: () => T) =>
       }),
     );
   });
+
+const nextFrame = () =>
+  frame(
+    () => {},
+    () => {},
+  );
 
 /** Scrolls by so many pixels in each frame; gives how far the row in the middle ever was from where that puts it. */
 async function largestJump(
@@ -161,10 +169,7 @@ test("a screen reader announces each new message of others once, and no older on
     return inView().at(-1);
   };
   await expect.poll(scrollDown).toBe(500); // older messages may still be on their way
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   await say("Mine", ME);
   await Promise.all([say("One"), say("Two")]);
   await edit("$One", "One!");
@@ -194,10 +199,7 @@ test("one line stands for all unreadable messages from before joining, and later
   await expect.element(page.getByText("Messages from before you joined can't be read")).toBeInTheDocument();
   await expect.poll(() => chat.timeline.messages.length).toBeGreaterThan(150);
   const loadOlder = vi.spyOn(chat.timeline, "loadOlder");
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   expect(loadOlder).not.toHaveBeenCalled();
   expect([rows().length, inView().at(-1)]).toEqual([10, 410]);
   loadOlder.mockRestore();
@@ -218,12 +220,7 @@ test("keeps following the newest messages when a gap is found before them", asyn
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   // the next burst comes before its end
-  vi.spyOn(opened.chat.timeline, "showNewest").mockImplementationOnce(() =>
-    frame(
-      () => {},
-      () => {},
-    ),
-  );
+  vi.spyOn(opened.chat.timeline, "showNewest").mockImplementationOnce(nextFrame);
   const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
   await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
@@ -233,7 +230,7 @@ test("messages behind a gap count as read only after those in the gap were loade
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const burst = Array.from({ length: 30 }, (_, n) => incoming({ content: `Burst ${n}.` }));
   await opened.kit.historyGaps.change(ROOM, () => [
@@ -254,7 +251,7 @@ test("messages before a gap that were shown are read once it is filled, also if 
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   const burst = Array.from({ length: 60 }, (_, n) => incoming({ content: `Burst ${n}.` }));
   await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
@@ -273,7 +270,7 @@ test("stops at the first message of a burst that doesn't fit into the viewport",
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await Promise.all(Array.from({ length: 60 }, (_, i) => say(`Burst ${i + 1}.`)));
   await expect.element(message("Burst 60.")).toBeInTheDocument();
   await expect.element(message("Burst 1.")).toBeInViewport();
@@ -284,7 +281,7 @@ test("after an answer to a text longer than the viewport, the list follows new m
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   for (const n of [1, 2]) {
     await say(`Long ${n}. ${"Words. ".repeat(500)}`);
     await expect.poll(() => scroller().scrollHeight - scroller().scrollTop).toBeGreaterThan(700);
@@ -336,10 +333,7 @@ test("a gap before the newest message does not empty the viewport", async () => 
   await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   await say("News");
   await expect.poll(() => opened.chat.timeline.messages.length).toBe(1);
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   expect(inView().at(-1)).toBe(100);
   await opened.kit.historyGaps.change(ROOM, () => []);
   await expect.element(message("News")).toBeInViewport();
@@ -375,10 +369,7 @@ test("the rest of a long message appears below the button that shows it", async 
   const { top, height } = row.getBoundingClientRect();
   await more.click();
   await expect.poll(() => row.offsetHeight).toBeGreaterThan(2 * height);
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   expect(Math.abs(row.getBoundingClientRect().top - top)).toBeLessThanOrEqual(1);
   expect(document.activeElement).toBe(row);
 });
@@ -435,7 +426,7 @@ test("after a search result and the newest message, shows what arrives while the
   opened.chat.openAtMessage(ROOM, idOf(95));
   await expect.poll(inView).toContain(95);
   await opened.list.value!.showNewest();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
   for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
@@ -448,7 +439,7 @@ test("an unsent message does not keep the list from showing what arrived while t
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await say("Mine", ME);
   const waiting = { eventId: null, status: "pending", timestamp: Date.now() } as const;
   await opened.kit.db.messages.where("eventId").equals("$Mine").modify(waiting);
@@ -466,7 +457,7 @@ test("the button to the newest message first leads back to the unread ones", asy
   await fillPartlyRead(500, 300);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(200);
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   openList();
   await expect.element(unreadLine(120)).toBeInViewport();
   await opened.list.value!.jumpTo(idOf(20));
@@ -482,7 +473,7 @@ test("the button to the newest message first leads back to the unread ones", asy
 
 test("after a jump and some scrolling, the button to the newest message marks the rest as read", async () => {
   await fillPartlyRead(400, 340);
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   openList();
   await expect.element(unreadLine(36)).toBeInViewport();
   await opened.list.value!.jumpTo(idOf(335));
@@ -497,7 +488,7 @@ test("after a jump and some scrolling, the button to the newest message marks th
 
 test("after a jump, the button leads to the messages that have arrived, and then to the end", async () => {
   await fillPartlyRead(400, 400);
-  opened.kit.eventWriter.gaplessRooms.add(ROOM);
+  markGapless();
   openList();
   await expect.poll(() => inView().at(-1)).toBe(400);
   await opened.list.value!.jumpTo(idOf(300));
@@ -532,7 +523,7 @@ test("opens at the first unread message, and only messages on a visible page are
   const line = unreadLine(60).element();
   expect(line.getBoundingClientRect().top - scroller().getBoundingClientRect().top).toBeLessThan(80);
   expect(await readUntil()).toBe(400);
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   const unsynced = incoming({ senderId: PEER, eventId: "$unsynced", timestamp: START + 450.5 * MINUTE });
   await opened.kit.eventWriter.writeMessage(unsynced);
   opened.chat.initialSyncStatus = "ready";
@@ -562,14 +553,11 @@ test("shows missed messages also when the keyboard closes at the same time", asy
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const missed = Array.from({ length: 20 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await opened.kit.eventWriter.writeMessages(missed);
   main().style.height = "600px";
   scroller().getBoundingClientRect(); // a page that measures anything has the browser scroll at once
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
@@ -615,10 +603,7 @@ test("a chat that was never read opens without the server, and is read after one
   vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(new Promise(() => {}));
   openList();
   await vi.waitUntil(() => document.querySelector("[role=log]:not(.hidden)"), { interval: 5, timeout: 9000 });
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   opened.chat.setActiveRoom(null);
   await expect.poll(unread).toBe(0);
 });
@@ -689,7 +674,7 @@ test("sending before a gap is found leaves its messages unread", async () => {
 
   await eventWriter.writeMessages(missed.slice(0, 40));
   await historyGaps.change(ROOM, () => [older]);
-  eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await rooms.updateRoom(ROOM, { joinedUpTo: undefined });
   await expect.element(message("Missed 1.")).toBeInViewport();
 });
@@ -697,7 +682,7 @@ test("sending before a gap is found leaves its messages unread", async () => {
 test("shows missed messages that others wrote before the user's last answer", async () => {
   await fillPartlyRead(10, 10);
   const answer = incoming({ content: "My answer", senderId: ME, timestamp: START + 90 * MINUTE });
-  opened.kit.eventWriter.gaplessRooms.add(ROOM);
+  markGapless();
   await opened.kit.eventWriter.writeMessage(answer);
   openList();
   await expect.element(message("My answer")).toBeInViewport();
@@ -738,16 +723,13 @@ test("the user can scroll up from the newest message at the moment when a row is
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   scroller().scrollTop -= 400;
   scroller().querySelector("ol")!.append(document.createElement("li")); // before the scroll event
-  await frame(
-    () => {},
-    () => {},
-  );
+  await nextFrame();
   await expect.element(message(/^Message 100\./)).not.toBeInViewport();
 });
 
 test("a message above an old unsent one is read once it was shown", async () => {
   await fillPartlyRead(100, 100);
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await opened.kit.db.messages
     .where("eventId")
     .equals(idOf(70))
@@ -766,7 +748,7 @@ test("a message above an old unsent one is read once it was shown", async () => 
 
 test("sending before the chat has opened does not skip the unread messages", async () => {
   await fillPartlyRead(100, 60);
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   openList();
   await nextTick();
   await opened.list.value!.showNewest();
@@ -777,7 +759,7 @@ test("shows missed messages that could be loaded only after another interruption
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   void say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
@@ -798,7 +780,7 @@ test("after the newest message was shown offline, the list stops at the first mi
   const missed = Array.from({ length: 30 }, (_, n) =>
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   void opened.kit.eventWriter.writeMessages(missed);
   await expect.element(unreadLine(30)).toBeInViewport();
 });
@@ -807,7 +789,7 @@ test("the line moves up to missed messages that are loaded later", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   const missed = Array.from({ length: 60 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   await opened.kit.eventWriter.writeMessages(missed.slice(20));
@@ -821,7 +803,7 @@ test("after sending offline, the list goes to the first missed message", async (
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   await say("My answer", ME);
   await opened.list.value!.showNewest();
   await expect.element(message("My answer")).toBeInViewport();
@@ -834,7 +816,7 @@ test("a group change made on another device does not hide the missed messages be
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   const change = incoming({ senderId: ME, type: "system", timestamp: START + 141 * MINUTE });
   void Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
@@ -845,15 +827,12 @@ test("shows missed messages although the list was shorter for a while", async ()
   await fillPartlyRead(29, 29);
   openList();
   await expect.element(message(/^Message 29\./)).toBeInViewport();
-  opened.kit.eventWriter.gaplessRooms.add(ROOM); // as after a look at the server
+  markGapless();
   const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
   const miss = async () => {
     await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
     await expect.poll(() => rows().length).toBeLessThan(20);
-    await frame(
-      () => {},
-      () => {},
-    );
+    await nextFrame();
     for (let n = 1; n <= 40; n++) await say(`Missed ${n}.`);
     await opened.kit.historyGaps.change(ROOM, () => []);
   };

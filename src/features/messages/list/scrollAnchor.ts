@@ -120,7 +120,10 @@ export function createScrollAnchor(
   function settle(isScrolling: boolean): void {
     const isResized = scroller.clientHeight !== height; // when the keyboard goes, the browser scrolls by itself
     const scrolledBy = isScrolling && !isResized ? scroller.scrollTop - scrollTop : 0; // by the user
-    if (scrolledBy) chosenRow = stopRow = null;
+    if (scrolledBy) {
+      chosenRow = null;
+      stopRow = null;
+    }
     if (mayFollowAgain()) isAtEnd.value = true;
     if (isAtEnd.value && !isScrolling) scrollToNewest();
     else if (!isAtEnd.value && anchor?.row.isConnected) {

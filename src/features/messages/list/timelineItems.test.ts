@@ -19,7 +19,7 @@ const message = (name: string, minutes: number, rest: Partial<DisplayMessage> = 
 const context = { isGroup: true, hasRuns: true, ownAddress: "m" };
 
 /** One word for each item: runs in brackets. */
-const lines = (...[messages, more]: [DisplayMessage[], Partial<Parameters<typeof timelineItems>[1]>?]) =>
+const lines = (messages: DisplayMessage[], more?: Partial<Parameters<typeof timelineItems>[1]>) =>
   timelineItems(messages, { ...context, ...more }).map((item) => {
     if (item.kind === "message") return `${item.startsRun ? "[" : ""}${item.message.id}${item.endsRun ? "]" : ""}`;
     return item.kind === "unread" ? `${item.count} unread` : item.kind === "day" ? "day" : item.message.id;

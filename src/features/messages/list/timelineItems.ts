@@ -60,19 +60,20 @@ export function timelineItems(all: readonly DisplayMessage[], context: Context):
     ![messages[i - 1], messages[i]].includes(lastFromBefore!) &&
     isGroupedWithPrevious(messages[i - 1], messages[i]);
 
-  return messages.flatMap((message, i): ListItem[] => {
+  function itemOf(message: DisplayMessage, i: number): ListItem {
     const key = keyOf(message);
-    const position = { isGroup, startsRun: !joinsPrevious(i), endsRun: !joinsPrevious(i + 1) };
-    return [
-      ...(i === unreadLineAt ? [{ kind: "unread" as const, key: "unread", count: unread!.count }] : []),
-      ...(isFirstOfDay(i) ? [{ kind: "day" as const, key: `day ${key}`, timestamp: message.timestamp }] : []),
-      message === lastFromBefore
-        ? { kind: "before", key: "before", message }
-        : isSystemLine(message)
-          ? { kind: "system", key, message }
-          : { kind: "message", key, message, ...position },
-    ];
+    if (message === lastFromBefore) return { kind: "before", key: "before", message };
+    if (isSystemLine(message)) return { kind: "system", key, message };
+    return { kind: "message", key, message, isGroup, startsRun: !joinsPrevious(i), endsRun: !joinsPrevious(i + 1) };
+  }
+
+  const items: ListItem[] = [];
+  messages.forEach((message, i) => {
+    if (i === unreadLineAt) items.push({ kind: "unread", key: "unread", count: unread!.count });
+    if (isFirstOfDay(i)) items.push({ kind: "day", key: `day ${keyOf(message)}`, timestamp: message.timestamp });
+    items.push(itemOf(message, i));
   });
+  return items;
 }
 
 const isSame = (a: ListItem, b: ListItem) =>

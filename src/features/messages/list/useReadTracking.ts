@@ -131,11 +131,14 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     divider.value = undefined;
     if (timeline.hasNewer) await timeline.showNewest();
     // what changes the list's height would end a smooth movement
-    await (isSmooth ? new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))) : nextTick());
+    await (isSmooth ? new Promise<void>((resolve) => afterPaint(resolve)) : nextTick());
     if (isEnded) return;
     const newest = timeline.messages.findLast(isIncoming)?.timestamp ?? 0;
     chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
-    if (hasReadMarker()) [seenUntil, skippedUntil] = [Math.max(seenUntil, newest), readMarker()];
+    if (hasReadMarker()) {
+      seenUntil = Math.max(seenUntil, newest);
+      skippedUntil = readMarker();
+    }
     anchor().follow(isSmooth);
   }
 
@@ -198,7 +201,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
       const late = messages.find((one) => isUnread(one, readMarker()) && !known.has(one.id));
       if (late && late.timestamp <= Math.max(seenUntil, skippedUntil)) {
         // a gap was filled
-        [seenUntil, skippedUntil] = [Math.min(seenUntil, late.timestamp - 1), 0];
+        seenUntil = Math.min(seenUntil, late.timestamp - 1);
+        skippedUntil = 0;
         void updateCount();
       }
       updateDivider();

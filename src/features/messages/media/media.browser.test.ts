@@ -60,18 +60,17 @@ const file = { name: "lake.gif", type: "image/gif", size: 1536, url: "mxc://serv
 
 test("a picture is loaded automatically without changing its size, and can be opened", async () => {
   const blob = await pictureBlob();
-  let send = () => {};
-  const sent = new Promise<void>((resolve) => (send = resolve));
-  answer = () =>
-    new Response(
-      new ReadableStream({
-        pull: async (c) => (await sent, c.enqueue(new Uint8Array(await blob.arrayBuffer())), c.close()),
-      }),
-    );
+  const sent = Promise.withResolvers<void>();
+  async function pull(controller: ReadableStreamDefaultController): Promise<void> {
+    await sent.promise;
+    controller.enqueue(new Uint8Array(await blob.arrayBuffer()));
+    controller.close();
+  }
+  answer = () => new Response(new ReadableStream({ pull }));
   const { value: message } = show({ fileInfo: file });
   await expect.element(button("Cancel")).toBeVisible();
   const before = frameBox();
-  send();
+  sent.resolve();
   await button("Photo").click();
   expect(opened).toHaveBeenCalledExactlyOnceWith(message);
   expect(frameBox()).toEqual(before);
@@ -88,17 +87,17 @@ test("a picture that fails to load shows the reason, and loads on retry", async 
 });
 
 test("a video that cannot be played can still be saved", async () => {
-  const requests = vi.fn();
-  answer = () => (requests(), new Response(new Uint8Array(5000)));
+  const respond = vi.fn(() => new Response(new Uint8Array(5000)));
+  answer = respond;
   show({ type: "video", fileInfo: { ...file, type: "video/mp4" } });
   await expect.element(page.getByText("1.5 KB")).toBeVisible();
-  expect(requests).not.toHaveBeenCalled();
+  expect(respond).not.toHaveBeenCalled();
   await button("Play video").click();
   await expect.element(page.getByRole("alert")).toHaveTextContent("Video format not supported");
   await expect.element(button("Retry")).not.toBeInTheDocument();
   await button("Download").click();
   await expect.element(button("Download")).toBeEnabled();
-  expect(requests).toHaveBeenCalledOnce();
+  expect(respond).toHaveBeenCalledOnce();
 });
 
 test("a video whose picture is unsupported shows an error, and a video file with only sound plays", async () => {

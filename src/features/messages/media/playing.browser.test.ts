@@ -13,7 +13,11 @@ let requests: string[];
 let chat: ChatStore;
 let end: () => Promise<void>;
 
-const Window = defineComponent(() => (useVoiceNotes(), () => null));
+/** Plays voice messages, as the chat window does. */
+const VoiceNotes = defineComponent(() => {
+  useVoiceNotes();
+  return () => null;
+});
 
 beforeEach(async () => {
   await page.viewport(800, 900);
@@ -26,7 +30,7 @@ beforeEach(async () => {
     requests.push(id);
     return new Response(files.get(id));
   });
-  ({ chat, end } = await openConversation(() => h(Window)));
+  ({ chat, end } = await openConversation(() => h(VoiceNotes)));
 });
 afterEach(async () => {
   await end();
