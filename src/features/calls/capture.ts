@@ -1,4 +1,4 @@
-/** Microphone and camera for a call, asked for once and before there is a call. */
+/** Captures microphone and camera before a call is placed or answered, and stops them at its end. */
 import type { MatrixClient } from "matrix-js-sdk";
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import { SDPStreamMetadataPurpose } from "matrix-js-sdk/lib/webrtc/callEventTypes.js";

@@ -103,7 +103,7 @@ async function removeLostCamera(call: MatrixCall): Promise<void> {
   if (!lost) return;
   stream!.removeTrack(lost);
   await call.sendMetadataUpdate();
-  throw new Error("camera unplugged");
+  throw new Error("camera unplugged"); // `switchControl` shows it to the user
 }
 
 /** When a headset is unplugged, another microphone takes over. The delay lets the browser end the old track first. */

@@ -25,7 +25,7 @@ export function deferOffers(connection: RTCPeerConnection): void {
   });
 }
 
-/** Such an offer can't be deferred: the browser gathers new candidates only once it has the offer. */
+/** An ICE restart can't be deferred: the browser gathers new candidates only once it has the offer. */
 function isIceRestart({ currentLocalDescription: current }: RTCPeerConnection, { sdp }: { sdp?: string }): boolean {
   const ufragOf = (text = "") => /^a=ice-ufrag:.*$/m.exec(text)?.[0];
   return ufragOf(sdp) !== ufragOf(current?.sdp);

@@ -58,7 +58,7 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
       progress = "answered";
       follower.onAnswered();
     }
-    if (!isConnected || progress === "connected") return; // reconnected
+    if (!isConnected || progress === "connected") return; // not again after a reconnection
     progress = "connected";
     stopTones();
     store.startTimer();

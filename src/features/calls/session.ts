@@ -20,7 +20,7 @@ import { callTabId, claimCall, releaseCall } from "./tabLock";
 import { playEndTone, stopTones } from "./tones";
 import { followCall, hasSentEvents, type CallProgress } from "./followCall";
 
-/** The same for the caller and the called person, so that neither waits for the other in vain. */
+/** How long an incoming call rings. */
 export const RING_TIMEOUT_MS = 30_000;
 /** The caller waits longer than the other side rings: a phone may have to start the application before it answers. */
 const ANSWER_GRACE_MS = 15_000;

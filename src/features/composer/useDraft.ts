@@ -15,25 +15,25 @@ export function useDraft(currentRoomId: () => string) {
   const owner = shallowRef({ drafts: currentDrafts(), roomId: currentRoomId() });
   const storedDraft = () => owner.value.drafts?.get(owner.value.roomId) ?? "";
   let isDraft = true;
-  const saving = useDebounceFn(save, SAVE_DELAY_MS, { maxWait: MAX_SAVE_DELAY_MS });
+  const saveLater = useDebounceFn(save, SAVE_DELAY_MS, { maxWait: MAX_SAVE_DELAY_MS });
 
   function save(): void {
-    saving.cancel();
+    saveLater.cancel();
     if (isDraft) owner.value.drafts?.set(owner.value.roomId, text.value);
   }
 
   /** Saves at once what is waiting for the delay. */
   function saveNow(): void {
-    if (saving.isPending.value) save();
+    if (saveLater.isPending.value) save();
   }
 
   function showDraft(): void {
     isDraft = true;
     text.value = storedDraft();
-    saving.cancel();
+    saveLater.cancel();
   }
 
-  watch(text, () => void saving(), { flush: "sync" });
+  watch(text, () => void saveLater(), { flush: "sync" });
   showDraft();
   // another tab has changed the draft: this one shows it, else it would overwrite it with the old text
   watch(storedDraft, (_, before) => {

@@ -63,8 +63,8 @@ const send = preview.getByRole("button", { name: "Send" });
 const stored = async (room = ROOM) =>
   (await chat.getDbKit().messages.getMessages(room, 100)).map(({ type, content }) => `${type}: ${content}`);
 
-/** Returns false when the browser asks before closing the page. */
-const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+/** False when the browser asks before closing the page. */
+const mayClosePage = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
 
 test("pictures are sent in their order and upright, the last with the caption; a document is sent at once", async () => {
   const photo = new File([new Uint8Array(base64.decode(IPHONE_PHOTO))], "IMG_1.HEIC");
@@ -73,11 +73,11 @@ test("pictures are sent in their order and upright, the last with the caption; a
   await expect.element(preview.getByText("1 / 4")).toBeVisible();
   await preview.getByRole("button", { name: "Remove b.png" }).click();
   await caption.fill("At the lake");
-  expect(leave()).toBe(false);
+  expect(mayClosePage()).toBe(false);
   await userEvent.keyboard("{Enter}");
   await expect.poll(stored).toEqual(["file: notes.txt", "image: IMG_1.jpg", "image: At the lake", "video: d.mp4"]);
   await expect.element(preview).not.toBeInTheDocument();
-  expect(leave()).toBe(true);
+  expect(mayClosePage()).toBe(true);
   const [, first, second] = await chat.getDbKit().messages.getMessages(ROOM, 100);
   expect(first.fileInfo).toMatchObject({ name: "IMG_1.jpg", type: "image/jpeg", w: 64, h: 128 });
   expect(second.fileInfo).toMatchObject({ name: "c.png", caption: "At the lake", captionAbove: false });
@@ -89,12 +89,12 @@ test("closing the page asks first until a document is stored, also when another 
   const store = Promise.withResolvers<void>();
   vi.spyOn(outbox, "submitAll").mockImplementationOnce((batch) => store.promise.then(() => submitAll(batch)));
   paste([textFile("notes.txt")]);
-  await expect.poll(leave).toBe(false);
+  await expect.poll(mayClosePage).toBe(false);
   app.unmount();
-  expect(leave()).toBe(false);
+  expect(mayClosePage()).toBe(false);
   store.resolve();
   await expect.poll(stored).toEqual(["file: notes.txt"]);
-  await expect.poll(leave).toBe(true);
+  await expect.poll(mayClosePage).toBe(true);
 });
 
 test("a huge picture can be sent before its preview is loaded", async () => {

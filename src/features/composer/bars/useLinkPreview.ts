@@ -12,7 +12,10 @@ const TYPING_PAUSE_MS = 500;
 export function useLinkPreview(text: Ref<string>, isComposing: Ref<boolean>) {
   const { service } = useChatStore();
   const typedUrl = computed(() => firstLink(text.value));
-  /** While an input method composes a word right behind a link, its letters must not be taken for a part of the link. */
+  /**
+   * While an input method composes a word right behind a link, `url` doesn't change: the letters of the word must not be taken
+   * for a part of the link.
+   */
   const completeUrl = computed((before?: string): string =>
     isComposing.value && typedUrl.value && typedUrl.value !== before ? url.value : typedUrl.value,
   );

@@ -10,7 +10,7 @@ const idOf = (n: number) => `$${ROOM}${n}`;
 
 let opened: ReturnType<typeof openMessageList>;
 const fillChat = (count: number) => opened.fill(ROOM, count, START);
-/** A group of which the first messages were read here, and so many of the others count as unread. */
+/** A group whose first `read` messages were read on this device, with the given unread count. */
 async function fillPartlyRead(count: number, read: number, unread = count - read) {
   await fillChat(count);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
@@ -81,17 +81,17 @@ const nextFrame = () =>
     () => {},
   );
 
-/** Scrolls by so many pixels in each frame; gives how far the row in the middle ever was from where that puts it. */
+/** Scrolls by `step` pixels in each frame. Returns the largest distance between the row in the middle and its expected position. */
 async function largestJump(
   frames: number,
   step: number,
   meanwhile: (n: number) => unknown = () => {},
 ): Promise<number> {
-  const place = (row: Element) => row.getBoundingClientRect().top - scroller().getBoundingClientRect().bottom;
+  const positionOf = (row: Element) => row.getBoundingClientRect().top - scroller().getBoundingClientRect().bottom;
   const middleRow = () => {
-    // where texts wrap anew, their neighbours have to move
+    // the only row that keeps its position when the width changes and texts wrap differently
     const row = rows().find((one) => one.getBoundingClientRect().bottom > middleOf(scroller())) ?? rows().at(-1)!;
-    return { row, top: place(row) };
+    return { row, top: positionOf(row) };
   };
   let largest = 0;
   let painted = await frame(() => {}, middleRow);
@@ -106,7 +106,7 @@ async function largestJump(
     const { row, top } = painted;
     const jump = await frame(work, () => {
       painted = middleRow();
-      return row.isConnected ? Math.abs(place(row) - top + scrolled) : 0;
+      return row.isConnected ? Math.abs(positionOf(row) - top + scrolled) : 0;
     });
     largest = Math.max(largest, jump);
   }
@@ -219,7 +219,7 @@ test("keeps following the newest messages when a gap is found before them", asyn
   await fillChat(100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  // the next burst comes before its end
+  // has no effect, as when the next burst arrives before it ends
   vi.spyOn(opened.chat.timeline, "showNewest").mockImplementationOnce(nextFrame);
   const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
   await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
@@ -326,9 +326,10 @@ test("a gap before the newest message does not empty the viewport", async () => 
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
-  const later = setTimeout;
-  const untilPatienceEnds = (run: () => void, ms?: number) => (ms === 1000 ? 0 : later(run, ms));
-  vi.spyOn(window, "setTimeout").mockImplementation(untilPatienceEnds as typeof setTimeout);
+  const realSetTimeout = setTimeout;
+  /** The grace period of one second never ends. */
+  const withoutGrace = (run: () => void, ms?: number) => (ms === 1000 ? 0 : realSetTimeout(run, ms));
+  vi.spyOn(window, "setTimeout").mockImplementation(withoutGrace as typeof setTimeout);
   const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
   await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
   await say("News");
@@ -378,15 +379,15 @@ test("a jump centres the message, and the button to the newest message leads bac
   await fillChat(2000);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(2000);
-  for (let n = 0; n < 5; n++) await opened.chat.timeline.loadOlder(); // the next stretch is shorter
-  const following = vi.spyOn(opened.chat.timeline, "showNewest");
+  for (let n = 0; n < 5; n++) await opened.chat.timeline.loadOlder(); // makes the list longer than it is after the jump
+  const showNewest = vi.spyOn(opened.chat.timeline, "showNewest");
   for (const n of [100, 110, 1990]) {
     await opened.list.value!.jumpTo(idOf(n));
     const row = rows().find((one) => one.dataset.messageId === idOf(n))!;
     expect(row.getAnimations({ subtree: true })).toHaveLength(1);
     await expect.poll(() => Math.abs(middleOf(row) - middleOf(scroller()))).toBeLessThanOrEqual(1);
   }
-  expect(following).not.toHaveBeenCalled();
+  expect(showNewest).not.toHaveBeenCalled();
   await opened.list.value!.jumpTo(idOf(100));
   await page.getByRole("button", { name: "Return to latest" }).click();
   await expect.poll(() => inView().at(-1)).toBe(2000);
@@ -869,8 +870,9 @@ test("opens at the first unread message behind hundreds of group changes", async
 test("after rejoining a group, opens at the first message since then", async () => {
   await fillPartlyRead(310, 100);
   const joinedAt = START + 300.5 * MINUTE;
-  const isSealed = ({ timestamp }: { timestamp: number }) => timestamp > START + 100 * MINUTE && timestamp < joinedAt;
-  await opened.kit.db.messages.filter(isSealed).modify({ decryptionStatus: "failed", senderId: PEER });
+  const isUnreadable = ({ timestamp }: { timestamp: number }) =>
+    timestamp > START + 100 * MINUTE && timestamp < joinedAt;
+  await opened.kit.db.messages.filter(isUnreadable).modify({ decryptionStatus: "failed", senderId: PEER });
   await opened.chat.addRoom({ id: ROOM, name: "Lake house", isGroup: true, joinedAt });
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(210);
   openList();

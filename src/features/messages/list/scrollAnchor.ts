@@ -35,11 +35,11 @@ interface Options {
   onChange(scrolledBy: number): void;
 }
 
-/** So close to it counts as the end. */
+/** Within this distance, the list counts as being at its end. */
 const END = 30;
-/** The first unread message stops so far below the upper edge. */
+/** Distance between the upper edge and the first unread message when the list stops there. */
 const UNREAD_TOP = 40;
-/** So much of a row, or of the viewport, has to be visible. */
+/** A row counts as visible when this part of it is in the viewport, or when it covers this part of the viewport. */
 const VISIBLE_PART = 0.3;
 
 export function createScrollAnchor(
@@ -51,7 +51,7 @@ export function createScrollAnchor(
   let chosenRow: Element | null = null;
   /** The unread message at which the list has stopped following, until the user scrolls. */
   let stopRow: Element | null = null;
-  /** The newest message was visible then, but some pixels short of the end: the list follows the next one. */
+  /** The newest message when the list stopped following, if it was visible: the list follows again when the next one arrives. */
   let lastAtStop: Element | null = null;
   let scrollTop = 0;
   let height = 0;
@@ -96,7 +96,7 @@ export function createScrollAnchor(
     contentHeight = scroller.scrollHeight;
   }
 
-  /** What lies below the first unread message is left for the user to scroll to: the list follows no longer. */
+  /** Stops at the first unread message if the end is further down. The list then no longer follows new messages. */
   function scrollToNewest(behavior: ScrollBehavior = "instant"): void {
     const unread = firstUnreadRow();
     const [toEnd, toUnread] = [fromEnd(), unread ? fromTop(unread) - UNREAD_TOP : Infinity];
@@ -146,8 +146,8 @@ export function createScrollAnchor(
   const column = list.parentElement!;
   const observeColumn = () => sizes.observe(column, { box: "border-box" }); // its padding makes room for the emoji picker
   observeColumn();
-  // a row that moves within the list doesn't change its size, but a new observation always reports. Settling at once would undo a scroll
-  // whose event is still to come, and disturb a smooth one
+  // When a row moves within the list, the list keeps its size, but a new observation always reports. Calling `settle` here would undo a
+  // scroll whose event is still to come, and disturb a smooth one.
   const order = new MutationObserver(() => {
     sizes.unobserve(column);
     observeColumn();
@@ -169,7 +169,8 @@ export function createScrollAnchor(
       onChange(0);
     },
     follow(isSmooth = false) {
-      isAtEnd.value = true; // also on the way: what grows now would end the movement, and then leads there at once
+      // even before a smooth scroll arrives: if the list grows, that ends the scroll, and `settle` jumps to the end
+      isAtEnd.value = true;
       if (isSmooth) scrollToNewest("smooth");
       else settle(false);
     },

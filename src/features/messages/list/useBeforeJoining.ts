@@ -23,27 +23,28 @@ export function useBeforeJoining(roomId: string, scroller: () => HTMLElement | n
     if (by) direction.value = Math.sign(by);
   };
   // a list with only that line can't be scrolled, so the input itself counts
-  let touchedAt = 0;
+  let touchY = 0;
   useEventListener(scroller, "wheel", ({ deltaY }) => noteScroll(deltaY), { passive: true });
   useEventListener(scroller, "keydown", ({ key }) => noteScroll(KEYS[key] ?? 0));
-  useEventListener(scroller, "touchstart", ({ touches }) => void (touchedAt = touches[0].clientY), { passive: true });
-  useEventListener(scroller, "touchmove", ({ touches }) => noteScroll(touchedAt - touches[0].clientY), {
+  useEventListener(scroller, "touchstart", ({ touches }) => void (touchY = touches[0].clientY), { passive: true });
+  useEventListener(scroller, "touchmove", ({ touches }) => noteScroll(touchY - touches[0].clientY), {
     passive: true,
   });
 
   const isOlderReadable = computed(() => isReadable(timeline.messages.slice(0, MAX_UNREADABLE)));
   const isNewerReadable = computed(() => isReadable(timeline.messages.slice(-MAX_UNREADABLE)));
   /**
-   * Whether to load more at this end. The list has a limited length: messages that were dropped at the other end must
-   * not be loaded there again.
+   * Whether to load more at the end of the list in the direction `towards`. If that end is unreadable, only while the user
+   * scrolls there. If the other end is unreadable, not while the user scrolls to that one: the list has a limited length, so
+   * messages loaded here would drop those just loaded there.
    */
-  const leadsOn = (isReadableHere: boolean, isReadableThere: boolean, towards: number) =>
+  const mayLoadMore = (isReadableHere: boolean, isReadableThere: boolean, towards: number) =>
     isReadableHere ? isReadableThere || direction.value !== -towards : direction.value === towards;
   return {
     joinedAt,
     /** To be called with the distance of each scroll. */
     noteScroll,
-    hasOlder: computed(() => timeline.hasOlder && leadsOn(isOlderReadable.value, isNewerReadable.value, -1)),
-    hasNewer: computed(() => timeline.hasNewer && leadsOn(isNewerReadable.value, isOlderReadable.value, 1)),
+    hasOlder: computed(() => timeline.hasOlder && mayLoadMore(isOlderReadable.value, isNewerReadable.value, -1)),
+    hasNewer: computed(() => timeline.hasNewer && mayLoadMore(isNewerReadable.value, isOlderReadable.value, 1)),
   };
 }

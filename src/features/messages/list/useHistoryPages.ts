@@ -44,7 +44,7 @@ export function useHistoryPages(
     };
   }
 
-  const older = createPager(
+  const loadOlder = createPager(
     () => hasOlder.value && (!timeline.messages.length || scroller().scrollTop < LOAD_AHEAD_PX),
     () => timeline.loadOlder(),
   );
@@ -58,12 +58,12 @@ export function useHistoryPages(
       await sleep(GAP_CHECK_MS);
     if (isWaiting()) await timeline.showNewest();
   }
-  const newer = createPager(
+  const loadNewer = createPager(
     () => hasNewer.value && anchor().fromEnd() < LOAD_AHEAD_PX,
     () => (anchor().isAtEnd.value && timeline.isOpenEnded ? waitForGap() : timeline.loadNewer()),
   );
   return () => {
-    void older();
-    void newer();
+    void loadOlder();
+    void loadNewer();
   };
 }

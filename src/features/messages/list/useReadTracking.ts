@@ -58,8 +58,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   let isEnded = false;
 
   const readMarker = () => chat.getReadMarker(roomId);
-  /** Else unread messages may be missing before the first one in the list. */
-  const hasReadMarker = () =>
+  /** Whether the list reaches back to the read marker. If not, unread messages may be missing above its first one. */
+  const isLoadedToMarker = () =>
     !timeline.hasOlder || timeline.messages[0]?.timestamp <= Math.max(readMarker(), skippedUntil, readBefore) + 1;
   const isIncoming = (message: DisplayMessage) => message.senderId !== chat.accountAddress && !isSystemLine(message);
   const isUnread = (message: DisplayMessage, readUntil: number) =>
@@ -73,13 +73,16 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
 
   /** Time of the newest message above the lower edge of the viewport. It need not be the last: an old unsent one may follow. */
   function newestInView(): number {
-    const hasMarker = chat.wasEverRead(roomId); // else own messages count, too: what comes after them is unread
+    const wasEverRead = chat.wasEverRead(roomId); // else own messages count, too: what comes after them is unread
     const above = items().slice(0, anchor().lastVisibleRow() + 1);
     const messages = above.flatMap((item) => ("message" in item ? [item.message] : []));
-    return Math.max(0, ...messages.filter((one) => !hasMarker || isIncoming(one)).map(({ timestamp }) => timestamp));
+    return Math.max(0, ...messages.filter((one) => !wasEverRead || isIncoming(one)).map(({ timestamp }) => timestamp));
   }
 
-  /** After a jump, or when a gap was filled. Before the user scrolled down, the viewport began so much further up. */
+  /**
+   * Whether unread messages are above the viewport, as after a jump or when a gap was filled. Those that the user has just scrolled
+   * past don't count.
+   */
   function isUnreadAbove(scrolledBy = 0): boolean {
     const row = firstRowAfter(Math.max(seenUntil, skippedUntil, readMarker()));
     return row >= 0 && row < anchor().rowAt(-Math.max(0, scrolledBy));
@@ -91,7 +94,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const goesOnFromJump = hasJumped && scrolledBy;
     if (scrolledBy) hasJumped = false;
     if (goesOnFromJump) return chat.advanceInboundWatermark(roomId, newest);
-    if (!hasReadMarker()) {
+    if (!isLoadedToMarker()) {
       const isComplete = timeline.completeUntil === Infinity;
       if (isComplete && newest > readMarker() && anchor().isAtEnd.value) void scrollToNewest();
     } else {
@@ -126,7 +129,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
 
   /** The user goes past all unread messages. */
   async function skipToNewest(isSmooth = false): Promise<void> {
-    if (!isOpen.value) return; // they have not seen any yet
+    if (!isOpen.value) return; // the user has not seen any message yet
     hasJumped = false;
     divider.value = undefined;
     if (timeline.hasNewer) await timeline.showNewest();
@@ -135,7 +138,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     if (isEnded) return;
     const newest = timeline.messages.findLast(isIncoming)?.timestamp ?? 0;
     chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
-    if (hasReadMarker()) {
+    if (isLoadedToMarker()) {
       seenUntil = Math.max(seenUntil, newest);
       skippedUntil = readMarker();
     }
@@ -145,13 +148,13 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   /** For the button to the newest message. If the user is elsewhere than where they have read to, it first leads back there. */
   async function goToNewest(isSmooth: boolean): Promise<void> {
     updateMarker();
-    const isAtMarker = hasReadMarker() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, readMarker());
+    const isAtMarker = isLoadedToMarker() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, readMarker());
     if (!isAtMarker) return await scrollToNewest(isSmooth);
     void chat.markRoomAsRead(roomId); // includes messages that are still being loaded
     await skipToNewest(isSmooth);
   }
 
-  /** There may be more of them by now. */
+  /** Counts the messages below the divider again, since more may have been loaded. */
   async function updateCount(): Promise<void> {
     const line = divider.value;
     const count = line && !isEnded && (await chat.countReceivedAfter(roomId, line.timestamp - 1));
@@ -184,7 +187,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
 
   /** For messages that arrive while the list follows the newest ones. */
   function updateDivider(): void {
-    if (!isOpen.value || timeline.hasNewer || !hasReadMarker()) return;
+    if (!isOpen.value || timeline.hasNewer || !isLoadedToMarker()) return;
     const unreadAfter = Math.max(seenUntil, skippedUntil, readMarker());
     const unread = timeline.messages.filter((one) => isUnread(one, unreadAfter));
     if (!unread.length) return;
@@ -221,7 +224,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
 
   /** Index of the first row with an unread message, or of the divider and day above it. */
   function firstUnreadRow(): number {
-    if (!hasReadMarker()) return -1;
+    if (!isLoadedToMarker()) return -1;
     const readUntil = Math.min(Math.max(seenUntil, readMarker()), serverNow() - READING_MS);
     let row = firstRowAfter(Math.max(skippedUntil, readUntil));
     while (["unread", "day"].includes(items()[row - 1]?.kind)) row--;
