@@ -46,9 +46,9 @@ export const mentionLevel = (room: Room) => powerLevels(room)?.notifications?.ro
 
 export function eventLevel(room: Room, type: string, isState: boolean) {
   const levels = powerLevels(room);
-  return (
-    levels?.events?.[type] ?? (isState ? (levels ? (levels.state_default ?? 50) : 0) : (levels?.events_default ?? 0))
-  );
+  if (!levels) return 0;
+  const defaultLevel = isState ? (levels.state_default ?? 50) : (levels.events_default ?? 0);
+  return levels.events?.[type] ?? defaultLevel;
 }
 
 /** Throws unless the sender may send the event now. */
