@@ -141,10 +141,10 @@ function timelineAndState({ user, session, filter, stateAfter }: SyncRequest, ro
   }
   const after = stateBefore(room, end);
   const before = stateBefore(room, start + 1); // including the first event, which needs no previous state
-  const missing = [...after]
+  const stateBeforeTimeline = [...after]
     .map(([key, event]) => (events.includes(event) ? before.get(key) : event))
     .filter((event) => event && !events.includes(event)) as RoomEvent[];
-  const states = (stateAfter ? [...after.values()] : missing).filter(
+  const states = (stateAfter ? [...after.values()] : stateBeforeTimeline).filter(
     (event) => event.position > from && passes(filter.room?.state, event),
   );
   const shown = (list: RoomEvent[]) => ({ events: list.map((event) => clientEvent(room, event, session, limited)) });
