@@ -12,7 +12,10 @@ interface Account {
 
 interface SyncResponse {
   next_batch?: string;
-  rooms?: { join?: Record<string, { unread_notifications?: { notification_count?: unknown } }> };
+  rooms?: {
+    join?: Record<string, { unread_notifications?: { notification_count?: unknown } }>;
+    leave?: Record<string, unknown>;
+  };
 }
 
 const INTERVAL_MS = 30_000;
@@ -82,6 +85,7 @@ export class BackgroundSync {
     account.since = next_batch;
     for (const [roomId, { unread_notifications }] of Object.entries(rooms?.join ?? {}))
       account.unread.set(roomId, Number(unread_notifications?.notification_count) || 0);
+    for (const roomId of Object.keys(rooms?.leave ?? {})) account.unread.delete(roomId);
     const total = [...account.unread.values()].reduce((sum, count) => sum + count, 0);
     if (this.accounts.get(address) === account) this.unreadCounts.set(address, total);
   }
