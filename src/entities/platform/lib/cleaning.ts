@@ -5,11 +5,11 @@ import { trim } from "./text";
 /** Repeats the filter until nothing changes, since removing a part may create new markup. */
 export function superXSS(text?: string | null, options?: IFilterXSSOptions): string {
   let cleaned = text ?? "";
-  let before: number;
-  do {
+  let before = -1;
+  while (cleaned && cleaned.length !== before) {
     before = cleaned.length;
     cleaned = filterXSS(cleaned, options);
-  } while (cleaned.length !== before);
+  }
   return cleaned;
 }
 
