@@ -140,7 +140,7 @@ export class hUserInfo extends Relations {
     const copy = new hUserInfo();
     copy._import(this.export());
     copy.cloned = this.objectid;
-    this.shareListsWith(copy);
+    this.share(copy);
     return copy;
   }
 

@@ -100,7 +100,7 @@ export class Relations {
   }
 
   /** The copy shares running requests, and passes on the lists that it loads. */
-  protected shareListsWith(copy: Relations): void {
+  protected share(copy: Relations): void {
     for (const [relation, pending] of this.#loading) copy.setLoadingRelations(pending, relation);
     copy.relclbks[this.objectid] = (relation, list) => {
       this.#store(relation, list);

@@ -1,7 +1,7 @@
 /**
  * The state of a chain action. The methods here change it; `import` in `action.ts` takes it over from storage.
  *
- *   queued ── markSigned ──▶ signed ── markSent ──▶ sent ── setCompleted ──▶ completed
+ *   queued ── sign ──▶ signed ── markSent ──▶ sent ── setCompleted ──▶ completed
  *
  * `reject` ends each of the first three. Without a signed transaction that is final. A signed one can still be mined
  * until a conflicting one is:
@@ -127,7 +127,7 @@ export abstract class Lifecycle {
     Object.assign(this, state);
   }
 
-  markSigned(transaction: Required<Pick<ActionExport, "ttxid" | "hex" | "inputs" | "outputs">>): void {
+  sign(transaction: Required<Pick<ActionExport, "ttxid" | "hex" | "inputs" | "outputs">>): void {
     this.set(transaction);
   }
 

@@ -150,7 +150,7 @@ async function sign(action: Action, forceReload: boolean): Promise<void> {
   if (action.rejected) throw action.rejected; // cancelled by now
   if (isTransfer && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   const ttxid = tx.getId();
-  action.markSigned({ ttxid, hex: tx.toHex(), inputs, outputs });
+  action.sign({ ttxid, hex: tx.toHex(), inputs, outputs });
   action.setUpdated();
   account.trigger(action);
   if (!settings.takesBack && !account.parent.hasStored(ttxid)) {
