@@ -79,8 +79,8 @@ function startWhenIdle({ app, sdk, matrixchat, cryptography }: Platform, signal:
   cryptography.prepare();
   sdk.pool.init();
   sdk.user.subscribeRef();
-  const isChatInAddress = app.nav.get?.href() === "userpage?pc=1"; // `apptochat` adds "pc=1" when it opens the chat
-  if (app.curation?.() && app.user.validate && isChatInAddress)
+  // `apptochat` adds "pc=1" when it opens the chat
+  if (app.curation?.() && app.user.validate && app.nav.get?.href() === "userpage?pc=1")
     void matrixchat.wait().then((core) => {
       if (!signal.aborted) core.apptochat!();
     });

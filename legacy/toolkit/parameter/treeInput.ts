@@ -20,7 +20,7 @@ function box(parameter: Parameter, node: TreeNode): Markup {
 export function treeLevel(parameter: Parameter, values?: TreeNode[], level = 0, filters?: Filters): Markup {
   const entries: Markup[] = [];
   const group = (node: TreeNode, depth: number) => {
-    const isOpen = filters?.group(node) || node.active;
+    const isOpen = Boolean(filters?.group(node) || node.active);
     if (filters && !isOpen && !filters.value(node)) return;
     const inner = isOpen && treeLevel(parameter, node.values, depth + 1, filters);
     const toggle = markup`<button type="button" class="vmt_panel" aria-label="${node.name}"><span class="vmt_panel_wrapper">${icon("fas fa-angle-up")}</span></button>`;
