@@ -20,7 +20,8 @@ export async function forwardedFile(
   origin: Origin,
 ): Promise<Submission | undefined> {
   const { name, type, url } = source.fileInfo!;
-  const fileUrl = isMessage(source) ? await messageFileOf(source).load() : url; // otherwise another application has shared the file
+  // a file that is not from a message was shared by another application
+  const fileUrl = isMessage(source) ? await messageFileOf(source).load() : url;
   if (!fileUrl) return undefined;
   const bytes = await sharedUriToBlob(fileUrl, type);
   const file = new File([bytes], name || "forwarded", { type: type || bytes.type });

@@ -18,7 +18,7 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   if (editTs === lastEditTs && newContent === message.content) return false;
   if (editTs) message.lastEditTs = editTs;
   const index = unsyncedTexts.indexOf(newContent);
-  const isNewer = !editTs || editTs > Math.max(lastOwnEditTs, lastEditTs);
+  const isNewer = !editTs || editTs > Math.max(lastOwnEditTs, lastEditTs); // the same edit may arrive twice
   let stillUnsynced = unsyncedTexts;
   if (index >= 0)
     stillUnsynced = unsyncedTexts.slice(index + 1); // an own edit has arrived through the sync
