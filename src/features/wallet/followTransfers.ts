@@ -79,7 +79,9 @@ function openTransfersIn(rows: readonly LocalMessage[]): OpenTransfer[] {
   const byTxId = new Map<string, LocalMessage[]>();
   for (const row of rows) {
     const { txId } = row.transferInfo!;
-    byTxId.set(txId, [...(byTxId.get(txId) ?? []), row]);
+    const ofSameTransaction = byTxId.get(txId);
+    if (ofSameTransaction) ofSameTransaction.push(row);
+    else byTxId.set(txId, [row]);
   }
   const isOpen = (messages: readonly LocalMessage[]) => {
     const proofs = messages.map(({ transferInfo }) => transferInfo!.proof);
