@@ -77,7 +77,7 @@ export function formatSize(bytes: number): string {
   return `${unit ? withDecimalSign((bytes / 1024 ** unit).toFixed(1)) : bytes} ${units[unit]}`;
 }
 
-/** Cuts a longer text, but not within an emoji, and marks the cut. */
+/** Cuts a longer text, but not within a surrogate pair, and marks the cut. */
 export const truncate = (text: string, maxLength: number, mark = "…"): string =>
   text.length > maxLength ? text.slice(0, maxLength).replace(/[\uD800-\uDBFF]$/, "") + mark : text;
 
