@@ -132,16 +132,16 @@ test("after a change of the time zone, all messages show the new local times and
   const fly = (timezoneId: string) => cdp().send("Emulation.setTimezoneOverride", { timezoneId });
   const days = () => scroller().textContent!.match(/Jan \d/g);
   await fly("Europe/Berlin");
-  vi.useFakeTimers({ toFake: ["setInterval"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   await opened.fill(ROOM, 2, Date.UTC(2026, 0, 1, 22, 58));
   openList();
   await expect.element(message("Message 1")).toHaveTextContent("11:59 PM");
   expect(days()).toEqual(["Jan 1", "Jan 2"]);
   await fly("Asia/Tokyo");
   vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
   await expect.element(message("Message 1")).toHaveTextContent("7:59 AM");
   expect(days()).toEqual(["Jan 2"]);
-  vi.useRealTimers();
   await fly("");
 });
 
