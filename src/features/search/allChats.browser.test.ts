@@ -83,6 +83,20 @@ test("a new chat with a listed person does not move the results", async () => {
   await expect.element(chats).toHaveTextContent("Clara");
 });
 
+test("the chat with a person comes before a group with them", async () => {
+  const boris = { address: `PBoris${"b".repeat(28)}`, name: "Boris", image: "", about: "", site: "", language: "" };
+  query.value = "boris";
+  await open(() => h(ContactSearch, { query: query.value }));
+  useUserStore().setUser(boris.address, boris);
+  const members = [hexEncodeName(boris.address)];
+  chat.addRoom({ ...roomOf("!work", "Work"), members, updatedAt: 200 });
+  chat.addRoom({ ...roomOf("!boris", "Boris", false), members, updatedAt: 100 });
+  const chats = page.getByRole("list", { name: "Chats" }).getByRole("button");
+  await expect.poll(() => chats.elements().length).toBe(2);
+  query.value = "bori";
+  await expect.poll(() => chats.elements()[0].textContent).toContain("Boris");
+});
+
 test("names that are loaded later don't move earlier results", async () => {
   const zoe = `PZoe${"z".repeat(30)}`;
   query.value = "room 1";

@@ -17,7 +17,7 @@ export function useChatSearch(query: () => string) {
   function searchable(room: DisplayRoom) {
     const addresses = othersIn(room);
     const names = addresses.flatMap((address) => [chat.getLocalAlias(address), people.getUser(address)?.name]);
-    const text = fold([roomTitle(room), ...names].filter(Boolean).join(" "));
+    const text = fold([...new Set([roomTitle(room), ...names])].filter(Boolean).join(" "));
     return { room, text, addresses: addresses.join(" ").toLowerCase() };
   }
 
