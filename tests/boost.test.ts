@@ -1,4 +1,4 @@
-/** Boosting a post pays its author, even if a proxy returns a false one. */
+/** Boosting a post pays its author, and nobody if a proxy names a false one. */
 import type { Route } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
@@ -23,6 +23,7 @@ test("a post with a false author can't be boosted", async () => {
   await page.getByRole("dialog").getByText(author.address).waitFor();
   await control("writeMany", stranger.address, 1);
   await control("mine");
+  // a false proxy shows the stranger's post as the author's
   await page.route("**/rpc/{getprofilefeed,getrawtransactionwithmessagebyid}", async (route: Route) => {
     const postData = route.request().postData()!.replaceAll(author.address, stranger.address);
     const response = await route.fetch({ postData });

@@ -140,7 +140,7 @@ function timelineAndState({ user, session, filter, stateAfter }: SyncRequest, ro
     start = index;
   }
   const after = stateBefore(room, end);
-  const before = stateBefore(room, start + 1); // including the first event, which needs no previous state
+  const before = stateBefore(room, start + 1); // after the first event, since none precedes it that needs the older state
   const stateBeforeTimeline = [...after]
     .map(([key, event]) => (events.includes(event) ? before.get(key) : event))
     .filter((event) => event && !events.includes(event)) as RoomEvent[];

@@ -42,7 +42,7 @@ interface Draft {
   fee?: number;
 }
 
-/** Builds a transaction that spends the sender's first output, and returns the change. */
+/** Builds a transaction that spends the sender's first output, and pays the change back to the sender. */
 async function transaction({ from, signer = from, kind, hashed = "", rating, fee = 1 }: Draft): Promise<string> {
   const [coin] = (await call("txunspent", [[from.address], 1, 9999999])).data;
   const builder = new TransactionBuilder();

@@ -37,6 +37,7 @@ function drawFrame(source: HTMLCanvasElement, { width, height }: Size): HTMLCanv
   context.drawImage(source, left, top, side, side, 0, 0, width, height);
   const pixels = context.getImageData(0, 0, width, height);
   const { data } = pixels;
+  // black pixels keep their alpha
   for (let i = 0; i < data.length; i += 4)
     if (data[i] || data[i + 1] || data[i + 2]) data[i + 3] = data[i + 3] < MIN_OPAQUE_ALPHA ? 0 : 255;
   context.putImageData(pixels, 0, 0);

@@ -1,4 +1,4 @@
-/** Loads scripts and style sheets on demand. Browsers accept scripts only from this application's own origin. */
+/** Loads scripts and style sheets on demand. The content security policy allows only this origin's scripts. */
 interface App {
   modules: Record<string, { module: { app?: App } }>;
 }
@@ -27,7 +27,10 @@ function requireModule(address: string, app?: App, name?: string, provide?: stri
   }
 }
 
-/** `done` is called after the script has run. It is not called on errors. */
+/**
+ * `done` is called after the script has run. It is not called on errors. For modules, `provide` is the name of the global to set, or a
+ * function that is called instead of loading the module.
+ */
 export function importScript(
   address: string,
   done?: () => void,

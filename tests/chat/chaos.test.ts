@@ -138,10 +138,10 @@ async function expectAllTexts({ roomId, writers }: Setup) {
   const texts = here.filter(({ type }) => type === "text");
   for (const { name, address, texts: wanted } of writers) {
     const shown = texts.filter(({ senderId, deleted }) => senderId === address && !deleted).map((one) => one.content);
-    const known = [...wanted.values()].map(
+    const expected = [...wanted.values()].map(
       (ends) => ends.find((end) => shown.includes(end)) ?? (ends.includes("") ? "" : ends[0]),
     );
-    expect(shown, `${name}'s texts`).toEqual(known.filter(Boolean));
+    expect(shown, `${name}'s texts`).toEqual(expected.filter(Boolean));
   }
   const [first, second] = [here, there].map((messages) => messages.filter(({ type }) => type === "text").map(asLine));
   expect(second, [first, second].map((lines) => lines.join("\n")).join("\n\n")).toEqual(first);

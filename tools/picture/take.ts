@@ -47,7 +47,7 @@ async function draw(board: Page, name: string, width = 160, height = 160): Promi
   return board.screenshot();
 }
 
-/** Converts a screenshot to WebP, which is half as large as the browser's own formats. */
+/** Converts a screenshot to WebP, which is half as large as the formats that Playwright offers. */
 const toWebp = (board: Page, png: Buffer): Promise<string> =>
   board.evaluate(async (data) => {
     const picture = new Image();

@@ -87,6 +87,7 @@ export class ChatScreen {
     let href = [...sites, `${linkScheme()}://`].reduce((path, prefix) => path.replace(prefix, ""), link);
     if (href.startsWith("index")) {
       const { ext } = parameters(href, true) as { ext?: string };
+      // "s", "i" and "p" belong to the page of a post, "v" to the feed of videos
       if (!href.includes("v=") && /[sip]=/.test(href)) href = href.replace("index", "post");
       else if (ext) {
         app.nav.addParameters({ ext }, true);

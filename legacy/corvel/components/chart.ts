@@ -39,7 +39,7 @@ interface ChartPicture {
 
 const page = globalThis as {
   Highcharts?: { Chart: ChartClass; StockChart: ChartClass };
-  /** Draws SVG images that would make the browser block reading the canvas. */
+  /** Draws SVG images that would taint the canvas if the browser drew them. */
   canvg?(canvas: HTMLCanvasElement, svg: string, options: object): void;
 };
 const PICTURE_SIZE = { width: 700, height: 400 };

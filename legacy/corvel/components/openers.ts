@@ -106,7 +106,7 @@ export function createOpeners(platform: Platform) {
   const connect = (id: string, el?: Target, done?: Done, p: Settings = {}): void =>
     openChannel(id, el, done ?? null, p, { id, connect: true });
 
-  /** `id` is an address or a user's name. If a page of the site has that name, the page is opened. */
+  /** `id` is an address or a user's name. If a page of the site has that name, a link to the page is shown instead. */
   function channel(id: string | null, el?: Target, done?: Done, p: Settings = {}, additional: Additional = {}): void {
     const name = (id ?? "").replace(/[^\w.]/g, "");
     const address = name.replaceAll(".", "");
@@ -133,7 +133,7 @@ export function createOpeners(platform: Platform) {
   /** Resolves with the picture as a data URL. */
   const editImage = (src: string, p: EditSettings = {}): Promise<string> =>
     new Promise((done, fail) => {
-      const images = [{ original: src, index: 0 }];
+      const images = [{ original: src, index: 0 }]; // the editor replaces `original` with the edited picture
       async function success(_index: number, close: () => void): Promise<void> {
         const picture = await resizePromise(images[0].original, p.w || 1920, p.h || 1080).catch(() => "");
         if (!/^data:[^,]*,./.test(picture)) return fail("error");

@@ -3,7 +3,9 @@ import { settings } from "#shared/config/settings";
 import { bytesOf, textOf, toHex, type Encoding } from "./encodings";
 
 export interface Encodings {
+  /** Of the plain text. */
   charsetEnc?: Encoding;
+  /** Of the encrypted text. */
   charsetDec?: Encoding;
 }
 
@@ -33,7 +35,7 @@ export async function encryptText(text: string, key: CryptoKey, encodings?: Enco
   return textOf(await crypto.subtle.encrypt(algorithm(), key, bytesOf(text, charsetEnc)), charsetDec);
 }
 
-/** Rejects for most wrong keys. For one in 300 the padding looks valid, and the result is garbage. */
+/** Rejects for most wrong keys. For about one in 256 the padding looks valid, and the result is garbage. */
 export async function decryptText(text: string, key: CryptoKey, encodings?: Encodings | null): Promise<string> {
   const { charsetEnc = "utf8", charsetDec = "hex" } = encodings ?? {};
   return textOf(await crypto.subtle.decrypt(algorithm(), key, bytesOf(text, charsetDec)), charsetEnc);

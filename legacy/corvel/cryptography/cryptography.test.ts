@@ -14,7 +14,7 @@ beforeAll(async () => {
   keys = (await answerOf(rsa.createKeys))!; // takes a second or more
 });
 
-test("a text is decrypted only with its key, and even an empty text gives a block", async () => {
+test("texts and private keys are decrypted, a damaged text isn't, and even an empty text gives a block", async () => {
   const encrypted = await answerOf<string>((done) => aeswc.encryption("Привет", "key", null, done));
   expect(await answerOf((done) => aeswc.decryption(encrypted, "key", null, done))).toBe("Привет");
   expect(await answerOf((done) => aeswc.decryption(encrypted.slice(2), "key", null, done))).toBe("");

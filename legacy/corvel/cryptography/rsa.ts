@@ -1,4 +1,4 @@
-/** RSA-OAEP. Keys and encrypted texts are Base64. */
+/** RSA-OAEP. Keys and texts are Base64, also the texts before encryption. */
 import { fromBase64, toBase64 } from "./encodings";
 
 export type KeyKind = "public" | "private";

@@ -203,7 +203,7 @@ test("a recording continues when the system cancels the touch; when the page is 
   await button("Discard").click();
 });
 
-test("a microphone that is ready after the release is turned off, but stays on if the browser had asked for permission", async () => {
+test("a microphone is turned off if it starts after the release, unless the browser had asked for permission", async () => {
   const now = performance.now.bind(performance);
   for (const [delay, isKept] of [
     [200, false],

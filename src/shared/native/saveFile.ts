@@ -16,7 +16,7 @@ const FileOpener = registerPlugin<{
 
 const bytesAt = async (url: string) => (await fetch(url)).blob();
 
-/** Resolves when the file is saved. Only phones use the MIME type. */
+/** On iPhones, opens the file in another application instead. Only phones use the MIME type. */
 export async function saveFile(url: string, name: string, mimeType: string): Promise<void> {
   if (!isAndroid) return openFile(url, name, mimeType);
   await SaveMedia.save({ base64: await base64Of(await bytesAt(url)), fileName: sanitizeFileName(name), mimeType });

@@ -36,7 +36,7 @@ function addRoom(name: string, time: number, given: Partial<DisplayRoom> = {}): 
 }
 
 async function addChannel(): Promise<void> {
-  const lastContent = { time: 3.5, caption: "News" } as FeedPost;
+  const lastContent = { time: 3.5, caption: "News" } as FeedPost; // in seconds: between "Lake house" and "Anna"
   const stored = { address: "PNews", name: "News", avatar: "", lastContent, syncOrder: 0, updatedAt: 0 };
   setChannelStorage({ getAll: async () => [stored], replaceAll: async () => {} });
   await app.runWithContext(useChannelStore).hydrateFromDatabase();
@@ -105,7 +105,7 @@ test("a chat can be clicked as soon as the list has been scrolled to it", async 
   expect(document.elementFromPoint(200, 400)!.closest("[role=listitem]")).not.toBeNull();
 });
 
-test("a new device shows below the channels that the chats are still loading", async () => {
+test("on a new device, a note below the channels says that the chats are still loading", async () => {
   app.unmount();
   leaveChat();
   app = createApp(ChatSidebar).use(createPinia());
@@ -154,14 +154,14 @@ test("Tab reaches the list once, arrow keys move between the rows, and each row 
 test("deleting a group only leaves it, and its only administrator gets a warning", async () => {
   vi.spyOn(chat, "roomRights").mockReturnValue({ isLastAdministrator: true } as ReturnType<ChatStore["roomRights"]>);
   const left = vi.spyOn(chat, "deleteChat").mockResolvedValue(true);
-  const ended = vi.spyOn(chat, "removeRoom").mockResolvedValue(true);
+  const removedForAll = vi.spyOn(chat, "removeRoom").mockResolvedValue(true);
   await row("Lake house").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   const warning = expect.stringContaining("You are its only administrator");
   await expect.element(page.getByRole("dialog")).toHaveAccessibleDescription(warning);
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   expect(left).toHaveBeenCalledExactlyOnceWith(idOf("Lake house"));
-  expect(ended).not.toHaveBeenCalled();
+  expect(removedForAll).not.toHaveBeenCalled();
 });
 
 async function startTouch(name: string): Promise<() => Promise<unknown>> {

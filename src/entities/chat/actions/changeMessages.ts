@@ -10,7 +10,7 @@ export async function editText(message: DisplayMessage, text: string): Promise<b
   if (!changed || changed === textOf(message)) return true;
   const isStored = await chat.getDbKit().own.run("edit", id, changed);
   void chat.updatePinned(roomId, id);
-  return isStored ?? true;
+  return isStored ?? true; // undefined: another page has carried it out
 }
 
 /** Adds the reaction, or removes it if it is there. Each person has one per message, so a new one replaces it. */

@@ -25,7 +25,7 @@ export async function uploadContent(
   onProgress?: (progress: UploadProgress) => void,
   signal?: AbortSignal,
 ): Promise<string> {
-  const native = service.runningClient && nativeUploadFor(file.size); // without a client, this throws
+  const native = service.runningClient && nativeUploadFor(file.size); // `runningClient` throws if there is no client
   const mxc = native
     ? await native.upload({
         blob: file,

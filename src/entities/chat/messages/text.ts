@@ -2,7 +2,10 @@ import { settings } from "#shared/config/settings";
 
 // Patterns with the flag "g" are only for replaceAll and matchAll: `test` and `exec` would continue after the last match.
 
-/** Chinese and Japanese punctuation ends a link, as no space follows it in these languages, unless it is part of a title. */
+/**
+ * Chinese and Japanese punctuation ends a link, as no space follows it in these languages. After a non-ASCII character it counts as
+ * part of the address, as in "/wiki/你好，李焕英".
+ */
 export const LINK_PATTERN = /(?:https?:\/\/|www\.)(?:(?!(?<=[!-~])[、-】！-？])[^\s<>])+/g;
 
 /** "@", an address or its hex name, ":" and the name shown. */

@@ -4,7 +4,7 @@ import { MD5 } from "#entities/platform/lib/digest";
 import { codeOf, PROXY_REFUSES, TIMED_OUT } from "./failures";
 import type { PlatformApp } from "./platformApp";
 
-/** Node that accepted each sent transaction, by transaction id; one for the page. */
+/** The node that accepted each sent transaction, by transaction id. */
 export const txidnodestorage: Record<string, string> = {};
 
 export interface RequestOptions {
@@ -76,6 +76,7 @@ export class ProxyRequest {
     return this.#send(`${base}/${path}`, { ...data, ...proof }, options);
   }
 
+  /** Tells the proxy whether a user is signed in. */
   #state(): Body {
     return this.app.user.getstate?.() ? { state: 1 } : {};
   }

@@ -16,6 +16,7 @@ beforeEach(() => {
 
 test("records that were queued before a reload are mined, and can be read back", async () => {
   const before = openPage();
+  // on the same person, a newer action would replace the older one
   const other = (type: string) =>
     type.startsWith("un") ? { address: "P2" } : type === "subscribePrivate" ? { address: "P3" } : {};
   const queued = kinds.map((type) => before.addAction(address, sampleOf(type, other(type))).id);

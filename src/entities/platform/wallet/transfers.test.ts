@@ -44,7 +44,7 @@ async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
 
 const minutesLater = (count: number, call: () => unknown) =>
   new Promise((resolve) => setTimeout(resolve, count * 60_000)).then(call);
-/** No node gets the payment until it fails. From then on it is refunded. */
+/** No node gets the payment, so it fails and is being refunded. Returns a function that publishes it after all. */
 async function lose(queue: Actions): Promise<() => void> {
   const kept: (() => unknown)[] = [];
   disturb[SEND] = Array(999).fill(withhold(kept, disconnected));
@@ -476,6 +476,7 @@ describe("while one of two nodes doesn't respond", () => {
     const keep = withhold(kept, () => actions.value.findLast(({ ttxid }) => ttxid)!.ttxid);
     const arrive = await cancelTransfer(queue, keep);
     const { hex, txid, inputs, outputs } = actions.value[1];
+    // the node withholds the refund, but lists its output and returns its transaction
     const made = { ...inputs[0], ...outputs[0], txid, vout: 0 };
     const isOther = ({ amount }: { amount: number }) => amount !== 5;
     fund(9);

@@ -88,7 +88,7 @@ it("does not notify of older messages on a new device", async () => {
   const { anna, ben, say } = await group();
   await say(3);
   await Promise.all([anna.close(), ben.close()]);
-  await untilNameTimeout(); // earlier notices
+  await untilNameTimeout(); // for the notifications of the messages above
   const notifications = collectNotifications();
   await signIn({ address: anna.address, device: "new" });
   await untilNameTimeout();
@@ -311,7 +311,7 @@ it("keeps showing own messages next to a gap that can't be filled yet", async ()
   const before = await say(3);
   await open(anna, roomId);
   await until(() => anna.kit.rooms.getRoom(roomId));
-  await anna.kit.rooms.updateRoom(roomId, { isOpen: true });
+  await anna.kit.rooms.updateRoom(roomId, { isOpen: true }); // the user accepts unencrypted messages
   await write(anna, roomId, "mine");
   await expect.poll(() => anna.shown().at(-1)).toMatchObject({ content: "mine", status: "sent" });
 

@@ -77,7 +77,7 @@ export function reactionOf(state: ChatState, event: RawEvent, roomId: string): I
   return { roomId, eventId: event.event_id, targetEventId, emoji, senderAddress, isMine };
 }
 
-/** Writes at once, unlike the `read…` functions, since the event writer collects reactions itself. */
+/** Passes the reaction on itself, unlike the `read…` functions, since the event writer collects reactions. */
 async function writeReaction({ state, event, roomId, writer }: Change): Promise<undefined> {
   const reaction = reactionOf(state, event, roomId);
   if (reaction) await writer?.writeReaction(reaction);
