@@ -233,8 +233,14 @@ test("shows where the unread messages of a busy group begin, after a hidden time
 
   let page = solveig;
   for (const waitsForSync of [true, false]) {
-    await button(page, /Return to latest/).click();
-    await page.waitForFunction(() => !document.title.startsWith("("));
+    await expect
+      .poll(async () => {
+        // the first click only leads back to the unread messages if the list has moved away from them
+        const toNewest = button(page, /Return to latest/);
+        if (await toNewest.isVisible()) await toNewest.click({ timeout: 2000 }).catch(() => {});
+        return page.title();
+      })
+      .not.toMatch(/^\(/);
     const later = await page.context().newPage();
     await page.close();
     await write(harbour, people.slice(1), 40);
