@@ -120,6 +120,8 @@ test.each(servers)(
     await emil.context().setOffline(false);
     await message(emil, "Where did you go?").waitFor();
     await message(lotte, "And out again").waitFor();
+    // a reloaded page sends no receipt before it is used
+    await message(emil, "And out again").getByRole("img", { name: "Read" }).waitFor();
 
     const isUpload = /_matrix\/media\/v3\/upload/;
     await lotte.route(isUpload, (route) => route.abort());
@@ -228,26 +230,20 @@ test("shows where the unread messages of a busy group begin, after a hidden time
   await write(harbour, people.slice(1), 60);
   await solveig.waitForFunction(() => document.title.startsWith("("));
   await setVisible(solveig, "visible");
-  const unreadLine = (page: Page) => page.getByRole("log").getByText(/^[1-9]\d* unread messages$/);
-  await unreadLine(solveig).waitFor();
+  const unreadLine = (page: Page, count: number) => page.getByRole("log").getByText(`${count} unread messages`);
+  await unreadLine(solveig, 60).waitFor();
 
   let page = solveig;
   for (const waitsForSync of [true, false]) {
-    await expect
-      .poll(async () => {
-        // the first click only leads back to the unread messages if the list has moved away from them
-        const toNewest = button(page, /Return to latest/);
-        if (await toNewest.isVisible()) await toNewest.click({ timeout: 2000 }).catch(() => {});
-        return page.title();
-      })
-      .not.toMatch(/^\(/);
+    await button(page, /Return to latest/).click();
+    await page.waitForFunction(() => !document.title.startsWith("("));
     const later = await page.context().newPage();
     await page.close();
     await write(harbour, people.slice(1), 40);
     await later.goto(inject("page"));
     if (waitsForSync) await later.waitForFunction(() => document.title.startsWith("(40)"));
     await openChat(later, "Harbour");
-    await unreadLine(later).waitFor();
+    await unreadLine(later, 40).waitFor();
     expect(await later.title()).toMatch(/^\(/);
     page = later;
   }

@@ -196,6 +196,11 @@ test("refuses a rating or comment when the post is not as the user saw it", asyn
   const stop = posts.onPostAction(onAction);
   const [theirs, edited] = [write(boris.address), write(boris.address)];
   const sign = async (txid: string) => [await posts.submitUpvote(txid, 5), await posts.submitComment(txid, "True")];
+  const receiveCoins = async () => {
+    for (let i = 0; i < 2; i++) controls.giveCoins(alice.address, 1); // one for the rating, one for the comment
+    controls.mine();
+    await actions.addAccount(alice.address).loadUnspents();
+  };
   controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   await posts.loadPost(theirs);
   expect(await sign(theirs)).toEqual([false, true]);
@@ -207,12 +212,11 @@ test("refuses a rating or comment when the post is not as the user saw it", asyn
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: edited });
   controls.mine();
   expect(await posts.loadPost(edited)).toMatchObject({ caption: "Edited" });
+  await receiveCoins();
   expect(await sign(edited)).toEqual([true, true]);
-  for (let i = 0; i < 2; i++) controls.giveCoins(alice.address, 1); // one for the rating, one for the comment
   const another = write(boris.address);
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: another });
-  controls.mine();
-  await actions.addAccount(alice.address).loadUnspents();
+  await receiveCoins();
   await controls.stopProxy(1);
   await posts.loadPost(another);
   expect(await sign(another), "while one proxy is offline").toEqual([true, true]);
