@@ -108,7 +108,7 @@ export class MatrixClientService {
     return (state === "PREPARED" || state === "SYNCING") && !this.isStarting();
   }
 
-  /** The client shows its stored state: no server has answered a sync yet. */
+  /** The client shows its stored state, and its first sync has neither been answered nor failed yet. */
   isStarting(): boolean {
     return !!this.client?.getSyncStateData()?.fromCache;
   }

@@ -43,7 +43,8 @@ export const refetchHistory = (state: ChatState, roomId: string): Promise<void> 
 
 /**
  * Records a gap if there is one before the events that the client holds of the room. Does so once, until `recheckRoom` or a new
- * client. Returns false before the first room list: live events are not stored yet, and would seem to be missing.
+ * client, or until the next sync if the client's saved state was outdated. Returns false before the first room list: live events are
+ * not stored yet, and would seem to be missing.
  */
 export async function checkForGaps(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
@@ -85,7 +86,20 @@ async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, i
   await correctTimes(kit, roomId, messages, rows);
   await storeEvents(state, roomId, events.map(rawEventOf), []); // edits, reactions, deletions
   await recordGap(state, kit, roomId, { messages, timelineStart, isFromBeginning, clearedAt }, rows);
-  if (isValid()) await markGapless(kit, room);
+  const isBehind = await isClientBehind(state, kit, room);
+  if (!isValid()) return;
+  if (isBehind)
+    state.conversation.checkedRooms.delete(room); // checked again after the next sync
+  else await markGapless(kit, room);
+}
+
+/**
+ * Whether only the first sync can rule out that messages are missing. Until then, the client has its saved state, which may be older
+ * than the stored messages.
+ */
+async function isClientBehind({ service }: ChatState, kit: ChatDbKit, room: Room): Promise<boolean> {
+  if (service.isUpToDate() || (await kit.rooms.getRoom(room.roomId))?.joinedUpTo === undefined) return false;
+  return (await kit.messages.getLastTimeOfOthers(room.roomId)) > newestTimeIn(room);
 }
 
 /**

@@ -212,3 +212,31 @@ it("counts all messages with the same time, even if the client has only the last
   await again.run(() => loadAllMessages(again.state, roomId, new AbortController().signal));
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(9);
 });
+
+it.each([
+  ["slow", () => server.controls.delay("/sync", 3000, 1)],
+  ["failing", () => ["/sync", "/messages"].forEach((path) => server.controls.fail(path, 502, "M_UNKNOWN", Infinity))],
+])("misses no messages when the client's saved state is outdated and the server is %s", async (state, disturb) => {
+  const { anna, ben, roomId, say } = await group();
+  const read = await say(3);
+  await open(anna, roomId);
+  await sees(anna, read);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await anna.client.client!.store.save(true);
+  anna.client.client!.stopClient();
+  const missed = await say(3);
+  const last = { roomId, senderId: ben.address, content: "last", type: "text" } as const;
+  const eventId = await ben.client.sendText(roomId, last.content);
+  anna.kit.eventWriter.gaplessRooms.invalidate();
+  await anna.kit.eventWriter.writeMessage({ ...last, eventId, timestamp: Date.now() });
+  await anna.close();
+  disturb();
+  const again = await signIn({ address: anna.address });
+  if (state === "failing") await until(() => !again.client.isStarting());
+  void open(again, roomId);
+  await sees(again, [...read, "last"]);
+  expect(again.timeline.completeUntil).toBe(again.shown().find(({ content }) => content === read[2])!.timestamp);
+  server.controls.clearFaults();
+  await sees(again, [...read, ...missed, "last"]);
+  await expect.poll(() => again.timeline.completeUntil).toBe(Infinity);
+});
