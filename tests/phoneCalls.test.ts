@@ -194,6 +194,7 @@ test("a call that is accepted and ended on the phone's native screen at once nev
     });
   await expect.poll(lastOfCapture).toBe("closeAllPeerConnections");
 
+  // if the shell reports only the room, the choice applies to the next call in it
   const { roomId } = call;
   await emitCallEvent(phone, "callAnswered", { roomId });
   await emitCallEvent(phone, "callEnded", { roomId });

@@ -81,6 +81,7 @@ test("a report is sent as previewed, without the user's address, and can be clos
   expect(await stored()).toContain("The photo never appears");
   await button("Logout").click();
   await dialog.getByRole("button", { name: "Logout" }).click();
+  // a logout removes the report's title, but keeps its number, so that the user can still close it
   await expect.poll(stored).not.toContain("The photo never appears");
   answer();
   await page.getByRole("link", { name: "Get started" }).click();

@@ -5,7 +5,7 @@ import { isInt, randInt, randNum, randone } from "../lib/random";
 export function randVal(min: number, max: number, mayBeZero = false): number {
   const areWhole = isInt(min) && isInt(max);
   const value = areWhole ? randInt(min, max) : randNum(min, max);
-  const isZeroOnly = min === 0 && (max === 0 || max === 1);
+  const isZeroOnly = min === 0 && (max === 0 || max === 1); // `randInt(0, 1)` is always 0
   if (!value) return mayBeZero || isZeroOnly ? 0 : randVal(min, max);
   return randone() ? value : -value;
 }

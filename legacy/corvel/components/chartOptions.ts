@@ -73,7 +73,7 @@ const GRID_COLOR = "rgb(228, 221, 222)";
 const LABEL_COLOR = "#27a9e6";
 const DEFAULT_HEIGHT = 400;
 
-/** All sizes are in pixels, multiplied by `ratio`. */
+/** `ratio` scales the texts and most other sizes. */
 function baseOptions(ratio: number, isForPdf: boolean): Options {
   const size = (pixels: number) => pixels * ratio;
   const font = (pixels: number, more?: object) => ({ fontSize: `${size(pixels)}px`, ...more });
@@ -231,6 +231,7 @@ export function chartOptions(
   const { legend, plotOptions, tooltip } = options;
   const [x] = options.xAxis;
   const [y] = options.yAxis;
+  // the `disable…` settings apply even if their value is false
   const has = (name: keyof ChartSettings) => settings[name] !== undefined;
   options.series = series;
   if (has("xAxis")) x.labels.enabled = Boolean(settings.xAxis);

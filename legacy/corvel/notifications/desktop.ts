@@ -13,6 +13,7 @@ export async function showOnDesktop(html: string, more: object = {}): Promise<vo
       .join(" ")
       .trim();
   const [title, body] = [textOf(".caption"), textOf(".tips")];
+  // "*" stands for no picture
   const picture = element.querySelector("[image]")?.getAttribute("image");
   const { side, radius } = PICTURE_SIZE;
   const image = picture && picture !== "*" ? await drawRoundedImage(picture, radius, side, side) : "";

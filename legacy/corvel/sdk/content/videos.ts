@@ -163,5 +163,6 @@ export class Videos {
     this.volume = Number(readText(VOLUME) ?? (isMuted ? 0 : 1));
   };
 
+  /** A volume of 0 is stored as 1, so videos have sound again after a reload. */
   save = (): void => writeText(VOLUME, String(this.volume || 1));
 }

@@ -151,7 +151,7 @@ test("a list of ids is loaded in pages, and promoted posts include their authors
   expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("b");
 });
 
-test("the chain's height and clock are cached, and not changed if a node doesn't answer", async () => {
+test("the chain's height and clock are updated once for simultaneous callers, and the clock offset is not reset meanwhile", async () => {
   const { platform } = host.app;
   host.controls.shiftClock(30);
   await Promise.all([platform.sdk.node.get.timepr(), platform.sdk.node.get.timepr()]);
@@ -159,7 +159,8 @@ test("the chain's height and clock are cached, and not changed if a node doesn't
   expect(Math.abs(platform.timeDifference! - 30)).toBeLessThanOrEqual(1);
   expect(callsOf("getnodeinfo")).toHaveLength(3); // the first reported height is compared with the answers of both proxies
 
-  host.controls.shiftClock(1000); // then other nodes are asked, and something may be signed in the meantime
+  // all proxies are asked about such a large offset, and transactions that are signed meanwhile need the previous one
+  host.controls.shiftClock(1000);
   const seen = new Set<number | undefined>();
   const watching = setInterval(() => seen.add(platform.timeDifference), 1);
   platform.lasttimecheck = null;

@@ -47,6 +47,7 @@ test("interesting accounts are recent ones, without the user and merely visited 
   activity().add("like", "user", person("Dora"));
   activity().add("like", "user", person("Alice", 1, alice.address));
   activity().add("visited", "user", person("Eva"));
+  // 1000 plus the points for the interaction, weighted by its date: from 0 for the oldest to 1 for the newest
   expect(activity().getinterestingUsers()).toEqual([
     { address: "ZBoris", probability: 0 },
     { address: "ZCato", probability: 1010 / 2 },

@@ -91,6 +91,7 @@ export class Recommendations {
     this.sharesinfo = Object.create(null);
   };
 
+  /** Restores the stored stock, without posts that this page has already loaded and may have shown. */
   load = async (): Promise<void> => {
     const { share } = this.#platform.app.hsdk;
     this.#stored.forget();

@@ -29,6 +29,7 @@ function post(m: string, txidEdit = ""): Share {
   record.import({ c: "Mine", m, t: ["a"], s: { f: "2" }, txidEdit });
   return record;
 }
+/** Only the next request gets this answer. Later ones get the true settings. */
 const lieAboutSettings = (settings: object) =>
   host.controls.answer("getaccountsetting", { d: JSON.stringify(settings) });
 

@@ -19,6 +19,7 @@ interface Requirements {
   template?: "trial" | "video";
   balance?: number;
   reputation?: number;
+  /** Whether the account must still be in its trial period. */
   trial?: boolean;
 }
 type MissingRequirement = Partial<Record<"balance" | "reputation" | "trial" | "canuseapplacation", boolean>>;
