@@ -57,9 +57,9 @@ export function checkTransferClaim(
     return { proof: found === "unclear" || mayBeBroadcastAgain ? undefined : "missing" };
   }
   const paid = found.paidTo(to);
-  const inCoins = Math.round(amount * UNITS_PER_COIN);
+  const units = Math.round(amount * UNITS_PER_COIN);
   // earlier versions stored some large amounts in the smallest unit
-  const claimed = amount > 1000 && inCoins > paid + MAX_FEE ? amount : inCoins;
+  const claimed = amount > 1000 && units > paid + MAX_FEE ? amount : units;
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + MAX_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
   if (!isOwn && timestamp - found.signedAt > MAX_MESSAGE_DELAY_MS) return { proof: undefined };
