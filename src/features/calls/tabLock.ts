@@ -2,7 +2,7 @@
 const LOCK = "kavro-chat:call";
 const lockOf = (address: string) => `${LOCK} of ${address}`;
 
-/** Distinguishes this tab's part in a call from other tabs, which share its device id. */
+/** Makes the party id in a call unique to this tab, since all tabs share one device id. */
 export const callTabId: string = crypto.randomUUID();
 
 let release: (() => void) | undefined;

@@ -186,7 +186,7 @@ test("an incoming call does not stop a recording; answering the call ends and ke
   expect(isOff()).toBe(true);
 });
 
-test("a recording continues when the system cancels the touch; when the page is hidden, it ends and is kept", async () => {
+test("a recording continues when the system cancels the touch; when the button is hidden, it ends and is kept", async () => {
   const { left, top } = microphone.element().getBoundingClientRect();
   const touch = (type: "touchStart" | "touchCancel", touchPoints: { x: number; y: number }[]) =>
     cdp().send("Input.dispatchTouchEvent", { type, touchPoints });

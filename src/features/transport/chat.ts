@@ -1,4 +1,4 @@
-/** With Tor, the chat doesn't look for another home server, and the shell transfers large files. */
+/** With Tor, the shell transfers large files. While a Tor proxy is set, the chat doesn't look for another home server. */
 import { watch } from "vue";
 import { onChatStart } from "#entities/auth/index";
 import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";

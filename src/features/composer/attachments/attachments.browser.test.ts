@@ -167,7 +167,7 @@ test("the preview stays with its room, and the end of sending does not scroll an
     roomId.value = OTHER;
     return submitAll(batch);
   });
-  const release = vi.spyOn(URL, "revokeObjectURL");
+  const release = vi.spyOn(URL, "revokeObjectURL"); // called for the preview at the end of sending
   onSent.mockReset();
   await send.click();
   await expect.poll(() => release.mock.calls.length).toBe(1);

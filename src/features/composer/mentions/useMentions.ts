@@ -8,7 +8,7 @@ import { hexEncodeName } from "#entities/platform/hexName";
 import { moveMarks, readMentions, mentionName, withMentions, type Mark } from "./marks";
 
 const MAX_MEMBERS = 50;
-/** Nearly every address contains one or two given letters: Enter after "see you @7" would insert a mention. */
+/** Shorter queries would match nearly every address, and Enter after "see you @7" would insert a mention. */
 const MIN_ADDRESS_QUERY = 3;
 
 /** In a group, typing "@" offers its members for a mention. */
