@@ -1,7 +1,7 @@
 /**
  * Runs the expensive jobs of encryption in a pool of workers, or on the page when they fail.
  *
- * The first worker lives as long as the page. Others are added under load, such as for a long history, and end when
+ * One worker is always kept. Others are added under load, such as for a long history, and end when
  * they are idle. When a worker crashes or stops responding, its pending jobs run on the page, and the next job starts a
  * new worker. If no worker has ever responded, no other is started.
  */

@@ -10,8 +10,9 @@ export interface HistoryGap {
   /** Pagination token for loading forwards from the start of the gap, behind messages that the user has jumped to. */
   next?: string;
   /**
-   * Messages that are stored within the gap, after this time, are shown even before the gap is filled. Hardly any can be
-   * missing between them: an older version stored them without recording every gap, or the newest are all the user's own.
+   * Messages that are stored within the gap, after this time, are shown even before the gap is filled, since hardly any can be
+   * missing between them. Either an older version stored them without recording every gap, or the newest are the user's own.
+   * Own messages are stored when they are sent, so they don't prove that no earlier message of others is missing.
    */
   believedAfter?: number;
 }

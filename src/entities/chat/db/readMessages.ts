@@ -107,8 +107,8 @@ export async function getLastSentTime(db: ChatDatabase, roomId: string, range: T
 }
 
 /**
- * The time of the newest message of another sender, or 0. Ignores those with their event id in `except`. Own messages don't
- * show that the ones before them are stored, since they are stored when they are written.
+ * The time of the newest message of another sender, or 0. Ignores those with their event id in `except`. Own messages are left
+ * out: each is stored as soon as the user sends it, even if earlier messages of others are still missing.
  */
 export async function getLastTimeOfOthers(
   db: ChatDatabase,

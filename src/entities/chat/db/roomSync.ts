@@ -1,7 +1,10 @@
 /** Merges the Matrix client's data of a room into its stored row. */
 import type { LocalRoom } from "#entities/chat/types";
 
-/** The given fields replace the stored ones, also with null. The fields of the last message only count for a new room. */
+/**
+ * The given `syncedFields` replace the stored ones, also with null. Most other fields, such as those of the last message, only
+ * count for a new room.
+ */
 export interface RoomSyncInput extends Partial<LocalRoom> {
   id: string;
 }

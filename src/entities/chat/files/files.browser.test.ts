@@ -72,7 +72,7 @@ test.each([
   expect((await (await fetch(url!)).blob()).type).toBe(expected);
 });
 
-test.each<MessageType>(["file", "video"])("an attached %s from Firefox is not changed", async (type) => {
+test.each<MessageType>(["file", "video"])("does not add a missing duration to an attached %s", async (type) => {
   const bytes = Uint8Array.of(0x44, 0x89, 0x88, ...Array(30).fill(0)); // a WebM duration of 0
   files.set("screen", bytes);
   const url = await fileOf(message("mxc://server/screen", type, { type: "video/webm", duration: 3 })).load();

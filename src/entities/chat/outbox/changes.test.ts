@@ -43,7 +43,7 @@ it.each([
   expect(textsIn()).toEqual(["next"]);
 });
 
-it("a declined text that the server has nevertheless is not sent twice when the user retries it", async () => {
+it("a declined text that has reached the server anyway is not sent twice when the user retries it", async () => {
   const service = getMatrixClientService();
   const send = service.sendEncryptedText.bind(service);
   vi.spyOn(service, "sendEncryptedText").mockImplementationOnce(async (...text) => {
