@@ -165,7 +165,7 @@ export class Transaction {
     if (base === Transaction.SIGHASH_NONE) tx.outs = [];
     if (base === Transaction.SIGHASH_SINGLE) {
       if (inIndex >= this.outs.length) return ONE.slice();
-      const blank = BLANK_OUTPUT as unknown as TransactionOutput; // known to the writer only
+      const blank = BLANK_OUTPUT as unknown as TransactionOutput; // `writeOutput` accepts its bytes as a value
       tx.outs = tx.outs.slice(0, inIndex + 1).map((output, i) => (i < inIndex ? blank : output));
     }
     const coversSequences = base !== Transaction.SIGHASH_NONE && base !== Transaction.SIGHASH_SINGLE;

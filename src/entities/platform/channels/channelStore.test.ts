@@ -82,7 +82,7 @@ test("a feed continues after a failure, and is reloaded once the list has a newe
   platform.controls.writeMany(address, 14);
   const captions = () => channels.activePosts.map(({ caption }) => caption);
   const until = (count: number) => expect.poll(captions).toHaveLength(count);
-  await channels.fetchChannels(true); // the height of the new posts
+  await channels.fetchChannels(true); // updates the height, up to which posts are requested
   channels.setActiveChannel(address);
   await until(10);
 

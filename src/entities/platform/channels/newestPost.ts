@@ -8,7 +8,8 @@ export async function findNewestPost(versions: NodeRecord[]): Promise<FeedPost |
   const named = new Map(versions.map(({ lastContent }) => [readText(asRecord(lastContent).txid), lastContent]));
   const read = async ([txid, entry]: [string, unknown]): Promise<FeedPost[]> => {
     cachePost(entry);
-    const correction = txid ? await verifyPost(txid) : null; // undefined if the entry is correct
+    // undefined if the entry is correct, null if no version can be trusted
+    const correction = txid ? await verifyPost(txid) : null;
     const post = correction === undefined ? getCachedPost(txid) : correction;
     return post?.address === versions[0].address ? [{ ...readFeedPost(asRecord(entry)), ...post }] : [];
   };

@@ -27,7 +27,7 @@ export class BlockHeight {
 
   constructor(protected readonly api: Proxies) {}
 
-  /** Takes the height that one proxy reports, and returns the height to use. It never goes down. */
+  /** Takes the height that one proxy reports, unless it is implausible or lower. Returns the height to use. */
   update(height: number): number {
     if (this.#isPlausible(height)) this.#highest = Math.max(this.#highest, height);
     return this.#highest;

@@ -8,8 +8,8 @@ import { askAll, type Proxies } from "./quorum";
 /** Seconds. A smaller offset does no harm, so the answer of one proxy is enough. */
 const TOLERANCE = 120;
 /**
- * Seconds that a single proxy may differ from the device, as with a wrong time zone. A transaction that is signed for a
- * later time is not mined before, so a greater difference needs a second proxy.
+ * Seconds that the clock of a single proxy may be ahead of the device's, as with a wrong time zone. A transaction that
+ * is signed for a later time is not mined before, so a greater difference needs a second proxy.
  */
 const MAX_UNCONFIRMED = 24 * 3600;
 

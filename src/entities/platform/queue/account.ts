@@ -261,7 +261,7 @@ export class Account extends Unspents {
   #importAction(stored: ActionExport, mode?: "withcompleted"): void {
     const known = this.getActionById(stored.id);
     if (known) {
-      // rejections are taken over too, or this tab would continue the action
+      // this tab must not continue an action that another one has rejected
       if (!known.completed || stored.completed) known.import(stored);
       return;
     }
@@ -289,7 +289,7 @@ export class Account extends Unspents {
     return this.actions.value.length > 0;
   }
 
-  /** Cancels pending actions and removes the others. */
+  /** Removes rejected actions, and completed ones that are not kept. Cancels the rest. */
   clear(): void {
     this.unspents = noOutputs();
     this.actions.value = this.actions.value.filter(

@@ -9,7 +9,7 @@ const COIN = 1e8;
 const held = () => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
 
 function fill<T extends ChainRecord>(record: T, values: object): T {
-  for (const [name, value] of Object.entries(values)) (record as any)[name].set(value); // fields have one form
+  for (const [name, value] of Object.entries(values)) (record as any)[name].set(value); // every field has `set`
   return record;
 }
 

@@ -232,7 +232,8 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
-    // a profile stays queued while the account waits for coins: one confirmation is enough, so that doesn't take long
+    // with the code in this list, a profile is not rejected but stays queued until the account's coins can be spent:
+    // one confirmation is enough, so that doesn't take long
     const mayWaitForCoins = record.type === "userInfo";
     try {
       await action.processingWithIteractions(mayWaitForCoins ? ["actions_noinputs_wait"] : true);

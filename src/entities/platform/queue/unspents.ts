@@ -121,7 +121,8 @@ export abstract class Unspents {
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
     const state = this.unspents;
     const { outputs, isSingleSource } = answer;
-    // a single node may be wrong about an empty list: known outputs stay unless an action or a signature has spent them
+    // a single node may be wrong about an empty list: it is ignored if it lacks several outputs that no action spends.
+    // Outputs with a `witness` don't count here, since `loadAgreedOutputs` has decided on them
     const unexplained = outputs.length ? [] : this.getActualUnspents().filter(({ witness }) => !witness);
     if (isSingleSource && unexplained.length > 2 && (state.buganswer ?? 0) < MAX_IGNORED_LISTS) {
       state.buganswer = (state.buganswer ?? 0) + 1;
@@ -239,8 +240,8 @@ export abstract class Unspents {
     return underWay.filter(({ settings, inputs }, i) => {
       if (!settings.isOutdated) return true;
       const newer = underWay.slice(i + 1).flatMap(({ inputs }) => inputs);
-      const taken = new Set([...this.unspents.value, ...newer].map(outpointOf));
-      return !inputs.some((input) => taken.has(outpointOf(input)));
+      const notSpentByIt = new Set([...this.unspents.value, ...newer].map(outpointOf));
+      return !inputs.some((input) => notSpentByIt.has(outpointOf(input)));
     });
   }
 

@@ -468,7 +468,7 @@ describe("while one of two nodes doesn't respond", () => {
     expect([openTransfer(queue, from), unannouncedTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
   });
 
-  test("the first payment is mined after all, though the other node lists its inputs: the next one is not", async () => {
+  test("the first payment is mined after all, though the other node lists its refund: the next one is not", async () => {
     fund(5, 4);
     const queue = openPage();
     const kept: (() => unknown)[] = [];

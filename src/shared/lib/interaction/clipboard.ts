@@ -23,7 +23,10 @@ export async function copyToClipboard(text: string): Promise<void> {
   }
 }
 
-/** Copies a text and shows a toast about the result; without `done`, only about a failure. False when the browser refused. */
+/**
+ * Copies a text and shows a toast about the result, or if `done` is null, only about a failure. False when the browser
+ * refused.
+ */
 export async function copyText(
   text: string,
   done: TextKey | null = "chat.copiedToClipboard",
