@@ -9,20 +9,32 @@ export function useAvatarUpload(image: Ref<string>) {
   const isRetrying = ref(false);
   const hasFailed = ref(false);
   let upload: Promise<void> = Promise.resolve();
+  let lastChosen: File | undefined;
 
+  /** Has no effect any more once the user has chosen another picture. */
   async function send(file: File): Promise<void> {
+    const isCurrent = () => file === lastChosen;
+    lastChosen = file;
     isUploading.value = true;
+    isRetrying.value = false;
     hasFailed.value = false;
     try {
-      preview.value = await fileToAvatarBase64(file);
-      image.value = await uploadImage(preview.value, { onRetry: () => (isRetrying.value = true) });
+      const picture = await fileToAvatarBase64(file);
+      if (!isCurrent()) return;
+      preview.value = picture;
+      const onRetry = () => void (isRetrying.value ||= isCurrent());
+      const url = await uploadImage(picture, { onRetry });
+      if (isCurrent()) image.value = url;
     } catch (error) {
       console.warn("[profile] avatar not uploaded:", error);
+      if (!isCurrent()) return;
       preview.value = "";
       hasFailed.value = true;
     } finally {
-      isUploading.value = false;
-      isRetrying.value = false;
+      if (isCurrent()) {
+        isUploading.value = false;
+        isRetrying.value = false;
+      }
     }
   }
 
