@@ -8,7 +8,7 @@ import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
 import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 
-/** The clean-up of stale rooms keeps a room for this long after the client has last listed it. */
+/** The clean-up keeps a room that the client no longer lists for this long after the sync has last changed its row. */
 export const ORPHAN_SYNC_SAFETY_MS = 24 * 60 * 60 * 1000;
 /** The clean-up keeps a room that the account has left for this long after its last message. */
 export const ACTIVE_ROOM_SAFETY_MS = 24 * 60 * 60 * 1000;

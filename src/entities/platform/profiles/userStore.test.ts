@@ -133,6 +133,9 @@ it("a logout clears all profiles, including running requests, and the next accou
   users.cleanup();
   await users.loadUserIfMissing("P1");
   expect(users.getUser("P1")?.name).toBe("Ben");
+  onChain.set("P1", { name: "Benjamin" });
+  await vi.advanceTimersByTimeAsync(2 * PROFILE_TTL_MS + 10_000);
+  expect(users.getUser("P1")?.name).toBe("Benjamin");
 });
 
 it("stores the most recent profiles within a quota", async () => {

@@ -123,6 +123,11 @@ export const useUserStore = defineStore("user", () => {
     void reloadInChunks(stale, 1000, "refreshStaleUsers");
   }
 
+  function refreshPeriodically(): void {
+    timers.start("first sweep", 30_000, refreshStaleUsers);
+    timers.repeat("sweep", PROFILE_TTL_MS, refreshStaleUsers);
+  }
+
   const getUser = (address: string): UserProfile | undefined => users.value.get(address);
 
   function setUser(address: string, profile: UserProfile): void {
@@ -168,6 +173,7 @@ export const useUserStore = defineStore("user", () => {
 
   function cleanup(): void {
     timers.clearAll();
+    refreshPeriodically();
     loader.clear();
     toRevalidate.clear();
     toRetry.clear();
@@ -177,8 +183,7 @@ export const useUserStore = defineStore("user", () => {
     forgetStoredProfiles();
   }
 
-  timers.start("first sweep", 30_000, refreshStaleUsers);
-  timers.repeat("sweep", PROFILE_TTL_MS, refreshStaleUsers);
+  refreshPeriodically();
   onScopeDispose(() => timers.clearAll());
 
   return {
