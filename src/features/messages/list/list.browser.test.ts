@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
-import { nextTick } from "vue";
+import { effectScope, nextTick, ref } from "vue";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import { hexEncodeName } from "#entities/platform/hexName";
+import { usePageCover } from "#shared/lib/page/pageCover";
 import { MINUTE, openMessageList } from "./testList";
 
 const START = Date.now() - 5000 * MINUTE;
@@ -546,6 +547,24 @@ test("opens at the first unread message, and only messages on a visible page are
   visibility.mockReturnValue("visible");
   document.dispatchEvent(new Event("visibilitychange"));
   await expect.element(unreadLine(20)).toBeInViewport();
+});
+
+test("messages that arrive behind a photo or call are read once it is closed", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  markGapless();
+  const isCallOpen = ref(true);
+  const scope = effectScope();
+  scope.run(() => usePageCover(() => isCallOpen.value));
+  onTestFinished(() => scope.stop());
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  const before = await readUntil();
+  await say("Are you talking to her?");
+  await expect.element(page.getByText("1 unread message")).toBeInViewport();
+  expect(await readUntil()).toBe(before);
+  isCallOpen.value = false;
+  await expect.poll(readUntil).toBeGreaterThan(before);
 });
 
 test("shows missed messages also when the keyboard closes at the same time", async () => {

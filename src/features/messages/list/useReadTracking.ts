@@ -7,12 +7,13 @@
  * appear above the viewport because a gap was filled, the list goes back to them.
  */
 import { until, useDocumentVisibility, useTimeoutFn } from "@vueuse/core";
-import { nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/async/timeout";
 import { useConnectivity } from "#shared/lib/page/connectivity";
+import { isPageCovered } from "#shared/lib/page/pageCover";
 import { isSystemLine } from "../bubble/index";
 import type { ScrollAnchor } from "./scrollAnchor";
 import type { ListItem, Unread } from "./timelineItems";
@@ -40,6 +41,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   const chat = useChatStore();
   const { timeline } = chat;
   const visibility = useDocumentVisibility();
+  const isHidden = computed(() => visibility.value === "hidden" || isPageCovered.value);
   const { isOnline } = useConnectivity();
   /** The list has its first position, and can be shown. */
   const isOpen = ref(false);
@@ -53,7 +55,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   let readBefore = chat.wasEverRead(roomId) ? 0 : serverNow();
   /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
   let hasJumped = false;
-  /** Since the chat was opened, or the page became visible or the device online again. Messages from before were missed. */
+  /** Since the chat was opened, or became visible, or the device online again. Messages from before were missed. */
   let watchedSince = serverNow();
   let isEnded = false;
 
@@ -89,7 +91,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   }
 
   function updateMarker(scrolledBy = 0): void {
-    if (!isOpen.value || isEnded || visibility.value === "hidden" || !anchor().isSettled()) return;
+    if (!isOpen.value || isEnded || isHidden.value || !anchor().isSettled()) return;
     const newest = newestInView();
     const goesOnFromJump = hasJumped && scrolledBy;
     if (scrolledBy) hasJumped = false;
@@ -192,7 +194,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const unread = timeline.messages.filter((one) => isUnread(one, unreadAfter));
     if (!unread.length) return;
     const [{ timestamp }] = unread;
-    const isMissed = visibility.value === "hidden" || timestamp < Math.max(watchedSince, serverNow() - LATE_MS);
+    const isMissed = isHidden.value || timestamp < Math.max(watchedSince, serverNow() - LATE_MS);
     const isAboveDivider = !!divider.value && timestamp <= divider.value.timestamp; // a gap was filled
     if (isAboveDivider || (isMissed && anchor().isAtEnd.value)) divider.value = { timestamp, count: unread.length };
   }
@@ -216,7 +218,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     () => timeline.completeUntil,
     () => onViewChange(),
   );
-  watch([visibility, isOnline], () => {
+  watch([isHidden, isOnline], () => {
     watchedSince = serverNow();
     onViewChange();
   });
