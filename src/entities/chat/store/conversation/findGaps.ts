@@ -3,6 +3,7 @@
  * that were received just before the page closed may not have been stored. So the events that the client holds of a room are
  * compared with the stored ones: if the two don't overlap, there is a gap between them.
  */
+import { until } from "@vueuse/core";
 import type { Direction, MatrixEvent, Room } from "matrix-js-sdk";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
@@ -43,7 +44,7 @@ export const refetchHistory = (state: ChatState, roomId: string): Promise<void> 
 
 /**
  * Records a gap if there is one before the events that the client holds of the room. Does so once, until `recheckRoom` or a new
- * client, or until the next sync if the client's saved state was outdated. Returns false before the first room list: live events are
+ * client, or until the next sync if the client lacks stored messages. Returns false before the first room list: live events are
  * not stored yet, and would seem to be missing.
  */
 export async function checkForGaps(state: ChatState, room: Room): Promise<boolean> {
@@ -88,18 +89,21 @@ async function compareWithStored(state: ChatState, kit: ChatDbKit, room: Room, i
   await recordGap(state, kit, roomId, { messages, timelineStart, isFromBeginning, clearedAt }, rows);
   const isBehind = await isClientBehind(state, kit, room);
   if (!isValid()) return;
-  if (isBehind)
-    state.conversation.checkedRooms.delete(room); // checked again after the next sync
-  else await markGapless(kit, room);
+  if (!isBehind) return await markGapless(kit, room);
+  // the room stays in `checkedRooms` until the next sync, whose events would otherwise not be stored at once
+  void until(state.syncState)
+    .toBe("SYNCING")
+    .then(() => isValid() && state.conversation.checkedRooms.delete(room));
 }
 
 /**
- * Whether only the first sync can rule out that messages are missing. Until then, the client has its saved state, which may be older
- * than the stored messages.
+ * Whether there are stored messages that the client doesn't have yet, for example because its saved state is outdated. Only the next
+ * sync can show whether others are missing before them.
  */
 async function isClientBehind({ service }: ChatState, kit: ChatDbKit, room: Room): Promise<boolean> {
   if (service.isUpToDate() || (await kit.rooms.getRoom(room.roomId))?.joinedUpTo === undefined) return false;
-  return (await kit.messages.getLastTimeOfOthers(room.roomId)) > newestTimeIn(room);
+  const lastTime = await kit.messages.getLastTimeOfOthers(room.roomId);
+  return !service.isUpToDate() && lastTime > newestTimeIn(room);
 }
 
 /**

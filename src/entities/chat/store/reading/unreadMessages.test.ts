@@ -236,7 +236,9 @@ it.each([
   void open(again, roomId);
   await sees(again, [...read, "last"]);
   expect(again.timeline.completeUntil).toBe(again.shown().find(({ content }) => content === read[2])!.timestamp);
-  server.controls.clearFaults();
+  if (state === "failing") server.controls.clearFaults();
+  else server.controls.fail("/messages", 502, "M_UNKNOWN", Infinity); // the first sync has all missed messages
   await sees(again, [...read, ...missed, "last"]);
+  server.controls.clearFaults();
   await expect.poll(() => again.timeline.completeUntil).toBe(Infinity);
 });
