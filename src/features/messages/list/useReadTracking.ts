@@ -91,7 +91,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   }
 
   function updateMarker(scrolledBy = 0): void {
-    if (!isOpen.value || isEnded || isHidden.value || !anchor().isSettled()) return;
+    if (!isOpen.value || isEnded || visibility.value === "hidden" || !anchor().isSettled()) return;
+    if (isPageCovered.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
     const newest = newestInView();
     const goesOnFromJump = hasJumped && scrolledBy;
     if (scrolledBy) hasJumped = false;
