@@ -42,6 +42,14 @@ async function needsMessages(state: ChatState, roomId: string): Promise<boolean>
   return (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, after)).length < FIRST_SCREEN;
 }
 
+/** Whether the room was checked for gaps, and needs no messages from the server. */
+export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
+  const { checkedRooms } = state.conversation;
+  const room = state.service.getRoom(roomId);
+  await (room && checkedRooms.get(room)?.catch(() => {}));
+  return !!room && checkedRooms.has(room) && !(await needsMessages(state, roomId));
+}
+
 /** The open room's stored count falls while the user reads: its count at the opening is used, or the server's if higher. */
 function unreadCountOf(state: ChatState, room: Room): number {
   const opened = state.conversation.preOpenUnread.value;
