@@ -549,6 +549,15 @@ test("opens at the first unread message, and only messages on a visible page are
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("a jump to a message while the chat is still opening is not undone", async () => {
+  await fillPartlyRead(400, 390);
+  openList();
+  await expect.poll(() => opened.list.value).toBeTruthy();
+  await opened.list.value!.jumpTo(idOf(50));
+  await new Promise((resolve) => setTimeout(resolve, 1500)); // the list waits a second for the first unread message
+  expect(inView()).toContain(50);
+});
+
 test("messages that arrive behind a photo or call are read once it is closed", async () => {
   await fillPartlyRead(100, 100);
   openList();

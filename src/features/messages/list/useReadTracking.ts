@@ -118,7 +118,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     hasJumped = false;
     const first = await chat.findFirstUnread(roomId);
     await until(() => timeline.isReady || isEnded).toBe(true);
-    if (isEnded) return;
+    if (isEnded || hasJumped) return; // the user has just chosen another message
     if (first) {
       const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
       divider.value = { timestamp: first.timestamp, count };
@@ -127,7 +127,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     if (!first && timeline.hasNewer) await timeline.showNewest();
     else if (first && !timeline.messages.some(({ id }) => id === first.id)) await timeline.showAround(first.id);
     await nextTick();
-    if (!isEnded) anchor().follow(isSmooth);
+    if (!isEnded && !hasJumped) anchor().follow(isSmooth);
   }
 
   /** The user goes past all unread messages. */
@@ -174,7 +174,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
       const timeout = sleep(readMarker() ? FIRST_UNREAD_TIMEOUT_MS : READ_MARKER_TIMEOUT_MS);
       if (hasUnread) await Promise.race([firstUnread.promise, loading, timeout]);
       if (!readMarker()) readBefore = serverNow();
-      await scrollToNewest();
+      if (!hasJumped) await scrollToNewest();
     }
     if (isEnded) return;
     isOpen.value = true;
