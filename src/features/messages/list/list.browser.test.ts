@@ -558,6 +558,17 @@ test("a jump to a message while the chat is still opening is not undone", async 
   expect(inView()).toContain(50);
 });
 
+test("shows a spinner as long as messages are missing before the newest one", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await say("After a gap");
+  const spinner = page.getByRole("status", { name: "Loading" });
+  await expect.element(spinner).toBeInViewport();
+  markGapless();
+  await say("Without a gap");
+  await expect.element(spinner).not.toBeInTheDocument();
+});
+
 test("messages that arrive behind a photo or call are read once it is closed", async () => {
   await fillPartlyRead(100, 100);
   openList();
