@@ -119,6 +119,7 @@ test("text typed while the profile is being saved stays unsaved, and survives a 
   expect(await page.getByText("Saved").count()).toBe(0);
 
   await button(page, /^Chats/).click();
+  await page.waitForFunction(() => !history.state?.steps?.count); // going back would end the reload
   await page.reload();
   await openProfile(page);
   expect(await bio.inputValue()).toBe("I paint boats");
