@@ -172,6 +172,6 @@ async function markGapless(kit: ChatDbKit, room: Room): Promise<void> {
   if ((await kit.rooms.getRoom(roomId))?.joinedUpTo === undefined) return;
   if (!gaplessRooms.hasNoGap(roomId)) return; // an event has arrived since, and may never be stored
   // another tab may have stored messages that this client has not received
-  const [newest] = await kit.messages.getMessages(roomId, 1);
-  if (!newest || newest.timestamp <= newestTimeIn(room)) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });
+  const lastTime = await kit.messages.getLastTimeOfOthers(roomId);
+  if (lastTime <= newestTimeIn(room)) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });
 }

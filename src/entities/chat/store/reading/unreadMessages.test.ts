@@ -195,6 +195,23 @@ it("the history is complete up to a gap, or counts as complete if the server kee
   await expect.poll(() => again.timeline.completeUntil).toBe(lastReadInboundTs);
 });
 
+it("the history is complete although the newest message is an own one that was not sent", async () => {
+  const { anna, roomId, say } = await group();
+  const read = await say(3);
+  await open(anna, roomId);
+  await sees(anna, read);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  const unsent = { roomId, senderId: anna.address, content: "unsent", type: "text", clientId: "unsent" } as const;
+  const row = anna.kit.eventWriter.toLocalMessage({ ...unsent, eventId: "", timestamp: Date.now() + 5000 });
+  await anna.kit.db.messages.add({ ...row, eventId: null, status: "failed" });
+  await anna.close();
+  await say(1);
+  const again = await signIn({ address: anna.address });
+  await open(again, roomId);
+  await expect.poll(() => again.timeline.completeUntil).toBe(Infinity);
+  expect((await again.kit.rooms.getRoom(roomId))?.joinedUpTo).toBeUndefined();
+});
+
 it("counts all messages with the same time, even if the client has only the last ones", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);
