@@ -560,6 +560,7 @@ test("a jump to a message while the chat is still opening is not undone", async 
 
 test("shows a spinner as long as messages are missing before the newest one", async () => {
   await fillPartlyRead(100, 100);
+  opened.chat.syncState = "SYNCING";
   openList();
   await say("After a gap");
   const spinner = page.getByRole("status", { name: "Loading" });

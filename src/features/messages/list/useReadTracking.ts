@@ -125,7 +125,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
       skippedUntil = first.timestamp - 1;
     } else if (timeline.completeUntil === Infinity) skippedUntil = timeline.messages.at(-1)?.timestamp ?? 0;
     if (!first && timeline.hasNewer) await timeline.showNewest();
-    else if (first && !timeline.messages.some(({ id }) => id === first.id)) await timeline.showAround(first.id);
+    else if (first && !timeline.messages.some(({ id }) => id === first.id))
+      await timeline.showAround(first.id, () => !hasJumped);
     await nextTick();
     if (!isEnded && !hasJumped) anchor().follow(isSmooth);
   }
