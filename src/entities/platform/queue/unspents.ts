@@ -240,8 +240,8 @@ export abstract class Unspents {
     return underWay.filter(({ settings, inputs }, i) => {
       if (!settings.isOutdated) return true;
       const newer = underWay.slice(i + 1).flatMap(({ inputs }) => inputs);
-      const notSpentByIt = new Set([...this.unspents.value, ...newer].map(outpointOf));
-      return !inputs.some((input) => notSpentByIt.has(outpointOf(input)));
+      const unspentOrReused = new Set([...this.unspents.value, ...newer].map(outpointOf));
+      return !inputs.some((input) => unspentOrReused.has(outpointOf(input)));
     });
   }
 
