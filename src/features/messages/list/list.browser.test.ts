@@ -455,6 +455,25 @@ test("an unsent message does not keep the list from showing what arrived while t
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("the unread line leaves out what was read on another device while the page was hidden", async () => {
+  await fillPartlyRead(100, 100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  markGapless();
+  const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+  document.dispatchEvent(new Event("visibilitychange"));
+  const news = Array.from({ length: 5 }, () => incoming());
+  await opened.kit.eventWriter.writeMessages(news);
+  await expect.element(unreadLine(5)).toBeInTheDocument();
+  await opened.kit.rooms.markAsRead(ROOM, news[2].timestamp, 2);
+  await expect.element(unreadLine(2)).toBeInTheDocument();
+  await opened.kit.rooms.markAsRead(ROOM, news[4].timestamp, 0);
+  await expect.element(page.getByText(/unread message/)).not.toBeInTheDocument();
+  visibility.mockReturnValue("visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await expect.element(message(news[4].content)).toBeInViewport();
+});
+
 test("the button to the newest message first leads back to the unread ones", async () => {
   await fillPartlyRead(500, 300);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;

@@ -216,6 +216,12 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     },
     { flush: "sync" },
   );
+  watch(readMarker, (readUntil) => {
+    const { timestamp = 0 } = divider.value ?? {};
+    if (timestamp <= seenUntil || timestamp > readUntil) return;
+    divider.value = undefined; // read on another device
+    updateDivider();
+  });
   watch(
     () => timeline.completeUntil,
     () => onViewChange(),
