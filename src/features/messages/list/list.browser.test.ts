@@ -227,6 +227,20 @@ test("keeps following the newest messages when a gap is found before them", asyn
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
+test("a new message appears at once also when the list is full", async () => {
+  await fillPartlyRead(400, 400);
+  openList();
+  await expect.element(message(/^Message 400\./)).toBeInViewport();
+  markGapless();
+  while (rows().length < 290) await opened.chat.timeline.loadOlder();
+  await opened.kit.eventWriter.writeMessages(Array.from({ length: 10 }, () => incoming()));
+  await expect.poll(() => rows().length).toBe(300);
+  const start = performance.now();
+  await say("One more");
+  await expect.element(message("One more")).toBeInViewport();
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
 test("messages behind a gap count as read only after those in the gap were loaded and shown", async () => {
   await fillPartlyRead(100, 100);
   openList();

@@ -54,7 +54,8 @@ export function useHistoryPages(
    */
   async function waitForGap(): Promise<void> {
     const isWaiting = () => !isEnded && anchor().isAtEnd.value && timeline.isOpenEnded && hasNewer.value;
-    for (let waited = 0; waited < GAP_TIMEOUT_MS && isWaiting() && !hasReadFurther(); waited += GAP_CHECK_MS)
+    const isFilling = () => timeline.completeUntil < Infinity && !hasReadFurther(); // without a gap, the list is full
+    for (let waited = 0; waited < GAP_TIMEOUT_MS && isWaiting() && isFilling(); waited += GAP_CHECK_MS)
       await sleep(GAP_CHECK_MS);
     if (isWaiting()) await timeline.showNewest();
   }
