@@ -322,6 +322,19 @@ test("the first unread message stays at the top while messages around it grow", 
   }
 });
 
+test("the list stays in place when the first unread message is deleted", async () => {
+  await fillPartlyRead(200, 100);
+  openList();
+  await expect.element(unreadLine(60)).toBeInViewport();
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  await expect.poll(readUntil).toBeGreaterThan(START + 102 * MINUTE);
+  await new Promise((resolve) => setTimeout(resolve, 600)); // until the messages in the viewport could be read
+  await opened.kit.db.messages.where("eventId").equals(idOf(102)).delete();
+  await expect.element(message(/^Message 102\./)).not.toBeInTheDocument();
+  await nextFrame();
+  expect(inView()).toContain(103);
+});
+
 test("shown messages stay until newer ones are stored", async () => {
   await fillChat(100);
   openList();

@@ -113,8 +113,9 @@ export function createScrollAnchor(
   function mayFollowAgain(): boolean {
     if (!stopRow) return false;
     const hasNewer = !!lastAtStop?.isConnected && lastAtStop !== list.lastElementChild;
+    const isReplaced = !stopRow.isConnected && !anchor?.row.isConnected; // not only one message deleted
     const unread = firstUnreadRow();
-    return hasNewer || !stopRow.isConnected || (!!unread && fromTop(unread) < 0);
+    return hasNewer || isReplaced || (!!unread && fromTop(unread) < 0);
   }
 
   function settle(isScrolling: boolean): void {
