@@ -39,3 +39,18 @@ test("a picture with too many pixels is never shown", async () => {
   app.unmount();
   place.remove();
 });
+
+test("the initials show until the picture has loaded, also if it showed before", async () => {
+  const src = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>')}`;
+  const place = document.body.appendChild(document.createElement("div"));
+  const count = ref(1);
+  const app = createApp(() => Array.from({ length: count.value }, () => h(Avatar, { src, name: "Anna Berg" })));
+  app.mount(place);
+  await expect.poll(() => place.textContent).toBe("");
+  count.value = 2;
+  await nextTick();
+  expect(place.textContent).toBe("AB");
+  await expect.poll(() => place.textContent).toBe("");
+  app.unmount();
+  place.remove();
+});
