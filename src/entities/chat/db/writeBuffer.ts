@@ -3,7 +3,7 @@ export class WriteBuffer<Item> {
   private buffer: Item[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
   private inFlight = Promise.resolve();
-  private isDisposed = false;
+  private disposed = false;
   private readonly delayMs: number;
   private readonly maxSize: number;
 
@@ -17,7 +17,7 @@ export class WriteBuffer<Item> {
 
   /** A batch is written `delayMs` after its first item, or as soon as it has `maxSize` items. */
   enqueue(item: Item): void {
-    if (this.isDisposed) return;
+    if (this.disposed) return;
     this.buffer.push(item);
     if (this.buffer.length >= this.maxSize) void this.flushNow();
     else this.timer ??= setTimeout(() => void this.flushNow(), this.delayMs);
@@ -39,7 +39,7 @@ export class WriteBuffer<Item> {
 
   /** Writes the last batch. Later items are ignored. */
   dispose(): Promise<void> {
-    this.isDisposed = true;
+    this.disposed = true;
     return this.flushNow();
   }
 }

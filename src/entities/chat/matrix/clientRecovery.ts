@@ -26,7 +26,7 @@ export class ClientRecovery {
 
   constructor(private readonly service: MatrixClientService) {}
 
-  private get isBuilding(): boolean {
+  private get building(): boolean {
     return this.builds > 0;
   }
 
@@ -111,7 +111,7 @@ export class ClientRecovery {
 
   /** Moves to the next home server that responds. If there is none, the current client keeps retrying. */
   async recreateOnNextMirror(): Promise<void> {
-    if (this.failoverActive || this.isBuilding) return this.watchdog?.deferFailover();
+    if (this.failoverActive || this.building) return this.watchdog?.deferFailover();
     this.failoverActive = true;
     const previous = hostFromUrl(this.service.baseUrl);
     const next =
@@ -144,7 +144,7 @@ export class ClientRecovery {
   /** Signs in again after the server has rejected the client's token, for which the library has stopped the sync. */
   async renewSession(refused: MatrixClient): Promise<void> {
     if (refused !== this.service.client) return;
-    if (this.isBuilding) return void setTimeout(() => this.renewSession(refused), 1000);
+    if (this.building) return void setTimeout(() => this.renewSession(refused), 1000);
     try {
       await this.whileBuilding(() => this.swapClientToHost(this.service.baseUrl, refused.getAccessToken()));
       this.watchdog?.reset();
@@ -186,7 +186,7 @@ export class ClientRecovery {
   };
 
   private async attemptClientRecovery(): Promise<void> {
-    if (this.service.client || this.isBuilding) return;
+    if (this.service.client || this.building) return;
     const host = isOnline() ? await this.whileBuilding(() => this.service.findLiveHost(MATRIX_HOSTS)) : undefined;
     if (!host) return this.scheduleClientRecovery();
     try {

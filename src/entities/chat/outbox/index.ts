@@ -5,5 +5,5 @@ export { isSentUnencrypted } from "./unencryptedRooms";
 export { toggleReaction } from "./reactions";
 export { Outbox, withContent, type Submission } from "./outbox";
 export { useUnsentCounts } from "./unsentCounts";
-export { MAX_FILE_BYTES } from "./uploadFile";
+export { MAX_FILE_SIZE_BYTES } from "./uploadFile";
 export { submitPollEnd, submitVote } from "./votes";

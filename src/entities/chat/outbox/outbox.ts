@@ -36,7 +36,7 @@ import {
 } from "./sendFailures";
 import { sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
-import { MAX_FILE_BYTES } from "./uploadFile";
+import { MAX_FILE_SIZE_BYTES } from "./uploadFile";
 import { Uploads } from "./uploads";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
@@ -97,7 +97,7 @@ export class Outbox implements OutboxData {
     },
     onEnd: () => this.processQueue(),
   });
-  private isOnline = true;
+  private online = true;
   private hasSeenFirstOnline = false;
   private isLeader = false;
   /** Counts how often this tab has become the leader or ceased to be it. */
@@ -123,7 +123,7 @@ export class Outbox implements OutboxData {
     this.queue = new OperationQueue(db);
     this.resign = runAsLeader(db.name, () => void this.becomeLeader(), {
       stop: () => this.becomeFollower(),
-      isAble: () => (this.isOnline && this.isConnected) || this.uploads.areRunning,
+      isAble: () => (this.online && this.isConnected) || this.uploads.areRunning,
     });
     const countNew = () => db.pendingOps.where("status").anyOf("uploading", "pending").count();
     this.newOperations = liveQuery(countNew).subscribe({
@@ -165,7 +165,7 @@ export class Outbox implements OutboxData {
 
   dispose(): void {
     this.disposed = true;
-    this.isOnline = false;
+    this.online = false;
     this.isLeader = false;
     this.resign();
     clearTimeout(this.scheduledTimer);
@@ -223,10 +223,10 @@ export class Outbox implements OutboxData {
   // Retrying and cancelling
 
   setOnline(online: boolean): void {
-    const hasReconnected = !this.isOnline || !this.hasSeenFirstOnline;
-    this.isOnline = online && !this.disposed;
-    if (!this.isOnline) this.sendingSince = undefined;
-    if (!this.isOnline || !hasReconnected) return;
+    const hasReconnected = !this.online || !this.hasSeenFirstOnline;
+    this.online = online && !this.disposed;
+    if (!this.online) this.sendingSince = undefined;
+    if (!this.online || !hasReconnected) return;
     this.hasSeenFirstOnline = true;
     this.retryAllFailed()
       .catch((error) => this.report("retryAllFailed on reconnect failed:", error))
@@ -300,7 +300,7 @@ export class Outbox implements OutboxData {
   }
 
   private kickScheduler(delay: number): void {
-    if (this.disposed || !this.isOnline) return;
+    if (this.disposed || !this.online) return;
     if (this.processing) {
       this.rekick = true;
       return;
@@ -316,7 +316,7 @@ export class Outbox implements OutboxData {
   }
 
   private async processTick(): Promise<void> {
-    if (this.disposed || this.processing || !this.isOnline) return;
+    if (this.disposed || this.processing || !this.online) return;
     this.processing = true;
     let wakeAt: number | undefined;
     try {
@@ -341,7 +341,7 @@ export class Outbox implements OutboxData {
   /** Starts all operations that can run now. Resolves to the time when the next one is due. */
   private async claimAll(): Promise<number | undefined> {
     this.sendingSince ??= Date.now();
-    while (this.isLeader && this.isOnline && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
+    while (this.isLeader && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
       const claimed = await this.queue.claim(this.activeRooms, this.sendingSince);
       if (!claimed.op) return claimed.wakeAt;
       const { op } = claimed;
@@ -361,7 +361,7 @@ export class Outbox implements OutboxData {
    * the client is connected and this tab is the leader, or until another tab has sent everything.
    */
   async finishSending(): Promise<void> {
-    while (this.isOnline) {
+    while (this.online) {
       const canSend = this.isConnected && this.isLeader;
       this.sendingSince = Infinity; // texts no longer wait for files
       if (canSend) await this.claimAll();
@@ -446,7 +446,7 @@ export class Outbox implements OutboxData {
   private async fileLimitText(error: unknown): Promise<string> {
     if (!(error instanceof MatrixError)) return translate("errors.send.fileRefused"); // a proxy's limit is not known
     const bytes = await this.service.getUploadLimit().catch(() => undefined);
-    return translate("errors.send.fileTooLarge", { limit: Math.floor((bytes ?? MAX_FILE_BYTES) / 1024 ** 2) });
+    return translate("errors.send.fileTooLarge", { limit: Math.floor((bytes ?? MAX_FILE_SIZE_BYTES) / 1024 ** 2) });
   }
 
   private async giveUp(op: PendingOp): Promise<void> {
@@ -475,7 +475,7 @@ export class Outbox implements OutboxData {
       if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
       const waiting = await this.db.pendingOps.where("status").notEqual("failed").count();
       if (!waiting) return;
-      if (!this.isOnline && globalThis.navigator?.onLine) {
+      if (!this.online && globalThis.navigator?.onLine) {
         console.warn(
           `[SyncEngine] watchdog: ${waiting} ops stuck while navigator.onLine=true, forcing setOnline(true)`,
         );

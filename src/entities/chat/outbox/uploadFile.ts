@@ -7,7 +7,7 @@ import type { RoomCrypto } from "./chooseCrypto";
 import { FileRefusedError } from "./sendFailures";
 
 /** Larger files are not sent. The home server's limit may be lower. */
-export const MAX_FILE_BYTES = 100 * 1024 ** 2;
+export const MAX_FILE_SIZE_BYTES = 100 * 1024 ** 2;
 const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
 /** In bytes. No proxy refuses smaller files. */
 const MIN_PROXY_LIMIT = 1_000_000;

@@ -1,4 +1,4 @@
-import { MAX_FILE_BYTES } from "#entities/chat/outbox/index";
+import { MAX_FILE_SIZE_BYTES } from "#entities/chat/outbox/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { reportSendError } from "../sendError";
@@ -15,7 +15,7 @@ export async function fetchUploadLimit({ service }: ChatStore): Promise<number> 
   const serverLimit = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(
     () => undefined,
   );
-  const limit = Math.min(serverLimit ?? Infinity, MAX_FILE_BYTES);
+  const limit = Math.min(serverLimit ?? Infinity, MAX_FILE_SIZE_BYTES);
   if (serverLimit) serverLimits.set(service, limit);
   return limit;
 }
