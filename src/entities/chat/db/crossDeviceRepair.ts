@@ -33,7 +33,7 @@ export async function healCrossDeviceMessages(tools: RepairTools): Promise<void>
   const { unqueued, withoutEvent } = await findStuckMessages(db);
   await db.transaction("rw", db.decryptionQueue, async () => addDecryptionJobs(db, unqueued));
   const outcomes: Outcome[] = [];
-  if (withoutEvent.length) console.info(`[local-db] Repairing ${withoutEvent.length} cross-device messages...`);
+  if (withoutEvent.length) console.info(`[local-db] Healing ${withoutEvent.length} cross-device messages...`);
   for (let start = 0; start < withoutEvent.length; start += CROSS_DEVICE_HEAL_CHUNK) {
     const chunk = withoutEvent.slice(start, start + CROSS_DEVICE_HEAL_CHUNK);
     outcomes.push(
@@ -43,7 +43,7 @@ export async function healCrossDeviceMessages(tools: RepairTools): Promise<void>
   const count = (outcome: Outcome) => outcomes.filter((other) => other === outcome).length;
   if (outcomes.length) {
     console.info(
-      `[local-db] Cross-device repair: ${count("decrypted")} decrypted, ${count("enqueued")} enqueued, ${count("skipped")} skipped`,
+      `[local-db] Cross-device heal: ${count("decrypted")} decrypted, ${count("enqueued")} enqueued, ${count("skipped")} skipped`,
     );
   }
   const isComplete = outcomes.length < CROSS_DEVICE_HEAL_LIMIT && !count("skipped");

@@ -146,7 +146,7 @@ export class Outbox implements OutboxData {
   private async requeueInterrupted(): Promise<boolean> {
     try {
       const interrupted = await this.queue.requeueInterrupted();
-      if (interrupted) console.info(`[SyncEngine] Recovering ${interrupted} interrupted "syncing" ops`);
+      if (interrupted) console.info(`[SyncEngine] Recovering ${interrupted} stranded "syncing" ops`);
       return true;
     } catch (error) {
       this.report("recovery failed:", error);
