@@ -1,4 +1,7 @@
-/** Derives an account's key pair from a recovery phrase or private key, and its twelve encryption key pairs from that. */
+/**
+ * Derives an account's key pair from a recovery phrase (BIP 39) or private key, and its twelve encryption key pairs from
+ * that (BIP 32).
+ */
 import type { EncryptionKeyEntry } from "#entities/chat/types";
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import { chainLibrary, type KeyPair } from "#entities/platform/legacy";

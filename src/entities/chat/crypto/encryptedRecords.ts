@@ -1,4 +1,7 @@
-/** Encrypts records that the account stores on the home server for its own devices. */
+/**
+ * Encrypts records that the account stores on the home server for its own devices: with AES-SIV (RFC 5297), whose key is
+ * derived from the account's private keys by HKDF (RFC 5869).
+ */
 import { hkdf } from "@noble/hashes/hkdf.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";

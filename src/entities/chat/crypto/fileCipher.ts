@@ -1,4 +1,7 @@
-/** AES-CBC for files and the texts of groups. Its key is derived from a key text: random numbers joined by commas. */
+/**
+ * AES-256-CBC (NIST SP 800-38A) for files and the texts of groups, without authentication: a changed file may be
+ * decrypted without an error. PBKDF2 (RFC 8018) derives the key from a key text: random numbers joined by commas.
+ */
 import { settings } from "#shared/config/settings";
 
 export function getSubtleCrypto(): SubtleCrypto {
@@ -27,6 +30,11 @@ export async function deriveFileKey(keyText: string): Promise<CryptoKey> {
   return await subtle.deriveKey(derivation, source, { name: "AES-CBC", length: 256 }, false, ["encrypt", "decrypt"]);
 }
 
+/**
+ * The initialisation vector is fixed, since existing clients require it. Don't copy this: a vector must be random for
+ * each message. Files have a key each. But a group's key serves many texts, and those with the same beginning have the
+ * same first blocks.
+ */
 const cipher = () => ({ name: "AES-CBC", iv: Uint8Array.from(settings.fileCipherIv) });
 
 /** `key` is a key text, or the key that `deriveFileKey` has derived from it. */

@@ -29,8 +29,9 @@ interface PublishedKey {
 }
 
 /**
- * The keys for the texts of a group. Each sender publishes one for each set of members, as a state event that contains
- * it encrypted for each of them. Decrypted keys are cached, since decrypting and deriving them takes milliseconds.
+ * The keys for the texts of a group ("sender keys"). Each sender publishes one for each set of members, as a state event
+ * that contains it encrypted for each of them. The same members with the same public keys always get the same one.
+ * Decrypted keys are cached, since decrypting and deriving them takes milliseconds.
  */
 export class GroupKeys {
   /** By event id, since a key event can be replaced. */

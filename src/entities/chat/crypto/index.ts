@@ -1,4 +1,4 @@
-/** End-to-end encryption: see `Hcrypto`. */
+/** End-to-end encryption: see "Encryption" in ARCHITECTURE.md, and `Hcrypto`. */
 export { isCryptoWorkerAvailable } from "./workerPool";
 export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";

@@ -45,8 +45,9 @@ interface ParsedBody {
 }
 
 /**
- * Encrypts a text separately for each person in a room, and decrypts such texts: with AES-SIV, whose key is the secret
- * shared by sender and recipient. Encryption takes microseconds and runs here. Shared secrets take milliseconds: they
+ * Encrypts a text separately for each person in a room, and decrypts such texts: with AES-SIV (RFC 5297), whose key is
+ * the secret shared by sender and recipient. The same text with the same secret gives the same ciphertext, since only
+ * the length of the nonce matters. Encryption takes microseconds and runs here. Shared secrets take milliseconds: they
  * are computed in a worker, and cached.
  */
 export class PairwiseCipher {

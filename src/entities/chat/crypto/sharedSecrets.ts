@@ -1,6 +1,8 @@
 /**
- * Computes the secret that two people share for one block of the chain: a Diffie-Hellman exchange over their twelve
- * published key pairs. Each pair is weighted by a hash over the keys of all participants. One secret takes about 10 ms.
+ * Computes the secret that two people share for one block of the chain: static Diffie-Hellman on the curve secp256k1
+ * (SEC 1 and 2), without forward secrecy, since no key is temporary. It differs from the standard: each person has twelve
+ * published key pairs, which are added up, weighted by hashes over the block and the keys of all participants. One secret
+ * takes about 10 ms.
  */
 import { mulAddUnsafe } from "@noble/curves/abstract/curve.js";
 import { secp256k1 } from "@noble/curves/secp256k1.js";
