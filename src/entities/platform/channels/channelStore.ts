@@ -12,7 +12,7 @@ import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";
 import type { Channel } from "./types";
 
-/** The height for requests while the current one is unknown or lower. */
+/** The least height of the chain that requests name: the current one may still be unknown. */
 const CHANNELS_RESET_HEIGHT = 4_675_546;
 const PAGE_SIZE = 20;
 /** When the channel is opened again after that, its posts are loaded again, since some may be deleted. */
@@ -21,8 +21,8 @@ const FEED_TTL_MS = 60_000;
 const byActivity = (a: Channel, b: Channel): number => (b.lastContent?.time ?? 0) - (a.lastContent?.time ?? 0);
 
 /**
- * The most recently active version of a channel. The shown post stays if it is newer than the one in that version, until
- * the newest post is verified.
+ * The channel's entry in the list, as the proxy with the newest post has returned it; `versions` has one for each proxy.
+ * The shown post stays if it is newer, until the newest post is verified.
  */
 function readLatest(versions: NodeRecord[], shownPosts: Map<string, Channel["lastContent"]>): Channel | undefined {
   const [latest] = versions.flatMap((entry) => readChannel(entry) ?? []).toSorted(byActivity);
@@ -42,7 +42,7 @@ export const useChannelStore = defineStore("channel", () => {
   const feeds = shallowReactive(new Map<string, Feed>());
   /** Merged from the proxies since the last reset. */
   let list: MergedList | undefined;
-  /** The entries whose newest posts are being verified. */
+  /** The entries whose newest posts are being verified, each with the versions of all proxies. */
   let verifying: NodeRecord[][] | undefined;
   /** Replaced when the account changes, so that running requests can tell that their result is outdated. */
   let session = {};

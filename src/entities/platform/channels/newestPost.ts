@@ -2,7 +2,10 @@ import { asRecord, readText, type NodeRecord } from "#entities/platform/nodeFiel
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
-/** The newest post of a channel. Proxies may name different ones, so each is verified first. */
+/**
+ * The newest post of a channel, whose entry each proxy has returned in its own version. These may name different posts, so
+ * each post is verified first.
+ */
 export async function findNewestPost(versions: NodeRecord[]): Promise<FeedPost | null> {
   const { cachePost, verifyPost, getCachedPost } = await import("#entities/platform/posts/index");
   const named = new Map(versions.map(({ lastContent }) => [readText(asRecord(lastContent).txid), lastContent]));

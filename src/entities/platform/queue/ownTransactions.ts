@@ -1,6 +1,6 @@
 /**
  * The recent transactions of an account, from its other devices too. Each spends the change of an earlier one, so its
- * unspent outputs lead back through all of them. Signatures prove them, so one node is enough to load them.
+ * unspent outputs lead back through all of them. Signatures prove them, so one proxy is enough to load them.
  */
 import type { Transaction } from "#entities/platform/chain/index";
 import { quorumOf, askAll, PROXIES_DISAGREE, type Verified } from "#entities/platform/node/quorum";
@@ -41,7 +41,7 @@ export async function traceInputs(
   return { own: own.toSorted((a, b) => b.nTime - a.nTime), isComplete: !unread.length };
 }
 
-/** Traces the account's transactions from all outputs that any node lists with at most so many confirmations. */
+/** Traces the account's transactions from all outputs that any proxy lists with at most so many confirmations. */
 export async function transactionsSince(
   verified: VerifiedTransactions,
   address: string,
@@ -54,10 +54,10 @@ export async function transactionsSince(
 }
 
 /**
- * Reads a record of the account that is about to be changed and signed again. Two nodes have to agree on it, or the
- * account must have signed it. When its transaction is too old to be found, a node that is the only one to reply is
- * trusted. `isSigned` gets the account's recent transactions, newest first, and returns undefined when they don't
- * show whether the answer is signed.
+ * Reads a record of the account that is about to be changed and signed again. It is trusted if two proxies agree on it,
+ * else if the account has signed it. If its transaction may be too old to be found, it is also trusted while only one
+ * proxy responds. `isSigned` gets the account's recent transactions, newest first, and returns undefined when they
+ * don't show whether the answer is signed.
  */
 export async function loadVerified(
   verified: VerifiedTransactions,
@@ -74,8 +74,9 @@ export async function loadVerified(
   const { own, isComplete } = await transactionsSince(verified, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
-  const isDecided = isComplete && !areSigned.includes(undefined);
-  const trusted = signed.length || isDecided ? signed : answers;
-  if (trusted.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover every field
-  return trusted[0] as Verified<unknown>;
+  const mayBeOld = !isComplete || areSigned.includes(undefined);
+  const candidates = !signed.length && mayBeOld ? answers : signed;
+  // even signed answers may differ, in fields that the signature doesn't cover
+  if (candidates.length !== 1) throw PROXIES_DISAGREE;
+  return candidates[0] as Verified<unknown>;
 }
