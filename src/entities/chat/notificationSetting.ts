@@ -18,10 +18,9 @@ async function turnOn(): Promise<void> {
     permission.value = await Notification.requestPermission();
 }
 
-/** Decides whether a sound is played, which needs no permission from the browser. */
+/** The user's setting. A sound needs nothing else; to show a notification, the browser's permission is needed as well. */
 export const areNotificationsWanted = (): boolean => isWanted.value;
 
-export const areNotificationsOn = (): boolean =>
-  areNotificationsWanted() && globalThis.Notification?.permission === "granted";
+export const hasNotificationPermission = (): boolean => globalThis.Notification?.permission === "granted";
 
 export const useNotificationSetting = () => ({ isWanted, permission, turnOn, turnOff: () => setWanted(false) });

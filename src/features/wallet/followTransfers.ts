@@ -43,7 +43,7 @@ export interface Sender {
   payee?: string;
 }
 
-/** What the chain says about the transfer in a message. */
+/** What the chain says about the transfer in a message. `TransferInfo` explains the values of `proof`. */
 export function checkTransferClaim(
   { transferInfo, timestamp }: Pick<LocalMessage, "transferInfo" | "timestamp">,
   found: PaidTransaction | "unclear" | null,

@@ -2,5 +2,5 @@
 export { fetchCaptcha, findRegistrationProxy, isCaptchaSolved, submitCaptcha } from "./freeCoins";
 export { checkUsername, generateRegistrationKeys, stopRegistering } from "./newAccount";
 export { loadMnemonic, phraseOf } from "./phrase";
-export { claimSlot, recordName } from "./slot";
+export { claimSlot, recordName } from "./slot"; // each tab has a slot for its form in the vault
 export type { RegistrationPhase, RegistrationProfile } from "./state";

@@ -25,6 +25,7 @@ export async function forward(
   };
   async function store(submission: Submission, source: Forwardable): Promise<true> {
     await kit.send(submission);
+    // a file from another application was copied only to be sent once; a message's file belongs to the message
     if (!isMessage(source) && source.fileInfo) await removeSharedCopy(source.fileInfo.url);
     return true;
   }

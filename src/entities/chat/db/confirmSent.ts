@@ -23,7 +23,6 @@ export async function confirmMediaSent(
   clientId: string,
   eventId: string,
   fileInfo: FileInfo,
-  _roomId: string,
 ): Promise<void> {
   const { db, serverNow } = context;
   await db.changeMessages(async () => {
@@ -47,24 +46,41 @@ export async function confirmMessage(
 ): Promise<void> {
   const eventId = message.eventId ?? confirmedId;
   if (eventId !== confirmedId) await queueRedaction(db, message.roomId, confirmedId, WITHOUT_TRACE); // it was sent twice
-  const copies = await db.messages.where("eventId").equals(eventId).toArray();
-  const copy = copies.find(({ localId }) => localId !== message.localId);
-  if (copy) await db.messages.delete(copy.localId!);
+  const copy = await deleteCopy(db, message, eventId);
   const confirmed: Partial<LocalMessage> = { ...changes, ...(copy && laterChanges(copy)), eventId, status: "synced" };
   await db.messages.update(message.localId!, confirmed);
-  await db.attachments.where("messageLocalId").equals(message.localId!).delete();
-  await db.pendingOps
-    .where("clientId")
-    .equals(message.clientId)
-    .filter(({ status }) => status !== "syncing") // the outbox deletes the operation in progress itself
-    .delete();
+  await deleteUnsentData(db, message);
   await refreshLast(db, message.localId!, message.clientId);
+  // Without a copy, the server's time is known once the sync returns the event. Until then, the message keeps the time of
+  // this device, unless that is in the future: all new messages would be sorted before it.
   const isAhead = message.timestamp > serverNow() + CLOCK_TOLERANCE_MS;
   const serverTime = copy?.timestamp ?? (isAhead ? serverNow() : undefined);
   if (serverTime) await applyServerTimes(db, new Map([[message.localId!, serverTime]]));
   if (message.eventId) return;
   await updateQuotedId(db, message, eventId);
   if (isDeletedMessage(message)) await queueRedaction(db, message.roomId, eventId);
+}
+
+/** Deletes the message that was stored separately for the same event, and returns it. */
+async function deleteCopy(
+  db: ChatDatabase,
+  { localId }: LocalMessage,
+  eventId: string,
+): Promise<LocalMessage | undefined> {
+  const rows = await db.messages.where("eventId").equals(eventId).toArray();
+  const copy = rows.find((row) => row.localId !== localId);
+  if (copy) await db.messages.delete(copy.localId!);
+  return copy;
+}
+
+/** Deletes the message's stored file and its operations in the outbox, which deletes the one in progress itself. */
+async function deleteUnsentData(db: ChatDatabase, { localId, clientId }: LocalMessage): Promise<void> {
+  await db.attachments.where("messageLocalId").equals(localId!).delete();
+  await db.pendingOps
+    .where("clientId")
+    .equals(clientId)
+    .filter(({ status }) => status !== "syncing")
+    .delete();
 }
 
 /** Replies written before the message was sent quote its client id. They are sent after it, so they are still pending. */

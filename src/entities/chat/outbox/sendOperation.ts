@@ -207,7 +207,7 @@ async function confirmFile(
 ): Promise<void> {
   const message = await messages.getByClientId(clientId);
   const fileInfo = message?.fileInfo ?? { name: payload.fileName, type: payload.mimeType, size, url };
-  await messages.confirmMediaSent(clientId, eventId, { ...fileInfo, url, ...(secrets && { secrets }) }, roomId);
+  await messages.confirmMediaSent(clientId, eventId, { ...fileInfo, url, ...(secrets && { secrets }) });
   const category = mediaCategoryOf(message?.type ?? "file", payload.mimeType);
   getMediaCache()
     ?.put(mediaCacheKey({ url, secrets }), localBlob, { roomId, category, fileName: payload.fileName })

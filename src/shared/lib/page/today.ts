@@ -5,10 +5,10 @@ import { formatTime } from "../text/format";
 
 const MINUTE_MS = 60_000;
 
-/** A key that changes with the day and the time zone. */
+/** A key that changes with the day and the time zone, which browsers don't report: both are checked once a minute. */
 export const useToday = createSharedComposable(() => {
   const now = shallowRef(new Date());
-  // at the start of each minute: a later update would put messages from right after midnight under a second "Today"
+  // at its start, since messages from right after midnight would otherwise appear under a second "Today"
   const { start } = useTimeoutFn(
     () => {
       now.value = new Date();

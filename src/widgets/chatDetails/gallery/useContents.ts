@@ -19,13 +19,13 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
   /** How many messages to search for. */
   const wanted = { media: 0, files: 0, links: 0, voice: 0 };
   let before: number | undefined;
-  /** The time of the newest message on the first page. Later ones have arrived since. */
-  const newestRead = shallowRef<number>();
+  /** The time of the newest message on the first page. Later messages have arrived since; the live query adds them. */
+  const newestLoaded = shallowRef<number>();
   let isDisposed = false;
   onScopeDispose(() => (isDisposed = true));
 
   function addRows(rows: LocalMessage[]): void {
-    newestRead.value ??= rows.at(-1)?.timestamp;
+    newestLoaded.value ??= rows.at(-1)?.timestamp;
     const tabs = localToMessages(rows).map(tabOf);
     for (const name of TABS) {
       const ids = rows.filter((_, i) => tabs[i] === name).map(({ localId }) => localId!);
@@ -42,7 +42,7 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
         if (page) addRows(page.rows);
         else {
           paging.isAtBeginning = true;
-          newestRead.value ??= 0;
+          newestLoaded.value ??= 0;
         }
         before = page?.before;
       }
@@ -64,15 +64,15 @@ export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
     async () => {
       const openTab = tab.value;
       const kit = chat.chatDbKitRef;
-      if (!kit || newestRead.value === undefined) return { tab: openTab, rows: [] };
+      if (!kit || newestLoaded.value === undefined) return { tab: openTab, rows: [] };
       const [known, arrived] = await Promise.all([
         kit.db.messages.bulkGet([...found[openTab]]),
-        kit.messages.getMessagesBetween(roomId, newestRead.value, Infinity, MAX_NEW_MESSAGES),
+        kit.messages.getMessagesBetween(roomId, newestLoaded.value, Infinity, MAX_NEW_MESSAGES),
       ]);
       const rows = [...arrived.toReversed(), ...known].filter((row) => row !== undefined);
       return { tab: openTab, rows: [...new Map(rows.map((row) => [row.localId, row])).values()] };
     },
-    [() => found[tab.value], newestRead],
+    [() => found[tab.value], newestLoaded],
     { rows: [] },
   );
 

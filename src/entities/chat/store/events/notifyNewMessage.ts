@@ -1,5 +1,5 @@
 /** Plays a sound and shows a desktop notification for a new message while the window is in the background. */
-import { areNotificationsOn, areNotificationsWanted } from "#entities/chat/notificationSetting";
+import { areNotificationsWanted, hasNotificationPermission } from "#entities/chat/notificationSetting";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { cancelRoomNotification } from "#shared/native/pushData";
 
@@ -56,7 +56,7 @@ export function notifyNewMessage({
     // the notification is shown without a sound
   }
   try {
-    if (!areNotificationsOn()) return undefined;
+    if (!hasNotificationPermission()) return undefined;
     const notification = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
     notifications.set(roomId, notification);
     notification.addEventListener("click", () => {

@@ -23,6 +23,9 @@ import type { ChatState } from "../state";
 
 export type Translate = (key: TextKey, parameters?: TextParameters) => string;
 
+/** A user or room id that could not be replaced by a name. */
+const RAW_ID = /[0-9a-f]{16}|![a-z0-9]+:/i;
+
 const MEDIA: Partial<Record<MessageType, { icon: string; key: TextKey }>> = {
   image: { icon: "📷", key: "message.photo" },
   video: { icon: "🎬", key: "message.video" },
@@ -34,6 +37,7 @@ const MEDIA: Partial<Record<MessageType, { icon: string; key: TextKey }>> = {
 /** A message, or content that may be sent as one. */
 export type Previewed = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
+/** `preview` is the amount that was paid, or one of the markers of `transferPreview`. */
 function transferLabel(preview: string, t: Translate): string {
   if (preview === UNCHECKED_TRANSFER) return t("message.transferOpen");
   return preview === MISSING_TRANSFER
@@ -74,7 +78,7 @@ function systemPreview(state: ChatState, message: Previewed, t: Translate): stri
   const text = template
     ? fillSystemTemplate(template, senderAddr, targetAddr, nameOf, t, extra, state.accountAddress.value)
     : humanizeHexIds(content);
-  return icon + (/[0-9a-f]{16}|![a-z0-9]+:/i.test(text) ? t("system.unknownEvent") : text);
+  return icon + (RAW_ID.test(text) ? t("system.unknownEvent") : text);
 }
 
 export function formatPreview(

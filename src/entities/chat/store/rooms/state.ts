@@ -16,6 +16,7 @@ export const createRoomsState = () => ({
   unstoredRooms: new Map<string, RoomSyncInput>(),
   pinnedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
+  /** Rooms that have to be read from the Matrix client again, since an event has changed them. */
   changedRoomIds: new Set<string>(),
   /** All rooms have to be read again, since a client has started or the connection was broken. */
   isFullRefreshDue: ref(true),
@@ -28,7 +29,7 @@ export const createRoomsState = () => ({
   /** Rooms whose last message could not be stored, since the disk was full. */
   roomsWithUnstoredMessages: new Set<Room>(),
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
-  /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
+  /** Rooms waiting for their messages to be prefetched. */
   fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
   fetchGeneration: ref(0),
   fetchesInFlight: ref(0),
