@@ -1,3 +1,4 @@
+/** Publishes the platform object of the older client and its SDK. */
 import { Platform } from "./corvel/platform";
 import { hSDK } from "./sdk/index";
 

@@ -1,3 +1,4 @@
+/** Publishes the classes of the chain's records, and those that display them. */
 import * as records from "#entities/platform/records/index";
 import * as display from "./display/index";
 

@@ -1,3 +1,4 @@
+/** Publishes the access to camera and microphone. */
 import { isios } from "#entities/platform/lib/device";
 import { MRLMediaCs } from "./toolkit/recording";
 

@@ -5,6 +5,7 @@ import type { Block, BlockData } from "./types";
 
 const page = globalThis as { project_config?: { archivedPeertubeServers?: string[] } };
 
+/** The address that a picture has now, since some hosts have moved. Published under this name. */
 export const replaceArchiveInImage = (address?: string | null): string =>
   address ? currentImageUrl(address, page.project_config?.archivedPeertubeServers ?? []) : "";
 
