@@ -1,7 +1,7 @@
 /** The accounts and channels of a new local network. */
 import { newPhrase } from "./accounts.ts";
 import type { PlatformControls } from "./platform/index.ts";
-import { writePost } from "./platform/everyKind.ts";
+import { writePost } from "./platform/sampleChannel.ts";
 
 export interface Person {
   name: string;
@@ -111,7 +111,7 @@ export function seed(platform: PlatformControls): Person[] {
       platform.publish(addresses[1], "upvoteShare", { share: post, value: 5 }, time + HOUR);
     });
   });
-  const address = platform.writeEveryKind();
+  const address = platform.createSampleChannel();
   for (const reader of addresses) platform.publish(reader, "subscribe", { address });
   platform.mine();
   return people;

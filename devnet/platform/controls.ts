@@ -4,7 +4,7 @@ import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accoun
 import type { ReceivedCall } from "./callLog.ts";
 import type { Failure } from "./faults.ts";
 import { followMany, writeMany } from "./bulkData.ts";
-import { writeEveryKind } from "./everyKind.ts";
+import { createSampleChannel } from "./sampleChannel.ts";
 import type { ImageHost } from "./imageHost.ts";
 import type { Miner } from "./miner.ts";
 import type { Network, Proxy } from "./proxy.ts";
@@ -36,7 +36,7 @@ export interface PlatformControls {
   /** Uploads a picture, in Base64, to the image host and returns its address. */
   hostPicture(file: string): string;
   /** Creates a channel with a post of every kind and returns its address. */
-  writeEveryKind(): string;
+  createSampleChannel(): string;
   /** Publishes this many posts, an hour apart. `author` is an address or name. Returns the address. */
   writeMany(author: string, posts: number): string;
   /** Creates this many channels with one post each, and lets the reader follow them. */
@@ -104,7 +104,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
     },
     publish: (author, kind, data, time) => chain.publish(author, { kind, data }, time),
     hostPicture: images.store,
-    writeEveryKind: () => writeEveryKind(controls),
+    createSampleChannel: () => createSampleChannel(controls),
     writeMany(author, posts) {
       writeMany(chain, addressOf(author), posts);
       return addressOf(author);

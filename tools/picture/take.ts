@@ -5,7 +5,7 @@ import { afterAll, expect, inject, test, vi } from "vitest";
 import { pollContent, voteContent } from "#entities/chat/outbox/eventContent";
 import { POLL_START } from "#entities/chat/store/events/eventMessage";
 import { startDevnet } from "../../devnet/main.ts";
-import { writePost } from "../../devnet/platform/everyKind.ts";
+import { writePost } from "../../devnet/platform/sampleChannel.ts";
 import { newProfile, useChromium } from "../../tests/chromium.ts";
 import { newPerson, type Person } from "./person.ts";
 

@@ -47,7 +47,7 @@ const hostile = {
 };
 
 /** Returns the channel's address. */
-export function writeEveryKind(platform: PlatformControls): string {
+export function createSampleChannel(platform: PlatformControls): string {
   const author = platform.createAccount({ name: "Odds and Ends", about: "A post of every kind" }).address;
   const guest = platform.createAccount({ name: "Balcony Garden", about: "Herbs in small pots" }).address;
   const now = Math.floor(Date.now() / 1000);
