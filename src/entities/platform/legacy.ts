@@ -3,12 +3,12 @@
  * scripts.
  */
 import type { bitcoin as ChainLibrary, KeyPair } from "#entities/platform/chain/index";
-import type { Action, Actions, TransferCard } from "#entities/platform/queue/index";
+import type { Action, Actions, TransferMessage } from "#entities/platform/queue/index";
 import type { Api } from "#entities/platform/node/index";
 import type { Comment, Transaction, UpvoteShare, UserInfo } from "#entities/platform/records/index";
 import type { hSDK, RawProfile } from "#entities/platform/sdk/index";
 
-export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UpvoteShare, UserInfo };
+export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferMessage, UpvoteShare, UserInfo };
 
 /** A profile as the client SDK returns it. */
 export type PlatformProfile = NonNullable<ReturnType<hSDK["userInfo"]["get"]>>;

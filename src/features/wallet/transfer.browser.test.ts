@@ -39,7 +39,7 @@ beforeEach(() => {
 });
 afterEach(() => app.unmount());
 
-const sent = { id: "1", to: BORIS, amount: 200_000_000, wasBroadcast: true, isCalledOff: false, isRefunding: false };
+const sent = { id: "1", to: BORIS, amount: 200_000_000, wasBroadcast: true, isCancelled: false, isRefunding: false };
 const amount = page.getByRole("textbox", { name: "Amount" });
 const button = (name: string) => page.getByRole("button", { name });
 
@@ -117,7 +117,7 @@ test("no other transfer is possible while the outcome of one is unknown", async 
   expect(cancelTransfer).toHaveBeenCalledWith(wallet.openTransfer);
   wallet.openTransfer = { ...sent, isRefunding: true };
   await expect.element(page.getByRole("status")).toHaveTextContent("has not accepted");
-  wallet.openTransfer = { ...sent, isRefunding: true, isCalledOff: true };
+  wallet.openTransfer = { ...sent, isRefunding: true, isCancelled: true };
   await expect.element(page.getByRole("status")).toHaveTextContent("is being cancelled");
   expect(button("Cancel the transfer").query()).toBeNull();
   wallet.openTransfer = null;

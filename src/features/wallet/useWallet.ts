@@ -35,9 +35,9 @@ export function useWallet(): void {
     { immediate: true },
   );
 
-  async function announce({ id, txId, to, amount, card, acknowledge }: SentTransfer): Promise<void> {
+  async function announce({ id, txId, to, amount, message, acknowledge }: SentTransfer): Promise<void> {
     announced.add(id);
-    const { roomId, note } = card;
+    const { roomId, note } = message;
     try {
       if (roomId) await sendTransferMessage({ id, roomId, txId, to, amount: amount / 10 ** 8, note });
     } catch (error) {
@@ -58,9 +58,9 @@ export function useWallet(): void {
     (transfer, _, onCleanup) => {
       if (!transfer) return;
       const text = t("wallet.notSent", { amount: formatUnits(transfer.amount) });
-      const { isCalledOff, acknowledge } = transfer;
-      onCleanup(lastingToast(text, isCalledOff ? "info" : "error", { label: t("wallet.close"), run: acknowledge }));
-      if (isCalledOff) setTimeout(acknowledge, CANCELLED_SHOWN_MS);
+      const { isCancelled, acknowledge } = transfer;
+      onCleanup(lastingToast(text, isCancelled ? "info" : "error", { label: t("wallet.close"), run: acknowledge }));
+      if (isCancelled) setTimeout(acknowledge, CANCELLED_SHOWN_MS);
     },
     { immediate: true },
   );

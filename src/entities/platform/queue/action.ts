@@ -17,7 +17,7 @@ import { endConflicting, refund } from "./replacement";
 import { isSuperseded } from "./sending";
 import { DAY, HOUR, inFuture, readTime, type Time } from "./times";
 
-export interface TransferCard {
+export interface TransferMessage {
   /** The conversation with the receiver, if there is one. */
   roomId?: string;
   note?: string;
@@ -34,7 +34,7 @@ export interface ActionSettings {
    * For the chat message that tells the receiver of a payment. Deleted once it is sent. It never leaves the device
    * otherwise.
    */
-  card?: TransferCard;
+  card?: TransferMessage;
   /** Makes this action a refund: it double-spends the payment with that id, back to its sender. */
   takesBack?: string;
   /** The user has cancelled the action. */

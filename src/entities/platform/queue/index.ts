@@ -4,7 +4,7 @@
  * block, `replacement.ts` for why nothing is paid twice.
  */
 export { Account } from "./account";
-export { Action, type ActionSettings, type ActionStatus, type TransferCard } from "./action";
+export { Action, type ActionSettings, type ActionStatus, type TransferMessage } from "./action";
 export { errorCodesAndActions, errorCodesAndActionsExecutors, type Code } from "./failures";
 export { ActionOptions } from "./options";
 export type { NodeClient, QueueApp } from "./page";

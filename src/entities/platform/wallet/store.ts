@@ -7,7 +7,7 @@ import { Timers } from "#shared/lib/async/timers";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { legacyAppConfig } from "#entities/platform/legacyApp";
-import type { Actions, TransferCard } from "#entities/platform/legacy";
+import type { Actions, TransferMessage } from "#entities/platform/legacy";
 import { toUnits } from "./amounts";
 import * as transfers from "./transfers";
 
@@ -126,8 +126,8 @@ export const useWalletStore = defineStore("wallet", () => {
   }
 
   /** Returns true once a node has the transfer, and false while that is unknown. Throws the reason when it fails. */
-  async function sendTransfer(offer: transfers.TransferOffer, card: TransferCard): Promise<boolean> {
-    return transfers.sendTransfer(await queueOf(offer.from), offer, card);
+  async function sendTransfer(offer: transfers.TransferOffer, message: TransferMessage): Promise<boolean> {
+    return transfers.sendTransfer(await queueOf(offer.from), offer, message);
   }
 
   /** The refund is sent at once, but the transfer may still be mined first. */

@@ -178,7 +178,7 @@ describe("paid once", () => {
     expect(openTransfer(queue, from)).toMatchObject({ to, amount: COIN });
     await minutes(3);
     expect([payments(), openTransfer(queue, from)]).toEqual([1, null]);
-    expect(unannouncedTransfers(queue, from)).toMatchObject([{ to, amount: COIN, card: { note: "thanks" } }]);
+    expect(unannouncedTransfers(queue, from)).toMatchObject([{ to, amount: COIN, message: { note: "thanks" } }]);
   });
 
   test.each([

@@ -2,7 +2,7 @@
  * Transfers of coins to other people. The action queue sends them, since nothing else may spend the account's outputs.
  */
 import { withTimeout } from "#shared/lib/async/timeout";
-import { legacy, type Action, type Actions, type TransferCard } from "#entities/platform/legacy";
+import { legacy, type Action, type Actions, type TransferMessage } from "#entities/platform/legacy";
 import { tryExclusive } from "#entities/platform/queue/tabLocks";
 import { toUnits, UNITS_PER_COIN } from "./amounts";
 
@@ -24,7 +24,7 @@ export interface Transfer {
   /** Units, without the fee. */
   amount: number;
   /** The sender has cancelled it. */
-  isCalledOff: boolean;
+  isCancelled: boolean;
 }
 
 export interface OpenTransfer extends Transfer {
@@ -41,7 +41,7 @@ export interface FailedTransfer extends Transfer {
 
 export interface SentTransfer extends Transfer {
   txId: string;
-  card: TransferCard;
+  message: TransferMessage;
   /** Called once the receiver has been informed. */
   acknowledge(): void;
 }
@@ -73,14 +73,14 @@ export async function planTransfer(
  * Returns true once a node has the transfer, and false while that is unknown. Throws the reason when it fails. When two
  * tabs start a transfer at the same moment, one is refused.
  */
-export const sendTransfer = (queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> =>
-  tryExclusive(`transfer from ${offer.from}`, "actions_stillOpen", () => sendExclusive(queue, offer, card));
+export const sendTransfer = (queue: Actions, offer: TransferOffer, message: TransferMessage): Promise<boolean> =>
+  tryExclusive(`transfer from ${offer.from}`, "actions_stillOpen", () => sendExclusive(queue, offer, message));
 
-async function sendExclusive(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
+async function sendExclusive(queue: Actions, offer: TransferOffer, message: TransferMessage): Promise<boolean> {
   queue.readOtherTabs();
   if (openTransfer(queue, offer.from)) throw "actions_stillOpen";
   const record = transferRecord(offer, offer.delivered, "exclude");
-  const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
+  const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card: message });
   const sending = action.processingWithIteractions(true).catch(() => {}); // the action keeps the reason
   await withTimeout(sending, SIGN_TIMEOUT_MS, "signing").catch(() => {
     if (action.txid) return sending;
@@ -96,9 +96,9 @@ const transfersOf = (queue: Actions, address: string, filter: (action: Action) =
   queue.getAccounts()[address]?.getActions("transaction", (action) => action.isTransfer && filter(action)) ?? [];
 
 function describe(action: Action): Transfer {
-  const isCalledOff = Boolean(action.settings.isCalledOff);
+  const isCancelled = Boolean(action.settings.isCalledOff);
   const [{ address: to, amount }] = (action.object as InstanceType<NonNullable<typeof legacy.Transaction>>).reciever.v;
-  return { id: action.id, to, amount: toUnits(amount), isCalledOff };
+  return { id: action.id, to, amount: toUnits(amount), isCancelled };
 }
 
 /** The transfer that may or may not be mined. There must be no other until that is known. */
@@ -133,6 +133,6 @@ export function unannouncedTransfers(queue: Actions, address: string): SentTrans
       delete action.settings.card;
       action.save();
     };
-    return { ...describe(action), txId: action.transaction!, card: action.settings.card!, acknowledge };
+    return { ...describe(action), txId: action.transaction!, message: action.settings.card!, acknowledge };
   });
 }
