@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { createApp, h, ref } from "vue";
-import { useLostFocus } from "./pageTitle";
+import { useLostFocus } from "./lostFocus";
 
 test("a button that is disabled while it works gets the focus back afterwards", async () => {
   const isBusy = ref(false);
