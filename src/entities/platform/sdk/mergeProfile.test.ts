@@ -68,14 +68,14 @@ const cases = [others, own].flatMap((list, i) =>
 );
 
 test.each(cases)("%s: %s", (whose, _case, [known, answers, expected, signed]) => {
-  const merged = mergeProfile(known, answers, { signed, isOwn: whose !== "others", hasOthers: true });
+  const merged = mergeProfile(known, answers, { signed, isOwn: whose !== "others", hasOtherProxies: true });
   if (!expected) return expect(merged).toBeUndefined();
   expect(merged).toMatchObject(expected);
   expect(!!merged?.unconfirmed).toBe(!!expected.unconfirmed);
 });
 
 test("a single proxy can change everything but the keys and the id", () => {
-  const options = { isOwn: false, hasOthers: false };
+  const options = { isOwn: false, hasOtherProxies: false };
   expect(mergeProfile(undefined, [boris], options)).toMatchObject({ ...boris, unconfirmed: false });
   expect(mergeProfile(boris, [{ ...stranger, n: "Robert", id: 7 }], options)).toMatchObject(robert);
 });

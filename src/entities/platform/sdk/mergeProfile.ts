@@ -92,8 +92,8 @@ interface MergeOptions {
   /** The newest version that the person has signed. */
   signed?: RawProfile;
   isOwn: boolean;
-  /** More than one proxy has responded to a ping on this page, even if it does not respond now. */
-  hasOthers: boolean;
+  /** The client knows more than one proxy, even if only one responds now. */
+  hasOtherProxies: boolean;
 }
 
 /**
@@ -103,7 +103,7 @@ interface MergeOptions {
 export function mergeProfile(
   known: RawProfile | undefined,
   answers: (RawProfile | null)[],
-  { signed, isOwn, hasOthers }: MergeOptions,
+  { signed, isOwn, hasOtherProxies }: MergeOptions,
 ): RawProfile | undefined {
   const trusted = known?.unconfirmed && !known.isSigned ? undefined : known;
   const profiles = answers.filter((one) => one !== null);
@@ -115,17 +115,17 @@ export function mergeProfile(
     return trustedAnswer(values, before?.[field]);
   };
   // the only proxy may change everything but the keys and the `id`
-  const keepsTexts = hasOthers && !!known?.n;
+  const keepsTexts = hasOtherProxies && !!known?.n;
   const texts = TEXTS.map((field) => [field, agreedValue(field, keepsTexts ? trusted : undefined) ?? ""]);
   const keys = answers.map((one) => one?.k);
   const k = signed?.k ?? trustedAnswer(keys, trusted?.k || undefined); // they never change
   const areDeleted = answers.map((one) => !!one?.deleted);
-  const deleted = trustedAnswer(areDeleted, hasOthers && trusted ? !!trusted.deleted : undefined);
+  const deleted = trustedAnswer(areDeleted, hasOtherProxies && trusted ? !!trusted.deleted : undefined);
   const merged: RawProfile = { ...first, ...Object.fromEntries(texts), k, deleted };
   for (const field of TEXTS) if (signed && (isOwn || field !== "n")) merged[field] = signed[field]!;
 
   const isKnown = known && !known.unconfirmed && known.k === k;
-  const isAgreed = !hasOthers || !!quorumOf(answers, (one) => one && one.n + one.k);
+  const isAgreed = !hasOtherProxies || !!quorumOf(answers, (one) => one && one.n + one.k);
   return {
     ...merged,
     id: (agreedValue("id", trusted) as number | undefined) ?? first.id,

@@ -142,7 +142,7 @@ export class Profiles {
     const isOutdated = isChanged || !this.#isFresh(cache, owner); // changed by a new block or by another tab
     const answers = isOutdated ? await fetchAll() : first;
     const known = cache.get(owner);
-    if (known ? known.unconfirmed : this.#hasOthers && answers.length < 2) throw PROXIES_DISAGREE;
+    if (known ? known.unconfirmed : this.#hasOtherProxies && answers.length < 2) throw PROXIES_DISAGREE;
     return (known as Verified<RawProfile>) ?? null;
   }
 
@@ -183,7 +183,7 @@ export class Profiles {
     await this.load([address]);
     if (!cache.get(address)?.unconfirmed) return cache.get(address)?.n;
     const names = (await this.#fetchFromAll(cache, [address])).flatMap((list) => list.get(address)?.n ?? []);
-    return this.#hasOthers ? quorumOf(names) : names[0];
+    return this.#hasOtherProxies ? quorumOf(names) : names[0];
   }
 
   /** Marks keys as trusted that an earlier version of the app has used. */
@@ -279,7 +279,7 @@ export class Profiles {
     const isSignatureNeeded = !agreed || edited || (known?.isSigned && fingerprint(known) !== fingerprint(agreed));
     let signed = edited?.hash ? undefined : edited; // no node has it yet, so it is the newest
     if (!signed && isSignatureNeeded) signed = await this.#newestSigned(edited ?? known, answers, isOwn);
-    const merged = mergeProfile(known, answers, { signed, isOwn, hasOthers: this.#hasOthers });
+    const merged = mergeProfile(known, answers, { signed, isOwn, hasOtherProxies: this.#hasOtherProxies });
     // the person is new, or made up by one of the proxies
     const isDisputed = merged?.n && merged.unconfirmed && answers.includes(null);
     const isNameStolen = isDisputed && (await this.#isNameTaken(merged));
@@ -300,7 +300,7 @@ export class Profiles {
     return own.flatMap((transaction) => versions.find((one) => carries(transaction, signedTextOf(one))) ?? [])[0];
   }
 
-  get #hasOthers(): boolean {
+  get #hasOtherProxies(): boolean {
     return this.#api.get.proxies().length > 1;
   }
 }

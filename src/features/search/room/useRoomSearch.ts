@@ -86,14 +86,14 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     hits.value = isActive.value ? allMessages.filter(isMatch) : [];
   }
 
-  /** Id of the last row that was read. Rows after it were stored since the search began. */
-  let newestRead: number | undefined;
+  /** Id of the last row that was loaded. Rows after it were stored since the search began. */
+  let lastLoadedId: number | undefined;
   const isStarted = ref(false);
-  const readAdded = () => db.messages.where(":id").above(newestRead!).toArray();
+  const readAdded = () => db.messages.where(":id").above(lastLoadedId!).toArray();
   function addNewRows(rows: readonly LocalMessage[]): void {
-    const added = rows.filter(({ localId }) => localId! > newestRead!);
+    const added = rows.filter(({ localId }) => localId! > lastLoadedId!);
     if (!added.length) return;
-    newestRead = added.at(-1)!.localId!;
+    lastLoadedId = added.at(-1)!.localId!;
     const inRoom = added.filter((row) => row.roomId === roomId);
     reached.value = Math.min(reached.value, ...inRoom.map(({ timestamp }) => timestamp));
     addRows(inRoom);
@@ -103,7 +103,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
 
   let isStoredRead = false;
   async function readStored(): Promise<void> {
-    const newest = (newestRead ??= Number((await db.messages.toCollection().lastKey()) ?? 0));
+    const newest = (lastLoadedId ??= Number((await db.messages.toCollection().lastKey()) ?? 0));
     isStarted.value = true;
     for await (const rows of readNewestFirst(db, roomId, chat.storedRoomMap.get(roomId)?.clearedAtTs)) {
       if (closing.signal.aborted) return;
