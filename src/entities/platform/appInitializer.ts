@@ -112,6 +112,7 @@ export class AppInitializer {
     return addresses.length ? this.people.latest(addresses) : [];
   }
 
+  /** Calls `showFirst` after each proxy's answer with the people found so far. */
   async searchUsers(query: string, showFirst?: (found: SearchUserRecord[]) => unknown): Promise<SearchUserRecord[]> {
     try {
       await this.initApi();

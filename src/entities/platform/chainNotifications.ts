@@ -139,14 +139,14 @@ export class BlockchainSocketClient {
     if (!this.options || !this.remember(message)) return;
     const { onBlock, onTransaction, onUserInfo } = this.options.handlers;
     const { msg, mesType, addrFrom } = message;
-    const bareTransaction = !msg && !mesType && message.vin && message.vout;
+    const isUntypedTransaction = !msg && !mesType && message.vin && message.vout;
     try {
       if (msg === "new block" || msg === "newblocks") {
         const height = number(message.height) ?? number(message.block) ?? 0;
         onBlock(height);
         // not beyond the verified height, since missed notifications are fetched from here
         this.lastBlockHeight = Math.max(this.lastBlockHeight, Math.min(height, this.options.getLastKnownBlock()));
-      } else if (msg === "transaction" || bareTransaction) {
+      } else if (msg === "transaction" || isUntypedTransaction) {
         onTransaction(String(message.txid), typeof message.node === "string" ? message.node : undefined);
       } else if (msg === "event" && mesType === "userInfo" && addrFrom && typeof addrFrom === "string") {
         onUserInfo(addrFrom);

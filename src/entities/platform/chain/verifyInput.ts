@@ -59,6 +59,7 @@ function run(script: Uint8Array, stack: Stack, hashOf: HashOf, isUnlocked: (lock
     const { signature, hashType } = scriptSignature.decode(encoded);
     return ecc.verify(hashOf(script, hashType), key, signature, true);
   };
+  /** For each open `OP_IF`: whether the script is in the branch that runs. */
   const branches: boolean[] = [];
 
   for (const chunk of decompile(script)!) {

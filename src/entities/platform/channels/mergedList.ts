@@ -48,7 +48,10 @@ export class MergedList {
     return this.#requests.size > 1;
   }
 
-  /** All entries in order, each with the versions that the proxies have returned. */
+  /**
+   * All entries, each with the versions that the proxies have returned. The order of every proxy is kept; an entry that only
+   * later proxies have is inserted by its time.
+   */
   get entries(): NodeRecord[][] {
     const order: NodeRecord[][] = [];
     const versions = new Map<string, NodeRecord[]>();
@@ -83,7 +86,7 @@ export class MergedList {
     this.#targetPages = 1 + Math.max(0, ...[...this.#lists.values()].map(({ pages }) => pages));
     const proxies = api.get.proxies().filter(({ id }) => this.#lists.get(id)?.hasMore ?? true);
     const requests = proxies.map(({ id }) => this.#load(api, id, request));
-    const additions = requests.map(async (answer) => (await answer) || Promise.reject(new Error("nothing new")));
+    const additions = requests.map(async (request) => (await request) || Promise.reject(new Error("nothing new")));
     const gracePeriod = Promise.any(requests).then(() =>
       Promise.allSettled(requests.map((one, i) => withGracePeriod(one, proxies[i]))),
     );

@@ -1,6 +1,7 @@
 import { defineStore } from "pinia";
 import { onScopeDispose, shallowRef, triggerRef } from "vue";
 import { loadPlatform } from "#entities/platform/index";
+import type { PlatformProfile } from "#entities/platform/legacy";
 import { MAX_NAME_LENGTH } from "#entities/platform/maxNameLength";
 import { sleep } from "#shared/lib/async/timeout";
 import { Timers } from "#shared/lib/async/timers";
@@ -74,6 +75,13 @@ export const useUserStore = defineStore("user", () => {
     return true;
   }
 
+  /** Takes over what the chain has for the address. Returns whether anything changed. */
+  function putLoaded(address: string, loaded: PlatformProfile | null): boolean {
+    const known = users.value.get(address);
+    if (loaded) return put(address, mergeProfile(address, known, loaded));
+    return !!known?.unconfirmed && users.value.delete(address); // the proxies disagree on the name now
+  }
+
   async function load(addresses: string[], options?: { update: boolean }): Promise<void> {
     const loadedFor = users.value;
     const service = await loadPlatform();
@@ -81,16 +89,16 @@ export const useUserStore = defineStore("user", () => {
     await service.loadUsersInfo(addresses, options);
     if (users.value !== loadedFor) return; // signed out meanwhile
     const newlyAbsent: string[] = [];
-    const changes = addresses.map((address) => {
+    let hasChanges = false;
+    for (const address of addresses) {
       const loaded = service.getUserData(address);
-      const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
-      if (isEmptyProfile(loaded)) absentSince.set(address, performance.now());
-      if (isNewlyAbsent) newlyAbsent.push(address);
-      const known = users.value.get(address);
-      if (loaded) return put(address, mergeProfile(address, known, loaded)) || isNewlyAbsent;
-      return (known?.unconfirmed && users.value.delete(address)) || isNewlyAbsent; // the proxies disagree on the name now
-    });
-    if (changes.includes(true)) onLoaded();
+      if (isEmptyProfile(loaded)) {
+        if (!absentSince.has(address)) newlyAbsent.push(address);
+        absentSince.set(address, performance.now());
+      }
+      if (putLoaded(address, loaded)) hasChanges = true;
+    }
+    if (hasChanges || newlyAbsent.length) onLoaded();
     if (!newlyAbsent.length) return;
     const retryOnce = () => void loadUsersBatch(newlyAbsent); // not through the loader, which is for visible names
     timers.start(`absent ${newlyAbsent[0]}`, ABSENT_RETRY_MS + 1000, retryOnce);

@@ -30,6 +30,7 @@ export async function planPayment(action: Action, agreedFee = 0, forceReload = f
   const fixedFee = agreedFee || (options.calculateFee?.(action) ? 0 : ActionOptions.pcTxFee);
   const rate = fixedFee ? 0 : Math.min(await account.parent.estimateFee(), MAX_FEE_RATE);
   if (settings.takesBack) {
+    // a refund spends the same inputs as the payment, so that only one of them can be mined
     const { inputs } = account.getActionById(settings.takesBack)!;
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
@@ -77,7 +78,7 @@ function choosePlan(
   if (!paid.every((payment) => toUnits(payment.amount) > DUST)) throw "actions_amountTooSmall";
   const change = inputSum - sumUnits(paid) - burnt - fee;
   const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
-  const cost = inputSum - sumUnits(outputs) - burnt;
+  const cost = inputSum - sumUnits(outputs) - burnt; // includes a change that is too small for an output
   const limit = options.isTransfer && fixedFee ? toUnits(fixedFee) : toUnits(MAX_FEE) + DUST;
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };

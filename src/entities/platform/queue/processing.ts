@@ -25,7 +25,12 @@ export async function takeStep(action: Action): Promise<void> {
   else if (action.rejected && !(action.settings.isOutdated && action.canBeMined)) throw action.rejected;
   const maxWaitMs = action.delayedUntil ? Infinity : LOOKUP_INTERVAL_MS;
   if (isFuture(action.checkConfirmationUntil, maxWaitMs)) throw "actions_alreadyCheckConfirmation";
-  if (action.txid) return send(action);
+  if (!action.txid) await checkBeforeSigning(action);
+  await send(action);
+}
+
+/** Throws the reason why the action can't be signed now. Rejects the action if it never can. */
+async function checkBeforeSigning(action: Action): Promise<void> {
   const { account } = action;
   // only the page on which the user has pressed "Send" signs a transfer; any other page just reports that it failed
   if (action.isTransfer && action.isRestored)
@@ -44,7 +49,6 @@ export async function takeStep(action: Action): Promise<void> {
     targetFields(action)[1].set(author); // an update from another tab may have replaced the record meanwhile
   }
   if (action.object.canSend) await checkRecord(action);
-  await send(action);
 }
 
 async function checkRecord(action: Action): Promise<void> {
