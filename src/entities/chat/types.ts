@@ -13,8 +13,11 @@ type DecryptionStatus = "ok" | "pending" | "failed";
 
 /** What a recipient needs to decrypt a file. */
 export interface FileSecrets {
+  /** The chain's height, or a fixed number in groups. The shared secrets of sender and recipients depend on it. */
   block: number;
+  /** The file's key, encrypted for each recipient. */
   keys: string;
+  /** Version of the encryption. */
   v: number;
 }
 
@@ -168,6 +171,7 @@ export interface LocalRoom {
   lastReadInboundTs: number;
   /** Other people have read the user's messages up to this time. */
   lastReadOutboundTs: number;
+  /** The user has cleared the history up to this time: earlier messages are deleted, and not loaded again. */
   clearedAtTs?: number;
   /** When the account was invited or joined, if known. Earlier messages are not encrypted for it. */
   joinedAt?: number;
@@ -226,8 +230,10 @@ export interface LocalMessage extends MessageDetails {
   type: MessageType;
   status: LocalStatus;
   version: number;
+  /** The message is shown as deleted. Its content may come back if the server refuses the deletion. */
   softDeleted: boolean;
   deletedAt?: number;
+  /** The content is deleted too. */
   deleted?: boolean;
   serverTs?: number;
   /**

@@ -18,6 +18,17 @@ export function useSending() {
   const { t } = useTranslator();
   const { toast } = useToast();
 
+  /** Some or all of the forwarded messages could not be sent. */
+  function reportFailure({ messages, isShared }: Forwarding, succeeded: number): void {
+    const hasFiles = messages.some(({ fileInfo }) => fileInfo);
+    const fileFailure = isShared ? "share.sendFailed" : "forward.mediaFailed";
+    const text = succeeded
+      ? t("forward.resultSummary", { succeeded, total: messages.length })
+      : t(hasFiles ? fileFailure : "errors.send.unknown");
+    toast(text, "error", 5000);
+  }
+
+  /** Returns whether the comment was stored, as a message or as the caption of a picture. */
   async function forwardWith(
     roomId: string,
     comment: string,
@@ -25,8 +36,8 @@ export function useSending() {
     forwarding: Forwarding,
   ): Promise<boolean> {
     const { messages, withSender } = forwarding;
-    const hasFiles = messages.some(({ fileInfo }) => fileInfo);
-    const sending = hasFiles ? { ...forwarding, isSending: true } : undefined;
+    // texts are stored at once; files take time, so the composer shows them meanwhile
+    const sending = messages.some(({ fileInfo }) => fileInfo) ? { ...forwarding, isSending: true } : undefined;
     chat.setForwarding(roomId, sending);
     // until the files are downloaded and stored, they would be lost with the page
     const allowUnload = warnBeforeUnload(() => true);
@@ -37,13 +48,7 @@ export function useSending() {
     ]);
     allowUnload();
     if (sending || !succeeded) chat.setForwarding(roomId, succeeded ? undefined : forwarding, sending);
-    if (failed && isCommentSent) {
-      const fileFailure = forwarding.isShared ? "share.sendFailed" : "forward.mediaFailed";
-      const text = succeeded
-        ? t("forward.resultSummary", { succeeded, total: messages.length })
-        : t(hasFiles ? fileFailure : "errors.send.unknown");
-      toast(text, "error", 5000);
-    }
+    if (failed && isCommentSent) reportFailure(forwarding, succeeded);
     return captioned ? !!succeeded : isCommentSent;
   }
 

@@ -1,4 +1,4 @@
-import { HTTPError, type ICreateClientOpts, MatrixError } from "matrix-js-sdk";
+import { HTTPError, type ICreateClientOpts, type MatrixClient, MatrixError } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import {
   accessTokenName,
@@ -178,10 +178,26 @@ async function retryRateLimited<T>(
 
 async function logInOrRegister(
   connection: ICreateClientOpts,
-  { username, password, address }: MatrixCredentials,
+  credentials: MatrixCredentials,
   options: SignInOptions,
 ): Promise<Session> {
   const client = await createRequestClient(connection);
+  const response = await authenticate(client, credentials, options);
+  if (!response.access_token) throw new Error("The home server gave no access token");
+  learnServerName(response.user_id);
+  return { userId: response.user_id, accessToken: response.access_token, deviceId: response.device_id };
+}
+
+/**
+ * Registers the user if the name is free, else logs in. A new user doesn't try to log in first: servers limit log-ins by IP
+ * address, and count failed ones, too. A few new users would lock out everybody on the same network.
+ */
+async function authenticate(
+  client: MatrixClient,
+  { username, password, address }: MatrixCredentials,
+  options: SignInOptions,
+) {
+  const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
   const logIn = () =>
     client.loginRequest({
       type: "m.login.password",
@@ -190,32 +206,24 @@ async function logInOrRegister(
       initial_device_display_name: "Kavro Chat",
       device_id: (address && deviceStorage().getItem(deviceIdKey(address))) || undefined,
     });
-  const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
-  const authenticate = async () => {
-    let refusal: Error | undefined;
-    // A new user registers without trying to log in: servers limit log-ins by IP address, and count failed ones, too.
-    // A few new users would lock out everybody on the same network.
-    try {
-      if (await retryRateLimited(() => client.isUsernameAvailable(username), options))
-        return await retryRateLimited(register, options);
-    } catch (error) {
-      if (!(error instanceof HTTPError || error instanceof SignInRefusedError)) throw error; // no response
-      refusal = isRegistrationClosed(error) ? new SignInRefusedError(error) : error;
-    }
-    try {
-      return await retryRateLimited(logIn, options);
-    } catch (error) {
-      const text = error instanceof Error ? error.message : String(error);
-      const code = error instanceof MatrixError ? error.errcode : undefined;
-      if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
-      if (!code) throw error; // not about the account
-      throw refusal ?? new Error(`Signup error, username is not available: ${text}`);
-    }
-  };
-  const response = await authenticate();
-  if (!response.access_token) throw new Error("The home server gave no access token");
-  learnServerName(response.user_id);
-  return { userId: response.user_id, accessToken: response.access_token, deviceId: response.device_id };
+  /** Why the server has not registered the user. Reported if the log-in fails as well. */
+  let refusal: Error | undefined;
+  try {
+    if (await retryRateLimited(() => client.isUsernameAvailable(username), options))
+      return await retryRateLimited(register, options);
+  } catch (error) {
+    if (!(error instanceof HTTPError || error instanceof SignInRefusedError)) throw error; // no response
+    refusal = isRegistrationClosed(error) ? new SignInRefusedError(error) : error;
+  }
+  try {
+    return await retryRateLimited(logIn, options);
+  } catch (error) {
+    const text = error instanceof Error ? error.message : String(error);
+    const code = error instanceof MatrixError ? error.errcode : undefined;
+    if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
+    if (!code) throw error; // not about the account
+    throw refusal ?? new Error(`Signup error, username is not available: ${text}`);
+  }
 }
 
 /** Whether the server accepts no new accounts, or requires more than a name and a password for them. */

@@ -2,6 +2,7 @@
 import { MatrixError } from "matrix-js-sdk";
 import {
   escapeTransfer,
+  isDeletedMessage,
   WITHOUT_TRACE,
   type MessageRepository,
   type OperationOf,
@@ -35,12 +36,9 @@ const MAX_CLOCK_ERROR_MS = 86_400_000;
 
 export async function sendOperation(sender: Sender, op: PendingOp): Promise<void> {
   const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
-  // the message was deleted or cancelled meanwhile
-  if (message && !message.eventId && (message.softDeleted || message.deleted || message.status === "cancelled")) return;
-  if (message && !message.eventId && op.lastAttemptAt) {
-    // the server may have received an earlier attempt
-    const since = message.timestamp - MAX_CLOCK_ERROR_MS;
-    message.eventId = (await sender.service.findSentEvent(op.roomId, op.clientId, since)) ?? null;
+  if (message && !message.eventId) {
+    if (isDeletedMessage(message) || message.status === "cancelled") return;
+    if (op.lastAttemptAt) message.eventId = await findEarlierAttempt(sender, op, message);
     if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
   }
   if (message && !message.eventId) {
@@ -50,6 +48,15 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
   if (op.type === "send_file") return sendFile(sender, op, message);
   if (message?.eventId) return; // the sync has returned it already
   await withTimeout(sendWithoutFile(sender, op), SEND_TIMEOUT_MS, "Message send");
+}
+
+/** The event id, if the server has received the message although the attempt seemed to fail. */
+async function findEarlierAttempt(
+  { service }: Sender,
+  { roomId, clientId }: PendingOp,
+  { timestamp }: LocalMessage,
+): Promise<string | null> {
+  return (await service.findSentEvent(roomId, clientId, timestamp - MAX_CLOCK_ERROR_MS)) ?? null;
 }
 
 async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {

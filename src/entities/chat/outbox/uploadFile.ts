@@ -62,7 +62,7 @@ async function uploadWithRetries(
     } catch (error) {
       if (signal.aborted) throw cancelled();
       const isConnectionError = error instanceof ConnectionError || (error as Error).name === "AbortError";
-      if (!isConnectionError && isNonRetryableUploadError(error)) throw error;
+      if (!isConnectionError && isFileRefused(error)) throw error;
       if (attempt >= UPLOAD_RETRY_DELAYS_MS.length)
         throw isConnectionError && (await isRefusedByProxy(service, file)) ? new FileRefusedError() : error;
       await abortableDelay(UPLOAD_RETRY_DELAYS_MS[attempt], signal);
@@ -83,13 +83,8 @@ async function isRefusedByProxy(service: MatrixClientService, { size }: Blob): P
 }
 
 /** Whether the server will never accept this file. */
-function isNonRetryableUploadError(error: unknown): boolean {
-  const {
-    name,
-    httpStatus,
-    message = String(error),
-  } = error as { name?: string; httpStatus?: number; message?: string };
-  if (name === "AbortError") return true;
+function isFileRefused(error: unknown): boolean {
+  const { httpStatus, message = String(error) } = error as { httpStatus?: number; message?: string };
   if (httpStatus) return [401, 403, 413, 415].includes(httpStatus);
   return /(^|\s|status\s*)(413|415|401|403)\b|too large/i.test(message);
 }

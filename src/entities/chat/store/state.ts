@@ -45,6 +45,7 @@ export const createChatState = (
   initialSyncStatus: ref<"loading" | "ready" | "degraded">("loading"),
   /** Whether the first room list was built, or the start is "degraded". */
   roomsInitialized: ref(false),
+  /** The account has no rooms. An empty list may otherwise mean that they are not loaded yet. */
   emptyListConfirmed: ref(false),
 
   conversation: createConversationState(),

@@ -4,6 +4,8 @@ const HEADER_BYTES = 1024;
 
 /** Ids of WebM elements. */
 const CLUSTER = 0x1f43b675;
+/** Its id and its size. The elements inside follow. */
+const CLUSTER_HEAD_BYTES = 12;
 const TIMECODE = 0xe7;
 const SIMPLE_BLOCK = 0xa31; // with a size of four bytes
 
@@ -25,9 +27,10 @@ export async function completeRecording(file: Blob, seconds: number): Promise<Bl
   const end = view.byteLength - 8;
   let offset = durationOffset;
   while (offset < end && view.getUint32(offset) !== CLUSTER) offset++;
+  // from here on, the file is a sequence of clusters, each with its timecode and its blocks
   while (offset < end) {
     const start = view.getUint32(offset);
-    if (start === CLUSTER) offset += 12;
+    if (start === CLUSTER) offset += CLUSTER_HEAD_BYTES;
     else if (start >>> 24 === TIMECODE) offset += 2 + (view.getUint8(offset + 1) & 0xf);
     else if (start >>> 20 === SIMPLE_BLOCK) {
       if (view.getUint8(offset + 5) === AUDIO_TRACK) view.setUint8(offset + 8, KEYFRAME);

@@ -47,6 +47,22 @@ function waveformOf(info: Fields): { waveform?: number[] } {
   return { waveform: values.map((value) => value / scale) };
 }
 
+const plainType = (type: unknown): string => text(type).replace("encrypted/", "");
+
+/** Clients that follow the Matrix specification put the URL of an encrypted file there. */
+const encryptedFileUrl = (content: Fields): string => text(fields(content.file)?.url);
+
+/** What all kinds of files have in common. `source` is the part of the content that describes the file. */
+function describeFile(content: Fields, source: Fields, type: string, fallbackName: string): FileInfo {
+  return {
+    name: ensureFileExtension(text(content.body) || fallbackName, type),
+    type: plainType(type),
+    size: amount(source.size) ?? 0,
+    url: text(source.url) || encryptedFileUrl(content) || text(content.url),
+    ...secretsOf(source),
+  };
+}
+
 export function parseFileInfo(content: Fields, msgtype: string | undefined): FileInfo | undefined {
   const file = readFile(content, msgtype);
   return file && { ...file, name: plainFileName(file.name) };
@@ -54,21 +70,11 @@ export function parseFileInfo(content: Fields, msgtype: string | undefined): Fil
 
 function readFile(content: Fields, msgtype: string | undefined): FileInfo | undefined {
   const info = fields(content.info);
-  const fileUrl = text(fields(content.file)?.url);
-  const plainType = (type: unknown) => text(type).replace("encrypted/", "");
-  const media = (source: Fields, type: string, fallbackName: string) => ({
-    name: ensureFileExtension(text(content.body) || fallbackName, type),
-    type: plainType(type),
-    size: amount(source.size) ?? 0,
-    url: text(source.url) || fileUrl || text(content.url),
-    ...secretsOf(source),
-  });
-
   switch (msgtype) {
     case "m.image":
       if (!info) return undefined;
       return {
-        ...media(info, text(info.mimetype) || "image/jpeg", "image"),
+        ...describeFile(content, info, text(info.mimetype) || "image/jpeg", "image"),
         ...dimensionsOf(info),
         ...(text(info.caption) && { caption: text(info.caption) }),
         ...(info.captionAbove !== undefined && { captionAbove: info.captionAbove === true }),
@@ -76,38 +82,43 @@ function readFile(content: Fields, msgtype: string | undefined): FileInfo | unde
     case "m.audio":
       if (!info) return undefined;
       return {
-        ...media(info, text(info.mimetype) || "audio/mpeg", "Audio"),
+        ...describeFile(content, info, text(info.mimetype) || "audio/mpeg", "Audio"),
         ...durationOf(info),
         ...waveformOf(info),
         isVoice: true,
       };
     case "m.video":
       return {
-        ...media(info ?? {}, text(info?.mimetype) || "video/mp4", "Video"),
+        ...describeFile(content, info ?? {}, text(info?.mimetype) || "video/mp4", "Video"),
         ...dimensionsOf(info),
         ...durationOf(info ?? {}),
         ...(isVideoNote(info) && { videoNote: true }),
         ...(text(info?.thumbnailUrl) && { thumbnailUrl: text(info?.thumbnailUrl) }),
       };
-    case "m.file": {
-      const described = fields(content.pbody) ?? jsonBody(content.body);
-      if (described) {
-        return {
-          name: text(described.name) || "file",
-          type: plainType(described.type),
-          size: amount(described.size) ?? 0,
-          url: text(described.url) || fileUrl || text(content.url),
-          ...dimensionsOf(described),
-          ...durationOf(described),
-          isVoice: false,
-          ...secretsOf(described.secrets ? described : content),
-        };
-      }
-      if (!fileUrl) return undefined;
-      const type = text(info?.mimetype) || "application/octet-stream";
-      return { ...media(info ?? {}, type, "file"), url: fileUrl, isVoice: false };
-    }
+    case "m.file":
+      return readAttachedFile(content, info);
     default:
       return undefined;
   }
+}
+
+/** A file of any type. The platform's clients describe it in JSON, others in the fields `info` and `file`. */
+function readAttachedFile(content: Fields, info: Fields = {}): FileInfo | undefined {
+  const described = fields(content.pbody) ?? jsonBody(content.body);
+  if (described) {
+    return {
+      name: text(described.name) || "file",
+      type: plainType(described.type),
+      size: amount(described.size) ?? 0,
+      url: text(described.url) || encryptedFileUrl(content) || text(content.url),
+      ...dimensionsOf(described),
+      ...durationOf(described),
+      isVoice: false,
+      ...secretsOf(described.secrets ? described : content),
+    };
+  }
+  const url = encryptedFileUrl(content);
+  if (!url) return undefined;
+  const type = text(info.mimetype) || "application/octet-stream";
+  return { ...describeFile(content, info, type, "file"), url, isVoice: false };
 }

@@ -48,28 +48,32 @@ function withUnstored({ rooms }: ChatState, row: LocalRoom): LocalRoom {
   return (unstored && mergeRoom(row, unstored)) ?? row;
 }
 
-function applyChanges(state: ChatState, changes: RoomChange[]): void {
+/** Mirrors a row of a room that is listed. Returns whether the list has to show something new. */
+function mirrorRow(state: ChatState, row: LocalRoom): boolean {
   const rows = state.rooms.storedRoomMap.value;
-  const changed: string[] = [];
-  for (const change of changes) {
-    const row = change.type === "delete" ? undefined : { ...withUnstored(state, change.room) };
-    if (!row || !isListed(row)) {
-      const roomId = roomIdOf(change);
-      if (!rows.delete(roomId)) continue;
-      changed.push(roomId);
-      if (row) followLeaveInOtherTab(state, roomId);
-      continue;
-    }
-    row.updatedAt ||= row.lastMessageTimestamp || 1;
-    const previous = rows.get(row.id);
-    rows.set(row.id, row);
-    if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) sendReceiptForOtherTab(state, row.id);
-    if (previous && looksTheSame(previous, row)) reuseBuiltRoom(previous, row);
-    else changed.push(row.id);
-  }
-  if (!changed.length) return;
+  row.updatedAt ||= row.lastMessageTimestamp || 1;
+  const previous = rows.get(row.id);
+  rows.set(row.id, row);
+  if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) sendReceiptForOtherTab(state, row.id);
+  if (!previous || !looksTheSame(previous, row)) return true;
+  reuseBuiltRoom(previous, row);
+  return false;
+}
+
+function applyChange(state: ChatState, change: RoomChange): boolean {
+  const row = change.type === "delete" ? undefined : { ...withUnstored(state, change.room) };
+  if (row && isListed(row)) return mirrorRow(state, row);
+  const roomId = roomIdOf(change);
+  const wasListed = state.rooms.storedRoomMap.value.delete(roomId);
+  if (wasListed && row) followLeaveInOtherTab(state, roomId);
+  return wasListed;
+}
+
+function applyChanges(state: ChatState, changes: RoomChange[]): void {
+  const shown = changes.filter((change) => applyChange(state, change));
+  if (!shown.length) return;
   triggerRef(state.rooms.storedRoomMap);
-  queueChangedRows(state, changed);
+  queueChangedRows(state, shown.map(roomIdOf));
 }
 
 async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<string>): Promise<void> {

@@ -31,6 +31,7 @@ export const createRoomsState = () => ({
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
   /** Rooms waiting for their messages to be prefetched. */
   fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
+  /** Raised when the user has scrolled on, which discards the queue. */
   fetchGeneration: ref(0),
   fetchesInFlight: ref(0),
 });

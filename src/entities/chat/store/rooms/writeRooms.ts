@@ -20,21 +20,27 @@ function merge(state: ChatState, { updatedAt, ...input }: RoomSyncInput): LocalR
  */
 export async function writeChangedRooms(state: ChatState, rooms: readonly RoomSyncInput[]): Promise<void> {
   const { unstoredRooms } = state.rooms;
-  const changed = rooms.flatMap((input) => {
-    const row = !state.members.leavingRooms.has(input.id) && merge(state, input);
-    return row || unstoredRooms.has(input.id) ? [{ input, row }] : [];
-  });
-  showRows(
-    state,
-    changed.flatMap(({ row }) => row || []),
-  );
-  const inputs = changed.map(({ input }) => ({ ...unstoredRooms.get(input.id), ...input }));
+  const rows: LocalRoom[] = [];
+  const changed: RoomSyncInput[] = [];
+  for (const input of rooms) {
+    const row = state.members.leavingRooms.has(input.id) ? undefined : merge(state, input);
+    if (row) rows.push(row);
+    if (row || unstoredRooms.has(input.id)) changed.push(input);
+  }
+  showRows(state, rows);
+  const inputs = changed.map((input) => ({ ...unstoredRooms.get(input.id), ...input }));
   for (const input of inputs) unstoredRooms.set(input.id, input);
+  await storeRooms(state, inputs);
+}
+
+async function storeRooms(state: ChatState, inputs: readonly RoomSyncInput[]): Promise<void> {
+  const { unstoredRooms } = state.rooms;
   for (let start = 0; start < inputs.length; start += ROWS_PER_WRITE) {
     if (start) await yieldToEventLoop();
     const batch = inputs.slice(start, start + ROWS_PER_WRITE);
     try {
       await state.chatDbKitRef.value?.rooms.bulkSyncRooms(batch);
+      // a newer change of the same room may be waiting by now
       for (const input of batch) if (unstoredRooms.get(input.id) === input) unstoredRooms.delete(input.id);
     } catch (error) {
       if (!state.closeSignal.aborted) console.warn("[chat-store] rooms could not be stored:", error);
