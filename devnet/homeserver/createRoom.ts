@@ -30,15 +30,19 @@ interface CreateRoomOptions {
 const randomLetters = () =>
   [...randomBytes(18)].map((byte) => String.fromCharCode((byte % 2 ? 65 : 97) + (byte % 26))).join("");
 
+function checkOptions(store: Store, { invite: userIds = [], room_alias_name: aliasName }: CreateRoomOptions) {
+  for (const userId of userIds) checkUserId(store, userId);
+  if (userIds.length > (store.settings.invitationsPerRoom || Infinity))
+    throw badRequest("M_UNKNOWN", "Cannot invite so many users at once");
+  if (aliasName?.includes(":")) throw badRequest("M_UNKNOWN", "':' is not permitted in the alias name");
+}
+
 export function createRoom({ store, session, body }: Call) {
   const options = body as CreateRoomOptions;
   const version = options.room_version ?? store.settings.defaultRoomVersion;
   if (!["10", "11", "12"].includes(version))
     throw badRequest("M_UNSUPPORTED_ROOM_VERSION", "Your homeserver does not support this room version");
-  for (const userId of options.invite ?? []) checkUserId(store, userId);
-  if ((options.invite ?? []).length > (store.settings.invitationsPerRoom || Infinity))
-    throw badRequest("M_UNKNOWN", "Cannot invite so many users at once");
-  if (options.room_alias_name?.includes(":")) throw badRequest("M_UNKNOWN", "':' is not permitted in the alias name");
+  checkOptions(store, options);
   const alias = options.room_alias_name && `#${options.room_alias_name}:${store.name}`;
   if (alias && store.aliases.has(alias)) throw badRequest("M_ROOM_IN_USE", "Room alias already taken");
 

@@ -55,7 +55,7 @@ function context(call: Call) {
   const limit = number(call.query, "limit", 10);
   const index = room.events.indexOf(event);
   const visible = (events: RoomEvent[]) => events.filter((one) => canSee(room, call.session.userId, one));
-  const before = visible(room.events.slice(0, index)).slice(-Math.floor(limit / 2) || Infinity);
+  const before = visible(room.events.slice(0, index)).slice(-Math.floor(limit / 2) || Infinity); // -0 would return all
   const after = visible(room.events.slice(index + 1)).slice(0, Math.ceil(limit / 2));
   return {
     event: shown(call, room, [event])[0],

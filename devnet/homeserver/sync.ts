@@ -43,6 +43,20 @@ async function sync(call: Call) {
   }
 }
 
+/** The room's part of the answer. Undefined if nothing in it has changed for the user. */
+function roomChanges(request: SyncRequest, room: Room, member: RoomEvent): Content | undefined {
+  switch (member.content.membership) {
+    case "join":
+      return joinedRoom(request, room);
+    case "invite": {
+      const isShown = member.position > request.since && !isIgnored(request.user, member);
+      return isShown ? { invite_state: inviteState(room, request.user.id) } : undefined;
+    }
+    default:
+      return shouldShowLeftRoom(request, room, member) ? leftRoom(request, room, member) : undefined;
+  }
+}
+
 function changes(request: SyncRequest) {
   const { store, user, filter, since } = request;
   const rooms: Record<"join" | "invite" | "leave", Record<string, Content>> = { join: {}, invite: {}, leave: {} };
@@ -51,13 +65,9 @@ function changes(request: SyncRequest) {
     if ((wanted && !wanted.includes(room.id)) || unwanted?.includes(room.id)) continue;
     const member = stateEvent(room, "m.room.member", user.id)!;
     const { membership } = member.content;
-    if (membership === "join") {
-      const answer = joinedRoom(request, room);
-      if (answer) rooms.join[room.id] = answer;
-    } else if (membership === "invite") {
-      if (member.position > since && !isIgnored(user, member))
-        rooms.invite[room.id] = { invite_state: inviteState(room, user.id) };
-    } else if (shouldShowLeftRoom(request, room, member)) rooms.leave[room.id] = leftRoom(request, room, member);
+    const list = membership === "join" || membership === "invite" ? membership : "leave"; // also for "ban"
+    const answer = roomChanges(request, room, member);
+    if (answer) rooms[list][room.id] = answer;
   }
   const filled = Object.entries(rooms).filter(([, list]) => Object.keys(list).length);
 

@@ -126,17 +126,21 @@ export class AJAX {
 
   // ---- one request ----
 
+  #addUserData(request: AjaxRequest, url: string): void {
+    const { user } = this.#settings;
+    const { data, anon, imgur, up1, signature } = request;
+    if (typeof data !== "object") return;
+    if (!anon && !imgur && !up1) user?.extendAjaxData?.(data, url);
+    if (signature) data.signature = typeof user?.signature === "function" ? user.signature() : user?.signature;
+  }
+
   async run(request: AjaxRequest): Promise<void> {
     const { user, server = "" } = this.#settings;
     const answers = this.#answers;
     const url = request.url || server;
     const data = (request.data ??= {});
     const key = `${request.action}.${typeof data === "string" ? data : toDeepKey(data)}`;
-    if (typeof data === "object") {
-      if (!request.anon && !request.imgur && !request.up1) user?.extendAjaxData?.(data, url);
-      if (request.signature)
-        data.signature = typeof user?.signature === "function" ? user.signature() : user?.signature;
-    }
+    this.#addUserData(request, url);
     const cachedAnswer = request.dataCashe && answers.get(key);
     if (cachedAnswer) return request.success?.({ ...cachedAnswer });
 

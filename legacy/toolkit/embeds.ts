@@ -39,22 +39,28 @@ function readSettings(hex: string): object {
   }
 }
 
+/** The kind of content that a link shows, and its id. "lenta" is a single post. */
+function targetOf({ pathname, searchParams }: URL): [action: string, id: string | null] {
+  const value = (name: string) => searchParams.get(name) || null;
+  const queryNames = { transaction: "stx", publicroom: "publicroom", connect: "connect" };
+  for (const [action, name] of Object.entries(queryNames)) if (value(name)) return [action, value(name)];
+  const post = value("s") ?? value("v");
+  if (value("commentid")) return ["comment", post];
+  if (post) return ["lenta", post];
+  const channel = pathname.replace("/", "");
+  return ["channel", channel === "author" ? value("address") : channel];
+}
+
 export class HVWIDGETS {
   /** Determines the action for a link. Its host is ignored. */
   url = (link: string) => {
-    const { pathname, searchParams } = new URL(link);
-    const value = (name: string) => searchParams.get(name) || null;
-    const post = value("s") ?? value("v");
-    const channel = pathname.replace("/", "");
+    const address = new URL(link);
+    const { searchParams } = address;
+    const [action, id] = targetOf(address);
     const additional: Additional = {
       commentPs: { commentid: searchParams.get("commentid"), parentid: searchParams.get("parentid") },
-      node: value("node"),
+      node: searchParams.get("node") || null,
     };
-    let [action, id] = [value("commentid") ? "comment" : "lenta", post];
-    if (action === "lenta" && !post) [action, id] = ["channel", channel === "author" ? value("address") : channel];
-    const queryNames = { transaction: "stx", publicroom: "publicroom", connect: "connect" };
-    const match = Object.entries(queryNames).find(([, name]) => value(name));
-    if (match) [action, id] = [match[0], value(match[1])];
     return { action, id, p: embedSettings(), additional };
   };
 

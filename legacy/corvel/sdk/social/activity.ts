@@ -83,6 +83,7 @@ export class Activity {
     for (const { index, id } of Object.values(this.latest).flat().filter(isPerson)) nameaddressstorage[index] = id;
   };
 
+  /** Adds an entry, or replaces the one of the same person or text. Returns what is missing in an invalid entry. */
   add = (kind: string, type: ActivityEntry["type"], newEntry: NewEntry): "index" | "id" | "validation" | undefined => {
     const { index, id, value, ...person } = newEntry;
     if (!index) return "index";
@@ -96,6 +97,7 @@ export class Activity {
       ? { name, address, image: image!.length > MAX_IMAGE_URL_LENGTH ? "" : image, subscribes_count, subscribers_count }
       : { value: String(value) };
     if (isUser && RATED_KINDS.includes(kind)) {
+      // a rating is added to the earlier ones of the same person
       const previous = list.find((entry) => entry.id === id)?.data;
       data.value = Number(value ?? 0) + (previous ? Number(previous.value) || 1 : 0);
     }

@@ -68,6 +68,10 @@ export class UserSettings {
     }
   };
 
+  /**
+   * Takes over the stored values, which another tab may have changed. A setting that was only changed in this tab keeps its
+   * value.
+   */
   #readStored(): void {
     const text = readText(KEY);
     if (text === this.#storedText) return;

@@ -78,12 +78,16 @@ export function bindDropDown(field: Field): void {
     if (isRequired && defaultValue !== undefined) choose(defaultValue);
     else input.value = isMultiple ? "" : textOf(parameter, value);
   }
+  /** The choice that the text stands for: its value, or the label that the input shows. Any other text is returned. */
+  function choiceFor(text: string): unknown {
+    if (possibleValues.map(String).includes(text)) return choiceOf(possibleValues, text);
+    return possibleValues.find((choice) => textOf(parameter, choice) === text) ?? text;
+  }
+
   function applyInput(): void {
     if (isReplaced) return;
     const text = input.value;
-    // the input shows labels, and may be unchanged
-    const labelled = possibleValues.find((choice) => textOf(parameter, choice) === text);
-    let value = possibleValues.map(String).includes(text) ? choiceOf(possibleValues, text) : (labelled ?? text);
+    let value = choiceFor(text);
     if (autoSearch && value !== "") {
       const answer = parameter.isValid(value);
       if (answer === false) return void setTimeout(replaceUnknown, CHECK_DELAY_MS, text);
