@@ -130,70 +130,80 @@ function bindAmount(
   return read;
 }
 
+function bindUpload(field: Field, el: HTMLElement, self: Dialog): () => UploadFile | undefined {
+  let uploaded: UploadFile | undefined;
+  const statusElement = el.nextElementSibling!;
+  const { ext = PICTURE_EXTENSIONS } = Object(field.upload) as { ext?: string[] };
+  const action = (file: UploadFile, done: () => void) => {
+    uploaded = file;
+    statusElement.replaceChildren(file.file.name, elementFrom(icon("fas fa-check")));
+    done();
+    field.onchange?.(file, self);
+  };
+  initUpload({
+    el,
+    ext,
+    action,
+    onError: (_code, _file, message) => statusElement.replaceChildren(String(message)),
+  });
+  return () => uploaded;
+}
+
+/** Connects a field with its elements. Returns a function that reads its value. */
+function bindField(
+  field: Field,
+  index: number,
+  form: HTMLElement,
+  self: Dialog,
+  options: InputDialogOptions,
+): () => unknown {
+  const find = <T extends HTMLElement = HTMLInputElement>(selector: string) =>
+    form.querySelector<T>(selector.replace("@", `[index="${index}"]`));
+  if (field.time) {
+    const inputs = [...find(".timeselector@")!.querySelectorAll("input")];
+    return () => Object.fromEntries(inputs.map((input) => [input.getAttribute("unit"), Number(input.value)]));
+  }
+  if (field.upload) return bindUpload(field, find(".upload@")!, self);
+  const input = find(".v > @")!;
+  if (field.checkbox) {
+    listen(input, "change", () => field.onchange?.(input.checked, self));
+    return () => input.checked;
+  }
+  if (field.text)
+    input.addEventListener("keyup", () => {
+      if (input.scrollTop > 0) input.style.height = `${input.scrollHeight + 10}px`;
+    });
+  if (field.text || field.select) return () => input.value;
+  if (field.dollars || field.percent || field.slider) {
+    const read = bindAmount(input, find(".sliderWrapper@ .slider"), field, options);
+    return field.dollars || field.percent ? read : () => input.value;
+  }
+  const { defValue } = field;
+  input.value =
+    typeof defValue === "number" && defValue ? defValue.toFixed(options.precision ?? 0) : String(defValue || "");
+  return () => input.value;
+}
+
+/** Returns a function that checks all fields, and shows which one is wrong. */
+function createCheck(form: HTMLElement): () => boolean {
+  if (page.Validation) {
+    const validation = new page.Validation(forCaller(form), () => {});
+    return () => validation.validation(true);
+  }
+  return () => {
+    const wrong = [...form.querySelectorAll<HTMLInputElement>(".values [index], .values [unit]")].find(
+      (input) => input.checkValidity?.() === false,
+    );
+    form.querySelector<HTMLElement>(".alert")!.hidden = !wrong;
+    wrong?.focus();
+    return !wrong;
+  };
+}
+
 export function inputDialogNew(options: InputDialogOptions): Dialog {
-  const { caption, values: fields, additional, alert = "Please enter values", class: names = "", precision } = options;
+  const { caption, values: fields, additional, alert = "Please enter values", class: names = "" } = options;
   const readers: (() => unknown)[] = [];
   let isValid = () => true;
-
-  function bind(field: Field, index: number, form: HTMLElement, self: Dialog): () => unknown {
-    const find = <T extends HTMLElement = HTMLInputElement>(selector: string) =>
-      form.querySelector<T>(selector.replace("@", `[index="${index}"]`));
-    if (field.time) {
-      const inputs = [...find(".timeselector@")!.querySelectorAll("input")];
-      return () => Object.fromEntries(inputs.map((input) => [input.getAttribute("unit"), Number(input.value)]));
-    }
-    if (field.upload) {
-      let uploaded: UploadFile | undefined;
-      const el = find(".upload@")!;
-      const statusElement = el.nextElementSibling!;
-      const { ext = PICTURE_EXTENSIONS } = Object(field.upload) as { ext?: string[] };
-      const action = (file: UploadFile, done: () => void) => {
-        uploaded = file;
-        statusElement.replaceChildren(file.file.name, elementFrom(icon("fas fa-check")));
-        done();
-        field.onchange?.(file, self);
-      };
-      initUpload({
-        el,
-        ext,
-        action,
-        onError: (_code, _file, message) => statusElement.replaceChildren(String(message)),
-      });
-      return () => uploaded;
-    }
-    const input = find(".v > @")!;
-    if (field.checkbox) {
-      listen(input, "change", () => field.onchange?.(input.checked, self));
-      return () => input.checked;
-    }
-    if (field.text)
-      input.addEventListener("keyup", () => {
-        if (input.scrollTop > 0) input.style.height = `${input.scrollHeight + 10}px`;
-      });
-    if (field.text || field.select) return () => input.value;
-    if (field.dollars || field.percent || field.slider) {
-      const read = bindAmount(input, find(".sliderWrapper@ .slider"), field, options);
-      return field.dollars || field.percent ? read : () => input.value;
-    }
-    const { defValue } = field;
-    input.value = typeof defValue === "number" && defValue ? defValue.toFixed(precision ?? 0) : String(defValue || "");
-    return () => input.value;
-  }
-
-  function checker(form: HTMLElement): () => boolean {
-    if (page.Validation) {
-      const validation = new page.Validation(forCaller(form), () => {});
-      return () => validation.validation(true);
-    }
-    return () => {
-      const wrong = [...form.querySelectorAll<HTMLInputElement>(".values [index], .values [unit]")].find(
-        (input) => input.checkValidity?.() === false,
-      );
-      form.querySelector<HTMLElement>(".alert")!.hidden = !wrong;
-      wrong?.focus();
-      return !wrong;
-    };
-  }
 
   function success(): boolean {
     if (!isValid()) return false;
@@ -218,8 +228,8 @@ export function inputDialogNew(options: InputDialogOptions): Dialog {
     success,
     clbk(element, self) {
       const [form] = elementsOf(element);
-      isValid = checker(form);
-      for (const [index, field] of fields.entries()) readers.push(bind(field, index, form, self));
+      isValid = createCheck(form);
+      for (const [index, field] of fields.entries()) readers.push(bindField(field, index, form, self, options));
       form.querySelector<HTMLElement>(".values [index]")?.focus();
       options.clbk?.();
     },

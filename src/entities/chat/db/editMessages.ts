@@ -11,20 +11,28 @@ export interface Edit {
   editTs?: number;
 }
 
-/** Applies an edit to its message. Returns whether the message has changed. */
-function applyEdit({ message, newContent, editTs }: Edit): boolean {
+/**
+ * The texts of own edits that are still not synced after this edit. An own edit arrives in the order of sending, and a newer one
+ * from another device replaces them all.
+ */
+function stillUnsyncedAfter({ message, newContent, editTs }: Edit): string[] {
   const { lastEditTs = 0, untoldEdits: unsyncedTexts = [], typedAt: lastOwnEditTs = 0 } = message;
+  const index = unsyncedTexts.indexOf(newContent);
+  if (index >= 0) return unsyncedTexts.slice(index + 1);
+  const isNewer = !editTs || editTs > Math.max(lastOwnEditTs, lastEditTs); // the same edit may arrive twice
+  return isNewer ? [] : unsyncedTexts;
+}
+
+/** Applies an edit to its message. Returns whether the message has changed. */
+function applyEdit(edit: Edit): boolean {
+  const { message, newContent, editTs } = edit;
+  const { lastEditTs = 0 } = message;
   if (isDeletedMessage(message) || (editTs && editTs < lastEditTs)) return false;
   if (editTs === lastEditTs && newContent === message.content) return false;
+  const unsyncedTexts = stillUnsyncedAfter(edit);
   if (editTs) message.lastEditTs = editTs;
-  const index = unsyncedTexts.indexOf(newContent);
-  const isNewer = !editTs || editTs > Math.max(lastOwnEditTs, lastEditTs); // the same edit may arrive twice
-  let stillUnsynced = unsyncedTexts;
-  if (index >= 0)
-    stillUnsynced = unsyncedTexts.slice(index + 1); // an own edit has arrived through the sync
-  else if (isNewer) stillUnsynced = []; // an edit from another device replaces them
-  if (stillUnsynced.length) {
-    message.untoldEdits = stillUnsynced;
+  if (unsyncedTexts.length) {
+    message.untoldEdits = unsyncedTexts;
     return true; // the last of them stays displayed
   }
   delete message.untoldEdits;

@@ -56,12 +56,14 @@ export class OperationQueue {
   ): Promise<PendingOp | undefined> {
     const delayed = new Set([...failed, ...uploads.map(({ clientId }) => clientId)]);
     const isSkipped = ({ id, clientId, type, payload }: PendingOp) => {
-      const mustWait =
-        (type === "edit_message" && delayed.has(payload.eventId)) ||
-        (type === "send_message" && uploads.some((upload) => upload.clientId === payload.replyToEventId)) ||
-        ((type === "send_file" || type === "send_message") &&
-          !!payload.batchId &&
-          uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
+      const isEditOfDelayed = type === "edit_message" && delayed.has(payload.eventId);
+      const isReplyToUpload =
+        type === "send_message" && uploads.some((upload) => upload.clientId === payload.replyToEventId);
+      const isLaterInBatch =
+        (type === "send_file" || type === "send_message") &&
+        !!payload.batchId &&
+        uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!);
+      const mustWait = isEditOfDelayed || isReplyToUpload || isLaterInBatch;
       if (mustWait) delayed.add(clientId); // so that its edits are skipped, too
       return mustWait;
     };
