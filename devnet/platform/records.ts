@@ -50,7 +50,7 @@ const hashTexts: Record<string, (record: ChainRecord) => string> = {
   vdloffer: ({ data: { s1, s2, p = {} } }) => joined(s1, s2, p.s1, p.s2, p.s3, p.s4, p.s5, p.s6, p.s7, p.i1),
 };
 
-/** Undefined for an unknown kind. */
+/** The text whose hash must be in the record's transaction. Undefined for an unknown kind. */
 export function hashText(record: ChainRecord): string | undefined {
   return Object.hasOwn(hashTexts, record.kind) ? hashTexts[record.kind](record) : undefined;
 }

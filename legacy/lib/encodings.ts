@@ -116,5 +116,5 @@ export async function checkMagicBytes(file: Blob, magic: number[]): Promise<bool
   return bufferToHex(await file.slice(0, magic.length).arrayBuffer()) === bufferToHex(magic);
 }
 
-/** Also true for WebM files. */
+/** Whether the file is in the Matroska format, as WebM files are. */
 export const isVideoFormatMatroska = (file: Blob): Promise<boolean> => checkMagicBytes(file, [0x1a, 0x45, 0xdf, 0xa3]);

@@ -14,7 +14,7 @@ export class RifTicker {
     if (index < this.#tasks.length) this.#tasks[index] = undefined;
   }
 
-  /** Also runs tasks that are added while it runs. */
+  /** Runs all tasks, including those that are added meanwhile. */
   #run(): void {
     for (let i = 0; i < this.#tasks.length; i++) {
       try {

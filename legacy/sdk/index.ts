@@ -228,7 +228,7 @@ export class hSDK {
   };
 
   readonly myScore = {
-    /** Also sets `myVal` of the posts and comments. */
+    /** Loads the user's ratings of posts and comments by their ids, and sets `myVal` there. */
     load: async (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> => {
       const me = this.#me();
       const own = await ownRatings(this.#host.api, this.#me(), postIds, commentIds);

@@ -39,7 +39,7 @@ export async function databaseNames(): Promise<string[]> {
   return new SessionManager().getSessions().flatMap(({ address }) => accountDatabases(address));
 }
 
-/** Also resolves when another tab uses the database: the browser deletes it once that tab is closed. */
+/** Doesn't wait for another tab that uses the database: the browser deletes it once that tab is closed. */
 export function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve) => {
     const request = indexedDB.deleteDatabase(name);

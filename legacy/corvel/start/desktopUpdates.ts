@@ -20,7 +20,7 @@ function pageOfRelease(platform: Platform): string | undefined {
   return system && Object.hasOwn(ui, system) ? ui[system].github?.page : undefined;
 }
 
-/** Its listener stays until the page is closed. */
+/** Asks the user when the shell reports an update. The listener stays until the page is closed. */
 export function offerShellUpdates(platform: Platform): void {
   const { e } = platform.app.localization;
   let isAsking = false;

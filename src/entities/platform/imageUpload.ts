@@ -4,7 +4,7 @@ import { ImageUploadError } from "#shared/lib/media/avatarImage";
 import { sleep } from "#shared/lib/async/timeout";
 
 const RETRY_DELAYS_MS = [500, 1500];
-/** For all attempts together. */
+/** The time limit for all attempts together. */
 const TIMEOUT_MS = 20_000;
 
 interface UploadAnswer {

@@ -38,7 +38,7 @@ export const legacyAppConfig = {
   mobile: { supportimagegallery: () => null },
   options: {
     address: site,
-    /** The same for all installations. */
+    /** An id of the device. Here, all installations have the same. */
     device: "953eec7e-3602-b2b6-3071-e83bd96cb5df",
     fingerPrint: "09060d9018477c8090635488729c83",
     firebase: `${site}:8888`,

@@ -119,7 +119,7 @@ export function endAndNotify(call: MatrixCall): void {
   if (call.direction === CallDirection.Inbound) sendCallEvent(call, "m.call.reject");
 }
 
-/** For a second incoming call. */
+/** Declines a second incoming call: the caller is told that the user is busy. */
 export function refuseAsBusy(call: MatrixCall): void {
   endSilently(call);
   sendCallEvent(call, "m.call.reject", CallErrorCode.UserBusy);
@@ -133,7 +133,7 @@ function onCallOver(call: MatrixCall, progress: CallProgress): void {
   if (call.hangupReason !== CallErrorCode.AnsweredElsewhere) playEndTone();
 }
 
-/** Undefined if the user has ended the call, or did not answer it. */
+/** What the user is told about the end of a call. Undefined if they have ended it, or did not answer it. */
 function endTextOf({ hangupReason, hangupParty }: MatrixCall, progress: CallProgress): TextKey | undefined {
   const isOutgoing = useCallStore().activeCall?.direction === "outgoing";
   switch (hangupReason) {

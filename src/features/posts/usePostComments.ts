@@ -43,7 +43,8 @@ export function usePostComments(txid: string) {
   const submitting = computed(() => submitted.has(submissionKey));
   const comments = computed(() => {
     const latest = submitted.get(submissionKey);
-    const isDraft = latest?.message === drafts.get(draftKeyOf(txid)); // otherwise it is among the queued ones already
+    // the draft is deleted once the queue has the comment, which is then in `queued`
+    const isDraft = latest?.message === drafts.get(draftKeyOf(txid));
     return [...onChain.value, ...queued.value, ...(isDraft ? [latest] : [])];
   });
   const draft = computed({

@@ -26,7 +26,7 @@ export function formatBody({ msgtype, body }: { msgtype: string; body: string })
   return msgtype === "m.file" ? `${translate("push.file")} ${body}` : body;
 }
 
-/** False for encrypted messages. A long Base64 text is taken for one. */
+/** Whether the event has a text that people can read. A long Base64 text is taken for an encrypted message. */
 function isReadable({ type, content }: Event): boolean {
   const body: unknown = content?.body;
   const isText = typeof body === "string" && !!body && !/^[a-z0-9+/]{50,}={0,2}$/i.test(body);

@@ -30,7 +30,7 @@ export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[
   return others.map(addressFromMatrixId);
 }
 
-/** With `mayWait`, undefined while a readable name may still be loaded. */
+/** The person's name. With `mayWait`, undefined while a readable one may still be loaded. */
 function nameOf(address: string, mayWait: boolean): string | undefined {
   const chat = useChatStore();
   const alias = chat.getLocalAlias(address);

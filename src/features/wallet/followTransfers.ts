@@ -17,7 +17,7 @@ type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
 const FIRST_DELAY_MS = 5000;
 /** About the time between two blocks. */
 const MAX_DELAY_MS = 60_000;
-/** For transactions that no node knows. */
+/** The longest delay between two look-ups of a transaction that no node knows. */
 const MAX_MISSING_DELAY_MS = 3_600_000;
 /** A new transaction needs this time to reach all nodes. */
 const PROPAGATION_MS = 2 * 60_000;

@@ -20,7 +20,7 @@ interface PeerEvents {
   onIceConnectionStateChange: Peer & { state: RTCIceConnectionState };
   /** `streamId` is from the peer's SDP. Fires before `setRemoteDescription` resolves. */
   onTrack: Peer & { kind: "audio" | "video"; streamId?: string; trackId: string };
-  /** Also fires after `restartIce`: the peer learns of a restart by a new offer. */
+  /** A new offer has to be sent, also after `restartIce`: the peer learns of a restart by it. */
   onRenegotiationNeeded: Peer;
 }
 interface CallEvents {
@@ -61,7 +61,7 @@ export interface NativeWebRTCPlugin {
   updateCallStatus(options: { status: "Connected"; duration: "" }): Promise<void>;
   updateRemoteVideoState(options: { muted: boolean }): Promise<void>;
   dismissCallUI(): Promise<void>;
-  /** Also stops the capture. */
+  /** Closes the connections, and stops microphone and camera. */
   closeAllPeerConnections(): Promise<void>;
   addListener<E extends keyof NativeWebRTCEvents>(
     event: E,

@@ -109,7 +109,7 @@ export class Users {
     });
   };
 
-  /** Not supported by the nodes. */
+  /** Always empty, since the nodes have no such list. */
   getTopAccounts = (_query: object, _options: object, done?: Done<object[]>): void => done?.([]);
 
   /** Scores how close an account is to the user. */

@@ -2,7 +2,7 @@ import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { storeIfSpace } from "#shared/lib/storage/storageQuota";
 import type { OwnProfile } from "../state";
 
-/** The last name sent in this run of the chat, also without success. */
+/** The last name that each service has sent, whether or not that succeeded. */
 const sentNames = new WeakMap<MatrixClientService, string>();
 
 /**

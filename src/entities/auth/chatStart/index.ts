@@ -21,7 +21,7 @@ export class ChatStarter {
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private retryMs = FIRST_RETRY_MS;
   private syncStatusCallback: ((state: string) => void) | null = null;
-  /** The last one of the running chat. */
+  /** The last state that the running chat's sync has reported. */
   private syncState: string | undefined;
 
   constructor(

@@ -2,7 +2,7 @@ import { textOf } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** Also for a text that is not sent yet. Resolves to false if the message was deleted in the meantime. */
+/** Changes the text of a message, which may still be unsent. Resolves to false if it was deleted in the meantime. */
 export async function editText(message: DisplayMessage, text: string): Promise<boolean> {
   const { roomId, id } = message;
   const chat = useChatStore();

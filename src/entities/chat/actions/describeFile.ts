@@ -3,7 +3,7 @@ import type { FileInfo, ForwardedFrom, MessageType } from "#entities/chat/types"
 
 export interface Origin {
   forwardedFrom?: ForwardedFrom;
-  /** The same for files that are sent together: they arrive in their order. */
+  /** Shared by files that are sent together, so that they arrive in their order. */
   batchId?: string;
 }
 export interface PictureOptions extends Origin, Pick<FileInfo, "w" | "h" | "caption" | "captionAbove"> {}

@@ -41,7 +41,7 @@ export async function forward(
   return { succeeded, failed: messages.length - succeeded };
 }
 
-/** Undefined for a message that can't be forwarded: deleted, not decrypted, too long, or without its file. */
+/** The copy to send. Undefined for a message that can't be forwarded: deleted, not decrypted, too long, or without its file. */
 async function submissionOf(
   kit: ChatDbKit,
   message: Forwardable,

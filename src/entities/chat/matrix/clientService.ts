@@ -32,7 +32,7 @@ export class MatrixClientService {
   error: false | string = false;
   /** Why the last `init` failed, if the server has refused the account. */
   refusal?: SignInRefusedError;
-  /** Not empty while traffic goes through Tor. */
+  /** The address of the Tor proxy on this device. Empty while requests are sent directly. */
   torProxyUrl = "";
   /** No client may be built until the next `init`. */
   destroyed = false;
@@ -70,7 +70,7 @@ export class MatrixClientService {
     Object.assign(this.handlers, Object.fromEntries(given));
   }
 
-  /** After a change of network or a sleep of the device, the connection of the pending sync request may be dead. */
+  /** Repeats the pending sync request: after a change of network or a sleep of the device, its connection may be dead. */
   noticeNetworkChange(): void {
     this.longPoll.renew();
     this.client?.retryImmediately();
@@ -82,7 +82,7 @@ export class MatrixClientService {
     this.longPoll.renew();
   }
 
-  /** Also fetches invitations from users who were ignored until now. */
+  /** Fetches all open invitations, with those from users who were ignored until now. */
   async fetchInvitations(): Promise<void> {
     const fetching = this.syncRequests.fetchInvitations();
     this.longPoll.renew();

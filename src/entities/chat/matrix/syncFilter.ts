@@ -10,7 +10,7 @@ export const ENCRYPTED_ALIASES_TYPE = "m.merelin.sealed_aliases";
 /** The other person of a one-to-one room, encrypted. */
 export const PEER_TYPE = "m.merelin.sealed_peer";
 
-/** They contain the muted rooms. */
+/** The type of the account data that contains the muted rooms. */
 export const PUSH_RULES_TYPE = "m.push_rules";
 
 const ACCOUNT_DATA_TYPES = [

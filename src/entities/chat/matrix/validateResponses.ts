@@ -55,7 +55,7 @@ function validatePage(response: Fields): void {
   if ("event" in response && !isRoomEvent(response.event)) delete response.event;
 }
 
-/** Also routes the client's sync requests through `syncRequests`. */
+/** Validates all responses that the client gets from now on, and sends its sync requests through `syncRequests`. */
 export function validateResponses(client: MatrixClient, syncRequests: SyncRequests): void {
   const { http } = client;
   const { authedRequest } = http;

@@ -32,7 +32,7 @@ export class MediaCache {
     return this.database.mediaCacheIndex;
   }
 
-  /** The same as `get`, without updating the time of the last use. */
+  /** Reads a file without counting that as a use: files that were not used for long are deleted first. */
   async peek(mxc: string): Promise<Blob | null> {
     const entry = await this.index.get(mxc).catch(() => undefined);
     if (!entry) return null;
@@ -87,7 +87,7 @@ export class MediaCache {
     await this.store.delete(mxc).catch(ignore);
   }
 
-  /** With `keepDisposed`, for an account that signs out, nothing is stored afterwards. */
+  /** Deletes all files. With `keepDisposed`, for an account that signs out, nothing is stored afterwards. */
   async clearAll(keepDisposed = false): Promise<void> {
     this.disposed = true;
     await Promise.allSettled(this.puts.values());

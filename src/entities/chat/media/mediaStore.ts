@@ -61,7 +61,8 @@ export class CacheDirMediaStore implements MediaStore {
   }
 
   /**
-   * Also deletes the files of other accounts, which can download them again, and copies that were opened in other applications.
+   * Deletes all files: those of other accounts too, which can download them again, and copies that were opened in other
+   * applications.
    */
   async clear(): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
@@ -69,7 +70,7 @@ export class CacheDirMediaStore implements MediaStore {
     await removeOpenedFiles();
   }
 
-  /** The same, but keeps the files with these keys. */
+  /** Deletes all files but those with these keys, and the copies that were opened in other applications. */
   async clearExcept(keys: readonly string[]): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     const directory = Directory.Cache;

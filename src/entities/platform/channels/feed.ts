@@ -31,7 +31,7 @@ function appendKnown(loaded: FeedPost[], known: FeedPost[]): FeedPost[] {
 
 /** Creates a list that shows its posts in the feed as they arrive. The known posts stay in place meanwhile. */
 function createList(feed: Feed, address: string): MergedList {
-  // not part of the first screen's code
+  // loaded only now, since the first screen doesn't need this code
   const loadingPosts = import("#entities/platform/posts/index");
   const known = feed.posts;
   const isKnown = ({ txid }: NodeRecord) => known.some((post) => post.txid === txid);

@@ -17,7 +17,7 @@ interface ProxyList {
 
 interface ListRequest {
   method: string;
-  /** For the next page, given the number of pages so far and the id of the last entry. */
+  /** Returns the parameters for the next page, given the number of pages so far and the id of the last entry. */
   parameters: (pages: number, lastId: string) => unknown[];
   /** Extracts the list from an answer. */
   read: (answer: unknown) => unknown;

@@ -3,7 +3,7 @@ import { onAccountChange } from "#entities/platform/accountChange";
 import type { Channel } from "./types";
 
 export interface StoredChannel extends Channel {
-  /** Its index in the list. */
+  /** The channel's index in the list. */
   syncOrder: number;
   /** When it was written, in ms. */
   updatedAt: number;

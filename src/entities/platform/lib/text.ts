@@ -4,7 +4,7 @@ export const trim = (text?: string | null): string => (text ?? "").trim();
 export const ltrim = (text?: string | null): string => (text ?? "").trimStart();
 export const rtrim = (text?: string | null): string => (text ?? "").trimEnd();
 
-/** These three don't remove other white space, such as no-break spaces. */
+/** These three remove line breaks, tabs and plain spaces, but not other white space such as no-break spaces. */
 export const ltrimrn = (text?: string | null): string => (text ?? "").replace(new RegExp(`^${LINE_SPACE}`), "");
 export function rtrimrn(text?: string | null): string {
   let end = text?.length ?? 0;

@@ -7,7 +7,7 @@ export interface VideoRecord {
   type: "peertube" | "youtube" | "vimeo" | "bitchute" | "brighteon" | "ipfs" | null;
   url: string;
   id: string | null;
-  /** Of a video server of the platform. */
+  /** The video server of a PeerTube link. */
   host_name: string | null;
   subType: "peertubeStream" | "common" | null;
 }

@@ -265,7 +265,7 @@ export class Api {
     return working.length;
   }
 
-  /** When no proxy responds, the one on this device is chosen. */
+  /** Like `changeProxyIfNeed`, but when no proxy responds, the one on this device is chosen. */
   async changeProxyIfNeedWithDirect(): Promise<void> {
     const local = this.get.direct();
     if ((await this.changeProxyIfNeed()) || !local) return;

@@ -57,7 +57,7 @@ export async function isSignedByAuthor({ txid, address }: Pick<Post, "txid" | "a
   return verifiedTransactions.isSignedBy(txid, address).catch(() => false);
 }
 
-/** Undefined when the shown version is the verified one. */
+/** Compares the shown version with those that the proxies return. */
 async function findCorrection(shown: Post, answers: Awaited<ReturnType<typeof fetchFromAll>>): Promise<Correction> {
   if (!answers.length) return undefined;
   const versions = answers.map((answer) => answer.get(shown.txid) ?? null);

@@ -54,7 +54,7 @@ export const useUserStore = defineStore("user", () => {
 
   const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
 
-  /** Only when there are changes: lists request missing profiles after each notification, so this could go on forever. */
+  /** Updates the views if a profile has changed. Without a change, this could go on forever: they then request missing profiles. */
   function notifyViews(): void {
     if (isChanged) triggerRef(users);
     isChanged = false;

@@ -229,7 +229,7 @@ export abstract class Unspents {
     return lock;
   }
 
-  /** Without the outputs that one node alone lists. */
+  /** The balance that the user sees. It leaves out the outputs that one node alone lists. */
   shownBalance(addresses: string[] = [this.address]): ReturnType<Unspents["actualBalance"]> {
     return this.actualBalance(addresses, ({ witness }) => witness !== "missing");
   }

@@ -84,7 +84,7 @@ export class ProfileCache {
     for (const [owner, entry] of this.#entries) if (!address || owner === address) entry.loaded = 0;
   }
 
-  /** Without a profile, the entry is removed from memory. */
+  /** Stores a profile in memory and in the database. Without one, removes the entry from memory. */
   async save(address: string, profile: RawProfile | undefined): Promise<void> {
     if (!profile) return void this.#entries.delete(address);
     this.#entries.set(address, { profile, loaded: unixTime() });

@@ -105,7 +105,10 @@ export class Profiles {
     return newest && { ...(newest.object.export() as RawProfile), address, hash: newest.transaction ?? undefined };
   }
 
-  /** False also if the cache lacks a pending edit: an earlier page may have closed before it could store the edit. */
+  /**
+   * Whether the cached profile is recent and has the user's pending edit: an earlier page may have closed before it could store the
+   * edit.
+   */
   #isFresh(cache: ProfileCache, address: string): boolean {
     const known = cache.get(address);
     const edited = this.#editedProfile(address);

@@ -89,13 +89,13 @@ export const useWalletStore = defineStore("wallet", () => {
     }
   }
 
-  /** After a notification of the chain. Several at once cause one request. */
+  /** Loads the balance after a notification of the chain. Several at once cause one request. */
   function refreshSoon(): void {
     if (!timers.isRunning("refresh")) timers.start("refresh", REFRESH_DELAY_MS, refreshIfVisible);
   }
 
   const visibility = useDocumentVisibility();
-  /** Not while the page is hidden: there is a block every minute, and mobile data may be expensive. */
+  /** Loads the balance, unless the page is hidden: there is a block every minute, and mobile data may be expensive. */
   function refreshIfVisible(): void {
     const account = address.value;
     if (!account || visibility.value === "hidden") return;

@@ -35,7 +35,7 @@ export function syncCallScreen(): void {
       if (call.status === "connected" && before?.status !== "connected") reportConnected(call);
     },
   );
-  // not before the microphone is granted
+  // the call counts as running once the microphone is granted
   watch(
     () => store.isRunning && !!store.localStream && store.activeCall!.callId,
     (callId) => callId && reportRunning(store.activeCall!),

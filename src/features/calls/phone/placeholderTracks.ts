@@ -20,7 +20,7 @@ function createBlankTrack(): MediaStreamTrack {
 export const createPlaceholderTrack = (kind: "audio" | "video"): MediaStreamTrack =>
   kind === "audio" ? createSilentTrack() : createBlankTrack();
 
-/** When the library sets `enabled` to mute or unmute the track, the shell's track follows. */
+/** Stands for a track of the shell: when the library sets `enabled` to mute or unmute it, the shell's track follows. */
 function createLocalTrack(kind: "audio" | "video"): MediaStreamTrack {
   let enabled = true;
   return Object.defineProperty(createPlaceholderTrack(kind), "enabled", {

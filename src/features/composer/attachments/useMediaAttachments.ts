@@ -51,7 +51,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     await sendWithoutPreview(roomId, documents);
   }
 
-  /** Also sends pictures and videos without a preview. */
+  /** Sends all files at once, without the preview that pictures and videos otherwise get. */
   async function addAsFiles(files: readonly File[], roomId: string): Promise<void> {
     await sendWithoutPreview(roomId, await refuseUnsendable(chat, files));
   }

@@ -6,7 +6,7 @@ import { isFromBeforeJoining, isSystemLine } from "../bubble/index";
 import type { MessageItem } from "../row/index";
 
 export interface Unread {
-  /** Of the first unread message. */
+  /** The time of the first unread message. */
   timestamp: number;
   count: number;
 }

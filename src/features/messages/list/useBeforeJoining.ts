@@ -6,7 +6,7 @@ import { isFromBeforeJoining } from "../bubble/index";
 
 /** After so many unreadable messages, more are loaded only while the user scrolls on. Half of what the list can hold. */
 const MAX_UNREADABLE = 150;
-/** For so long after each scroll. */
+/** The user counts as scrolling for so long after each step. */
 const SCROLLING_MS = 1000;
 const KEYS: Record<string, number> = { ArrowUp: -1, PageUp: -1, Home: -1, ArrowDown: 1, PageDown: 1, End: 1 };
 

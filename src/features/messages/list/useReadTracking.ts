@@ -20,7 +20,7 @@ import type { ListItem, Unread } from "./timelineItems";
 
 /** If the first unread message takes longer to load, the chat opens at the newest ones. */
 const FIRST_UNREAD_TIMEOUT_MS = 1000;
-/** The same on a device that has yet to learn what was read on others. */
+/** The longer timeout of a device that has yet to learn what was read on others. */
 const READ_MARKER_TIMEOUT_MS = 5000;
 /** In a burst, the list doesn't scroll past messages that nobody can have read yet. */
 const READING_MS = 500;
@@ -189,7 +189,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     await updateCount();
   }
 
-  /** For messages that arrive while the list follows the newest ones. */
+  /** Puts the divider above messages that the user missed while the list followed the newest ones. */
   function updateDivider(): void {
     if (!isOpen.value || timeline.hasNewer || !isLoadedToMarker()) return;
     const unreadAfter = Math.max(seenUntil, skippedUntil, readMarker());

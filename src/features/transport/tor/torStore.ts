@@ -66,7 +66,7 @@ export const useTorStore = defineStore("tor", () => {
   let lastAppliedMode: TorMode | undefined;
   let requestStatus = () => {};
 
-  /** If the host refuses the settings, the user's choice stays: requests that need Tor are blocked then. */
+  /** Tells the host what the user has chosen. If it refuses, the choice stays: requests that need Tor are blocked then. */
   async function applyToHost(): Promise<void> {
     if (!isTorCapable) return;
     const mode = torMode.value;

@@ -21,7 +21,7 @@ type ResponseMessage =
 /** Status codes of responses without a body. */
 export const NullBytesStatuses = [101, 103, 204, 205, 304];
 
-/** Also the time after which the web view aborts requests that a service worker has not answered. */
+/** The web view aborts requests that a service worker has not answered after the same time. */
 const HEAD_TIMEOUT_MS = 300_000;
 
 export class FetchReceiver {

@@ -16,7 +16,10 @@ const titles: HTMLElement[] = [];
 const isUsable = (element: HTMLElement) => element.isConnected && !element.closest("[inert]");
 const focus = (element?: HTMLElement) => element?.focus({ preventScroll: true });
 
-/** False before the user has done anything: screen readers read a page that the browser has just opened from its start. */
+/**
+ * Whether no usable element has the focus. Before the user has done anything, that is right: screen readers read a page that the
+ * browser has just opened from its start.
+ */
 const isLost = () =>
   (!document.activeElement || document.activeElement.matches("body, [inert] *")) &&
   !!navigator.userActivation?.hasBeenActive;

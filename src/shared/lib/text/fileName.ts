@@ -3,10 +3,10 @@ const MAX_EXTENSION = 16;
 /** The expressions below would take seconds for a longer name. */
 const MAX_READ = 2000;
 
-/** Many of them in a row can move the end of a name out of view. */
+/** Visible and invisible blanks: many in a row can move the end of a name out of view. */
 const BLANKS = /[\s\u115f\u1160\u2800\u3164\uffa0][\s\u2800\p{Control}\p{Default_Ignorable_Code_Point}]*/gu;
 const CONTROLS = /[\u0000-\u001f\u007f]/g; // oxlint-disable-line no-control-regex -- they are what it takes out
-/** They can make the extension "exe" appear in the middle of a name. */
+/** Marks that reverse a text: they can make the extension "exe" appear in the middle of a name. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /** A received file's name without characters that could hide its extension or lead out of a folder. */

@@ -35,7 +35,7 @@ export interface SavedShare {
 
 export interface SaveOptions {
   before?(post: object): void;
-  /** Also called on errors. */
+  /** Called at the end, also after an error. */
   after?(post: object): void;
   progress?(kind: "video", percent: number): void;
   resolutionId?: number | string;

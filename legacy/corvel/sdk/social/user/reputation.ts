@@ -41,7 +41,7 @@ export class Reputation extends NameRules {
     return address ? (userState.get(address) ?? userInfo.get(address)) : undefined;
   };
 
-  /** Also true if no user is signed in. */
+  /** Whether the address is the user's own. Always true if no user is signed in. */
   itisme = (address?: string | null): boolean => !this.#me() || address === this.#me();
 
   newuser = (address = this.#me()): boolean => {

@@ -44,7 +44,7 @@ export const publishSettings = (platform: Platform, address: string, given: Acco
     return sending;
   });
 
-/** Also shows an error to the user. */
+/** Changes the account's settings. If that fails, shows the error to the user. */
 export const changeSettings = (platform: Platform, given: AccountSettings, done?: ErrorFirst<object>): void =>
   platform.sdk.user.accSetMy(given, (error, record) => {
     if (error) platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true);

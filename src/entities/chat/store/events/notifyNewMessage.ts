@@ -28,7 +28,7 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
 /** By room id: a room has one notification at a time. */
 const notifications = new Map<string, Notification>();
 
-/** After the messages of the room were read, also on another device. */
+/** Called when the messages of the room were read, here or on another device. */
 export function closeNotification(roomId: string): void {
   notifications.get(roomId)?.close();
   notifications.delete(roomId);

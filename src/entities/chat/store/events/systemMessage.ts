@@ -40,9 +40,10 @@ function membershipChange(state: ChatState, event: RawEvent, roomId: string): Ch
   if (isNeedless(state, event, roomId)) return undefined;
   const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
   const isOwn = !event.state_key || event.state_key === event.sender;
+  // the first members of a room need no message, unless an earlier one says that they have left
   const isInitial =
     (membership === "invite" || (membership === "join" && isOwn)) && isFromCreation(state, event, roomId);
-  if (isInitial && before !== "leave") return undefined; // a message has said that the member left
+  if (isInitial && before !== "leave") return undefined;
   const left = before === "invite" ? "system.declined" : "system.left";
   const templates: Record<string, string> = {
     join: isOwn ? "system.joined" : "system.added",

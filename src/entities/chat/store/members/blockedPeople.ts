@@ -21,7 +21,9 @@ async function setIgnored(state: ChatState, address: string, isIgnored: boolean)
   return true;
 }
 
-/** Also deletes the conversation, or declines the invitation to it. Resolves to whether the person is blocked. */
+/**
+ * Blocks a person, and deletes the conversation or declines the invitation to it. Resolves to whether the person is blocked.
+ */
 export async function blockPerson(state: ChatState, address: string, roomId: string): Promise<boolean> {
   if (!(await setIgnored(state, address, true))) return false;
   // both show an error when the room can't be left
@@ -34,7 +36,7 @@ export const isBlocked = (state: ChatState, address: string): boolean =>
   state.service.isMatrixUserIgnored(userIdOf(address));
 
 /**
- * Resolves to true also for a person who was not blocked. Waits for their invitations, unless the server is slow: without
+ * Resolves to false if the person stays blocked. Waits for their invitations, unless the server is slow: without
  * them, a second conversation with the same person would be created.
  */
 export async function unblockPerson(state: ChatState, address: string): Promise<boolean> {

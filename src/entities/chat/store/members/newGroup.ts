@@ -13,7 +13,7 @@ export interface NewGroup {
   picture?: Blob;
   /** Chain addresses, without the own one. */
   people: readonly string[];
-  /** The same for each attempt to create this group. */
+  /** Identifies the group: a second attempt to create it has the same key, and finds the room of the first. */
   idempotencyKey: string;
   /** An earlier attempt has failed, though the server may have created the group. */
   isRetry?: boolean;

@@ -73,7 +73,7 @@ export function roomRights(state: ChatState, roomId: string): RoomRights {
     get isLastAdministrator() {
       return isAdministrator && room!.getJoinedMemberCount() > 1 && areOthersBelow(room!, ownId, ADMINISTRATOR);
     },
-    // also true while the client doesn't know the room yet, or still has an invitation that was accepted before a restart
+    // assumed while the client doesn't know the room yet, or still has an invitation that was accepted before a restart
     get canWrite() {
       if (!room?.getMember(ownId) || room.getMyMembership() === "invite") return true;
       return isIn && room.currentState.maySendMessage(ownId) && !newerChatOf(state, roomId);

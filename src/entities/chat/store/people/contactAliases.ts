@@ -55,7 +55,10 @@ export async function handleAccountDataEvent(state: ChatState, event: Pick<Matri
   if ([ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE].includes(event.getType())) await syncAliasesFromMatrix(state);
 }
 
-/** Also called after the first sync, whose account data arrives before anything listens to events. */
+/**
+ * Takes over newer aliases from the account data. Called when that changes, and after the first sync, whose account data arrives
+ * before anything listens to events.
+ */
 export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
   const kit = state.chatDbKitRef.value;
   for (const [address, { name, updatedAt }] of readAliasRecord(state)) {

@@ -69,7 +69,7 @@ export function joinEventIn({ service }: ChatState, room: Room): MatrixEvent | u
   return event && event.getPrevContent().membership !== "join" ? event : undefined;
 }
 
-/** After a change of name, the room's row still has the time of joining, or of the invitation. */
+/** When the user joined the room. After a change of name, only its row still has that time, or the one of the invitation. */
 export const joinTimeOf = (state: ChatState, room: Room): number =>
   joinEventIn(state, room)?.getTs() ?? roomOf(state, room.roomId)?.joinedAt ?? 0;
 

@@ -101,7 +101,10 @@ async function handlePeerReceipts(state: ChatState, received: RoomReceipts[]): P
   });
 }
 
-/** If nothing is unread any more, as after an answered call, a receipt for the newest event ends the server's count. */
+/**
+ * Counts the room's unread messages again. If none is left, as after an answered call, a receipt for the newest event ends the
+ * server's count.
+ */
 async function handleOwnReceipt(state: ChatState, room: Room): Promise<void> {
   const newest = newestTimeIn(room);
   const unread = await recountUnread(state, room.roomId);

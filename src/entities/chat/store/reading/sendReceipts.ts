@@ -85,14 +85,14 @@ async function sendPendingReceipt(state: ChatState, roomId: string): Promise<voi
   removePendingReceipt(state, roomId, pending);
 }
 
-/** Unless the user has read on meanwhile. */
+/** Removes a receipt that is no longer needed, unless the user has read on meanwhile. */
 function removePendingReceipt({ reading }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
   if ((reading.pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) reading.pendingReceipts.delete(roomId);
 }
 
 const isPageUsed = ({ reading }: ChatState) => Date.now() - reading.lastUseAt.value < IDLE_AFTER_MS;
 
-/** Also true for a moment after the page was hidden: a user who reads and then locks the phone may not be back soon. */
+/** Whether the page is visible, or was until a moment ago: a user who reads and then locks the phone may not be back soon. */
 const isPageSeen = ({ reading }: ChatState) =>
   document.visibilityState === "visible" || Date.now() - reading.hiddenAt.value < HIDDEN_GRACE_MS;
 

@@ -170,7 +170,7 @@ export async function updateUnreadCount(state: ChatState, roomId: string, readUn
   return unread;
 }
 
-/** Of all rooms. An invitation counts as one message. */
+/** The number of unread messages in all rooms. An invitation counts as one message. */
 export function countUnread(state: ChatState): number {
   const counted = [...state.rooms.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
   return counted.reduce((sum, { unreadCount, membership }) => sum + (membership === "invite" ? 1 : unreadCount), 0);

@@ -75,7 +75,7 @@ export class System16 {
     }
   }
 
-  /** Also called for reports that arrive through the notification socket of a remote proxy. */
+  /** Reports the proxy's state to the listeners. A remote proxy sends it through its notification socket. */
   tick(message?: (Tick & { data?: Tick }) | null): void {
     const tick = message?.data ?? message;
     if (!tick) return;
