@@ -149,7 +149,7 @@ export interface LocalRoom {
   unreadCount: number;
   updatedAt: number;
   syncedAt: number;
-  /** Only for earlier versions, as is the next field. The gaps in the history are stored by `HistoryGaps`. */
+  /** Only for earlier versions, as is the next field. The gaps in the history are stored by `StoredHistory`. */
   hasMoreHistory: boolean;
   paginationToken: string | null;
   topic?: string;

@@ -13,11 +13,11 @@ import {
   DecryptionWorker,
   EventWriter,
   healCrossDeviceMessages,
-  HistoryGaps,
   ListenedRepository,
   MessageRepository,
   RoomRepository,
   SearchCacheRepository,
+  StoredHistory,
   UserRepository,
   type FetchPreview,
   type RawEvent,
@@ -41,7 +41,7 @@ export class ChatDbKit {
   readonly db: ChatDatabase;
   readonly messages: MessageRepository;
   readonly rooms: RoomRepository;
-  readonly historyGaps: HistoryGaps;
+  readonly history: StoredHistory;
   readonly channels: ChannelRepository;
   readonly users: UserRepository;
   readonly callProviders: CallProvidersRepository;
@@ -68,7 +68,7 @@ export class ChatDbKit {
     this.db = db;
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
-    this.historyGaps = new HistoryGaps(db);
+    this.history = new StoredHistory(db);
     this.channels = new ChannelRepository(db);
     this.users = new UserRepository(db);
     this.callProviders = new CallProvidersRepository(db);

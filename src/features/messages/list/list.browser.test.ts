@@ -223,7 +223,7 @@ test("keeps following the newest messages when a gap is found before them", asyn
   // has no effect, as when the next burst arrives before it ends
   vi.spyOn(opened.chat.timeline, "showNewest").mockImplementationOnce(nextFrame);
   const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
-  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
@@ -248,7 +248,7 @@ test("messages behind a gap count as read only after those in the gap were loade
   markGapless();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const burst = Array.from({ length: 30 }, (_, n) => incoming({ content: `Burst ${n}.` }));
-  await opened.kit.historyGaps.change(ROOM, () => [
+  await opened.kit.history.changeGaps(ROOM, () => [
     { after: burst[5].timestamp, before: burst[26].timestamp, token: "gap" },
   ]);
   await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
@@ -256,7 +256,7 @@ test("messages behind a gap count as read only after those in the gap were loade
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs!;
   await expect.poll(readUntil).toBe(burst[5].timestamp);
   await opened.kit.eventWriter.writeMessages(burst.slice(6, 26));
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   await expect.element(message("Burst 6.")).toBeInViewport();
   await expect.poll(readUntil).toBeGreaterThan(burst[6].timestamp);
   expect(await readUntil()).toBeLessThan(burst[29].timestamp);
@@ -268,14 +268,14 @@ test("messages before a gap that were shown are read once it is filled, also if 
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   markGapless();
   const burst = Array.from({ length: 60 }, (_, n) => incoming({ content: `Burst ${n}.` }));
-  await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
   await expect.element(message("Burst 5.")).toBeInViewport();
   await new Promise((resolve) => setTimeout(resolve, 200)); // until they count as seen
   scroller().scrollTop += 700;
   await expect.element(message("Burst 5.")).not.toBeInViewport();
   await opened.kit.eventWriter.writeMessages(burst.slice(6, 26));
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs!;
   await expect.poll(readUntil).toBeGreaterThanOrEqual(burst[5].timestamp);
   expect(await readUntil()).toBeLessThan(burst[6].timestamp);
@@ -341,7 +341,7 @@ test("shown messages stay until newer ones are stored", async () => {
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const loading = vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
-  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);
   await expect.poll(() => loading.mock.calls.length).toBeGreaterThan(0);
   expect(inView().at(-1)).toBe(100);
   await say("News");
@@ -359,12 +359,12 @@ test("a gap before the newest message does not empty the viewport", async () => 
   const withoutGrace = (run: () => void, ms?: number) => (ms === 1000 ? 0 : realSetTimeout(run, ms));
   vi.spyOn(window, "setTimeout").mockImplementation(withoutGrace as typeof setTimeout);
   const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
-  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);
   await say("News");
   await expect.poll(() => opened.chat.timeline.messages.length).toBe(1);
   await nextFrame();
   expect(inView().at(-1)).toBe(100);
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   await expect.element(message("News")).toBeInViewport();
   expect(rows().length).toBeGreaterThan(20);
 });
@@ -700,13 +700,13 @@ test("when a gap before the shown messages is filled, the list goes to the first
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(40);
   const [after, before] = [START + 60 * MINUTE, START + 95 * MINUTE];
-  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);
   const loading = Promise.withResolvers<void>();
   vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(loading.promise);
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   loading.resolve();
   await expect.element(message(/^Message 61\./)).toBeInViewport();
   await expect.poll(unread).toBeLessThan(40);
@@ -719,7 +719,7 @@ test("sending below a gap leaves its messages unread; the button to the newest m
   await expect.poll(unread).toBe(100);
   const [after, before] = [START + 100 * MINUTE, START + 140 * MINUTE];
   const gap = { after, before, token: "gap" };
-  await opened.kit.historyGaps.change(ROOM, () => [gap]);
+  await opened.kit.history.changeGaps(ROOM, () => [gap]);
   vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
@@ -728,13 +728,13 @@ test("sending below a gap leaves its messages unread; the button to the newest m
   await opened.list.value!.showNewest(); // as after sending
   const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
   await expect.poll(readUntil).toBe(after);
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   await expect.element(message(/^Message 101\./)).toBeInViewport();
 
-  await opened.kit.historyGaps.change(ROOM, () => [{ ...gap, after: START + 120 * MINUTE }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ ...gap, after: START + 120 * MINUTE }]);
   await newest.click();
   await expect.poll(unread).toBe(0);
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   await expect.element(message(/^Message 160\./)).toBeInViewport();
   expect(unread()).toBe(0);
 });
@@ -742,7 +742,7 @@ test("sending below a gap leaves its messages unread; the button to the newest m
 test("sending before a gap is found leaves its messages unread", async () => {
   await fillPartlyRead(10, 10);
   const older = { after: 0, before: START + MINUTE, token: "older" };
-  await opened.kit.historyGaps.change(ROOM, () => [older]);
+  await opened.kit.history.changeGaps(ROOM, () => [older]);
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
   await expect.element(message(/^Message 10\./)).toBeInViewport();
@@ -750,17 +750,17 @@ test("sending before a gap is found leaves its messages unread", async () => {
   const missed = Array.from({ length: 100 }, (_, n) =>
     incoming({ content: `Missed ${n + 1}.`, timestamp: after + (n + 1) * MINUTE }),
   );
-  const { eventWriter, historyGaps, rooms } = opened.kit;
+  const { eventWriter, history, rooms } = opened.kit;
   await eventWriter.writeMessages(missed.slice(40, 45));
   await expect.element(message("Missed 45.")).toBeInViewport();
   await opened.list.value!.showNewest(); // as after sending
-  await historyGaps.change(ROOM, () => [{ after, before: missed[40].timestamp, token: "gap" }, older]);
+  await history.changeGaps(ROOM, () => [{ after, before: missed[40].timestamp, token: "gap" }, older]);
   await expect.poll(() => rows()[0].textContent).toContain("Missed 41.");
   await eventWriter.writeMessages(missed.slice(45));
   await expect.element(message("Missed 100.")).toBeInTheDocument();
 
   await eventWriter.writeMessages(missed.slice(0, 40));
-  await historyGaps.change(ROOM, () => [older]);
+  await history.changeGaps(ROOM, () => [older]);
   markGapless();
   await rooms.updateRoom(ROOM, { joinedUpTo: undefined });
   await expect.element(message("Missed 1.")).toBeInViewport();
@@ -822,7 +822,7 @@ test("a message above an old unsent one is read once it was shown", async () => 
     .equals(idOf(70))
     .modify({ eventId: null, senderId: ME, status: "failed" });
   const [after, before] = [START + 50 * MINUTE, START + 80 * MINUTE];
-  await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);
   vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   openList();
@@ -847,7 +847,7 @@ test("shows missed messages that could be loaded only after another interruption
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   markGapless();
-  await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   void say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
   await new Promise((resolve) => setTimeout(resolve, 3000));
@@ -855,7 +855,7 @@ test("shows missed messages that could be loaded only after another interruption
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
   await opened.kit.eventWriter.writeMessages(missed);
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   await expect.element(unreadLine(31)).toBeInViewport();
 });
 
@@ -878,11 +878,11 @@ test("the line moves up to missed messages that are loaded later", async () => {
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   markGapless();
   const missed = Array.from({ length: 60 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
-  await opened.kit.historyGaps.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  await opened.kit.history.changeGaps(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   await opened.kit.eventWriter.writeMessages(missed.slice(20));
   await expect.element(unreadLine(40)).toBeInViewport();
   await opened.kit.eventWriter.writeMessages(missed.slice(0, 20));
-  await opened.kit.historyGaps.change(ROOM, () => []);
+  await opened.kit.history.changeGaps(ROOM, () => []);
   await expect.element(unreadLine(60)).toBeInViewport();
 });
 
@@ -917,11 +917,11 @@ test("shows missed messages although the list was shorter for a while", async ()
   markGapless();
   const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
   const miss = async () => {
-    await opened.kit.historyGaps.change(ROOM, () => [{ after, before, token: "gap" }]);
+    await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);
     await expect.poll(() => rows().length).toBeLessThan(20);
     await nextFrame();
     for (let n = 1; n <= 40; n++) await say(`Missed ${n}.`);
-    await opened.kit.historyGaps.change(ROOM, () => []);
+    await opened.kit.history.changeGaps(ROOM, () => []);
   };
   void miss();
   await expect.element(message("Missed 1.")).toBeInViewport();

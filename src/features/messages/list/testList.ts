@@ -34,7 +34,7 @@ export function openMessageList() {
     };
     for (let done = 0; done < count; done += BATCH)
       await kit.db.messages.bulkAdd(Array.from({ length: Math.min(BATCH, count) }, (_, i) => message(done + i + 1)));
-    await kit.historyGaps.change(roomId, () => []);
+    await kit.history.changeGaps(roomId, () => []);
   }
   async function end(): Promise<void> {
     app.unmount();

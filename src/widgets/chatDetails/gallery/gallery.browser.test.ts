@@ -21,7 +21,7 @@ const goToMessage = vi.fn();
 async function open(messages: Partial<IncomingMessage>[], { gap = false } = {}): Promise<void> {
   const rows = messages.map((message, i) => incoming({ timestamp: START + i * HOUR, ...message }));
   await kit.db.messages.bulkAdd(rows.map((row) => kit.eventWriter.toLocalMessage(row)));
-  await kit.historyGaps.change(ROOM, () => (gap ? [{ after: 0, before: START, token: "older" }] : []));
+  await kit.history.changeGaps(ROOM, () => (gap ? [{ after: 0, before: START, token: "older" }] : []));
   chat.setActiveRoom(ROOM);
   app = createApp(() => h(ChatInfoGallery, { onGoToMessage: goToMessage }));
   app.use(getActivePinia()!).mount(document.querySelector("main")!);

@@ -39,7 +39,7 @@ export const refetchHistory = (state: ChatState, roomId: string): Promise<void> 
     const kit = state.chatDbKitRef.value;
     if (!kit) return;
     const { after } = await rangeAround(kit, roomId, Infinity, true);
-    await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, 0, after));
+    await kit.history.changeGaps(roomId, (gaps) => gaps && withGap(gaps, 0, after));
   });
 
 /**
@@ -137,7 +137,7 @@ async function recordGap(
     ? (await rangeAround(kit, roomId, areGapsRecorded ? gaplessUntil : Infinity, true)).after
     : undefined;
   // `gaps` is undefined if the room's history was never loaded: then loading begins at the newest event anyway
-  await kit.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, gaplessUntil, believedAfter));
+  await kit.history.changeGaps(roomId, (gaps) => gaps && withGap(gaps, gaplessUntil, believedAfter));
 }
 
 /** Most events are stored under the server's time, and found with one query. */

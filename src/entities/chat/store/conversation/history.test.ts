@@ -160,7 +160,7 @@ it("fills the gap after a burst that arrives while a page of history is loaded",
     await readAll(anna, "Older");
     await sees(anna, said); // a slow machine shows the newest messages first
     anna.run(() => setActiveRoom(anna.state, null));
-    await anna.kit.historyGaps.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
+    await anna.kit.history.changeGaps(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
   }
 });
 

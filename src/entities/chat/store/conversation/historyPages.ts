@@ -120,7 +120,7 @@ async function fillGap(
   if (!kit) return;
   const token = forwards ? gap.next : gap.token;
   // a room needs a list of gaps before others are recorded there, and one may be found during the request
-  await kit.historyGaps.change(roomId, (gaps) => gaps ?? [gap]);
+  await kit.history.changeGaps(roomId, (gaps) => gaps ?? [gap]);
   try {
     const { events, end } = await fetchPage(roomId, token, limit, forwards ? "f" : "b");
     if (!forwards) events.reverse();
@@ -138,10 +138,10 @@ async function fillGap(
     };
     // the next event of the sync may not follow on this page
     const mayMissNewer = !forwards && gap.before === Infinity && !kit.eventWriter.gaplessRooms.has(roomId);
-    await kit.historyGaps.change(roomId, updateGaps, mayMissNewer ? Math.max(gap.after, ...times) : undefined);
+    await kit.history.changeGaps(roomId, updateGaps, mayMissNewer ? Math.max(gap.after, ...times) : undefined);
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
-    await kit.historyGaps.change(roomId, (gaps = []) => withoutToken(gaps, gap, forwards));
+    await kit.history.changeGaps(roomId, (gaps = []) => withoutToken(gaps, gap, forwards));
   }
 }
 
@@ -194,12 +194,12 @@ export async function loadAround(state: ChatState, roomId: string, eventId: stri
     // if the sync lags behind, there is a gap between its newest event and these messages
     const syncedUntil = newestTimeIn(state.service.getRoom(roomId));
     if (loaded.newest > syncedUntil)
-      await kit?.historyGaps.change(roomId, (gaps) => gaps && withGap(gaps, syncedUntil));
+      await kit?.history.changeGaps(roomId, (gaps) => gaps && withGap(gaps, syncedUntil));
     // the newer end of the newest gap has to be known before these messages can divide it
     const [newest] = await knownGaps(state, roomId);
     if (newest && !newest.token) await fillGap(state, roomId, newest, CONTEXT_SIZE);
     await storePage(state, roomId, events, true);
-    await kit?.historyGaps.change(roomId, (gaps) => gaps && withoutLoaded(gaps, loaded));
+    await kit?.history.changeGaps(roomId, (gaps) => gaps && withoutLoaded(gaps, loaded));
     return true;
   });
 }

@@ -45,7 +45,7 @@ it("jumps to an old message that is only at the server, and scrolls from there t
   // a search finds what is stored before the gap around it is known to be filled
   const { _key, timestamp } = anna.shown()[5];
   const gap = { after: 0, before: timestamp + 1, token: "any" };
-  await anna.state.chatDbKitRef.value!.historyGaps.change(roomId, () => [gap]);
+  await anna.state.chatDbKitRef.value!.history.changeGaps(roomId, () => [gap]);
   expect(await jump(_key!)).toBe("shown");
 });
 

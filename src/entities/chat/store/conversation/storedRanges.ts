@@ -11,7 +11,7 @@ import type { ChatDbKit } from "#entities/chat/kit/index";
 
 /** The gaps after the time up to which the room was cleared, the newest first. A room that was never loaded is one gap. */
 export async function gapsOf(kit: ChatDbKit, roomId: string): Promise<HistoryGap[]> {
-  const gaps = (await kit.historyGaps.get(roomId)) ?? [{ after: 0, before: Infinity }];
+  const gaps = (await kit.history.getGaps(roomId)) ?? [{ after: 0, before: Infinity }];
   const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
   return gaps.filter(({ before }) => before > clearedAt);
 }

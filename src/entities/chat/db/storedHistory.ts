@@ -20,22 +20,22 @@ export interface HistoryGap {
 /** This key is stored on devices: it is older than the class's name. */
 const keyOf = (roomId: string) => `holes:${roomId}`;
 
-export class HistoryGaps {
+export class StoredHistory {
   constructor(private readonly db: ChatDatabase) {}
 
   /** The newest gap first. Undefined until any history of the room was loaded. */
-  async get(roomId: string): Promise<HistoryGap[] | undefined> {
+  async getGaps(roomId: string): Promise<HistoryGap[] | undefined> {
     return (await this.db.syncState.get(keyOf(roomId)))?.value as HistoryGap[] | undefined;
   }
 
   /** `joinedUpTo` (see `LocalRoom`) is stored in the same transaction. */
-  async change(
+  async changeGaps(
     roomId: string,
     change: (gaps: HistoryGap[] | undefined) => HistoryGap[] | undefined,
     joinedUpTo?: number,
   ): Promise<void> {
     await this.db.transaction("rw", this.db.syncState, this.db.rooms, async () => {
-      const value = change(await this.get(roomId));
+      const value = change(await this.getGaps(roomId));
       if (value) await this.db.syncState.put({ key: keyOf(roomId), value });
       if (joinedUpTo !== undefined) await this.db.rooms.update(roomId, { joinedUpTo });
     });
