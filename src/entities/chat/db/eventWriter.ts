@@ -263,7 +263,6 @@ export class EventWriter implements EventContext {
       version: 1,
       softDeleted: false,
       serverTs: message.timestamp,
-      isTraced: true,
       decryptionStatus: isUndecrypted ? "pending" : "ok",
       ...(isUndecrypted && { encryptedBody: JSON.stringify(encryptedRaw) }),
     };

@@ -72,7 +72,7 @@ export async function bulkInsert(
         outcomes.push(hasChanged(known, message) ? await updateStored(db, known, message) : "duplicate");
       } else {
         // The message was not sent from this database. A tab with a database of its own may have sent it, and deletes duplicates.
-        added.push({ ...message, clientId: FOREIGN_CLIENT_ID + message.eventId });
+        added.push({ ...message, clientId: FOREIGN_CLIENT_ID + message.eventId, isTraced: true });
         outcomes.push("inserted");
       }
       if (!known) byEventId.set(eventIdOf(message), message);
