@@ -175,10 +175,7 @@ export interface LocalRoom {
   clearedAtTs?: number;
   /** When the account was invited or joined, if known. Earlier messages are not encrypted for it. */
   joinedAt?: number;
-  /**
-   * Up to this time, all missing messages are in known gaps. Messages stored with later times may follow an unknown
-   * gap, until the room is compared with the client. Undefined if there can't be any.
-   */
+  /** Messages with later times may follow on a gap that is not recorded. Undefined if there is none: see `StoredHistory`. */
   joinedUpTo?: number;
   isDeleted: boolean;
   deletedAt: number | null;
@@ -236,10 +233,7 @@ export interface LocalMessage extends MessageDetails {
   /** The content is deleted too. */
   deleted?: boolean;
   serverTs?: number;
-  /**
-   * Set if a version that records every gap before a message has stored it. Older versions miss some gaps, and the user may
-   * go back to one.
-   */
+  /** Set if a version that records every gap before a message has stored it: see `StoredHistory`. */
   isTraced?: true;
   localBlobUrl?: string;
   uploadPhase?: "encrypting" | "uploading" | "sending_event";

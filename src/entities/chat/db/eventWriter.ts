@@ -2,19 +2,12 @@
  * Writes the events of the home server into the database. Live messages and reactions are collected in batches, each of which
  * is written in one transaction.
  */
-import {
-  ENCRYPTED_PLACEHOLDER,
-  type LocalMessage,
-  type LocalRoom,
-  type MessageDetails,
-  type MessageType,
-} from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type MessageDetails, type MessageType } from "#entities/chat/types";
 import { applyPendingRelations } from "./applyPendingRelations";
 import type { ChatDatabase } from "./database";
 import { deleteMessage, deleteWithoutTrace } from "./deleteMessage";
 import type { EventContext } from "./eventContext";
 import { ExpiringMap } from "./expiringMap";
-import { GaplessRooms } from "./gaplessRooms";
 import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./mergeMessages";
 import type { MessageRepository } from "./messageRepository";
@@ -23,6 +16,7 @@ import { perfMark, perfMeasure } from "./perf";
 import { ensureRoomExists, refreshLastMessages } from "./roomPreviews";
 import type { RoomRepository } from "./roomRepository";
 import { applyServerTimes, hasNewServerTime } from "./serverTimes";
+import { StoredHistory } from "./storedHistory";
 import { writeTransferProof } from "./transferProofs";
 import type { IncomingReaction } from "./votesAndReactions";
 import { WriteBuffer } from "./writeBuffer";
@@ -70,7 +64,7 @@ const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map((
 export class EventWriter implements EventContext {
   /** Called for each room with events that could not be stored. */
   onUnstored?: (roomId: string) => void;
-  readonly gaplessRooms = new GaplessRooms();
+  readonly history: StoredHistory;
   readonly pending: PendingRelations;
   readonly redacted = new ExpiringMap<string>();
   private readonly clearedAtTs = new Map<string, number>();
@@ -84,6 +78,7 @@ export class EventWriter implements EventContext {
     private readonly fetchPreview?: FetchPreview,
   ) {
     this.pending = new PendingRelations(db);
+    this.history = new StoredHistory(db, (roomId) => this.getClearedAtTs(roomId) ?? 0);
   }
 
   private bind<Arguments extends unknown[], Result>(operation: (context: EventContext, ...args: Arguments) => Result) {
@@ -201,7 +196,7 @@ export class EventWriter implements EventContext {
   private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
     const uncleared = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
     const outcomes = uncleared.length ? await this.db.changeMessages(() => this.insert(uncleared)) : [];
-    for (const { roomId, eventId } of messages) this.gaplessRooms.confirmStored(roomId, [eventId]);
+    for (const { roomId, eventId } of messages) this.history.markStored(roomId, eventId);
     if (uncleared.length) await applyPendingRelations(this, uncleared);
     const outcomeOf = new Map(uncleared.map((message, i) => [message, outcomes[i]]));
     return messages.map((message) => outcomeOf.get(message) ?? "duplicate");
@@ -216,30 +211,11 @@ export class EventWriter implements EventContext {
     const outcomes = await this.messages.bulkInsert(rows, deferred);
     const changed = messages.filter((_, i) => outcomes[i] !== "duplicate");
     const added = new Set(messages.flatMap(({ eventId }, i) => (outcomes[i] === "inserted" ? eventId : [])));
+    const storing = new Set(messages.map(({ eventId }) => eventId));
     await refreshLastMessages(this.db, [...roomsOf(messages)], roomsOf(changed), (room, newest) =>
-      this.findUnknownGap(room, newest, new Set(messages.map(({ eventId }) => eventId)), added),
+      this.history.findUnrecordedGap(room, newest, storing, added),
     );
     return outcomes;
-  }
-
-  /**
-   * Returns a change of the room's `joinedUpTo` (see `LocalRoom`), if it needs one: it is set when messages may be
-   * missing before the new ones, and cleared once that is ruled out.
-   */
-  private async findUnknownGap(
-    { id, joinedUpTo, lastMessageEventId }: LocalRoom,
-    newest: LocalMessage,
-    storing: ReadonlySet<string>,
-    added: ReadonlySet<string>,
-  ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
-    if (!this.gaplessRooms.hasNoGap(id, storing)) {
-      if (joinedUpTo !== undefined) return undefined;
-      // no query for a room without a last message, since the first sync stores thousands of rooms
-      return { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 };
-    }
-    // another tab may have stored messages that this one has not received yet
-    const isNewestKnown = joinedUpTo !== undefined && storing.has(newest.eventId ?? "");
-    return isNewestKnown ? { joinedUpTo: undefined } : undefined;
   }
 
   /** Corrects the times of stored messages. `times` has those of the server by event id. */
@@ -287,7 +263,7 @@ export class EventWriter implements EventContext {
     await this.writeBuffer?.flushNow(); // their messages have to be stored before
     try {
       await addReactions(this, reactions);
-      for (const { roomId = "", eventId } of reactions) this.gaplessRooms.confirmStored(roomId, [eventId]);
+      for (const { roomId = "", eventId } of reactions) this.history.markStored(roomId, eventId);
     } catch (error) {
       this.reportUnstored(reactions);
       throw error;

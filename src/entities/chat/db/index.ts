@@ -5,6 +5,7 @@ export { DecryptionWorker } from "./decryptionWorker";
 export * from "./displayMessage";
 export { resolveEditBody, withoutEditMark } from "./editBody";
 export { EventWriter, type IncomingMessage } from "./eventWriter";
+export type { ContiguousRange, HistoryGap } from "./historyGaps";
 export { useLiveQuery } from "./liveQuery";
 export { previewAfterEdit, type FetchPreview } from "./linkPreviews";
 export type { IncomingEdit, RawEvent } from "./writeEdits";
@@ -31,7 +32,7 @@ export * from "./roomRepository";
 export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 export type * from "./rows";
 export * from "./smallRepositories";
-export { StoredHistory, type HistoryGap } from "./storedHistory";
+export type { StoredHistory } from "./storedHistory";
 export {
   addReaction,
   applyVoteToPollInfo,

@@ -81,7 +81,7 @@ export async function bulkInsert(
       outcomes[outcomes.length - 1] = "updated";
     }
     if (times.size) await applyServerTimes(db, times);
-    // from now on, these messages count as stored by this version, which records every gap before a message
+    // they were loaded again: any gap before them is recorded now, as for new messages (see `StoredHistory`)
     if (untraced.length) await db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
     await emptyQuotesOfDeleted(db, added);
     await db.messages.bulkAdd(added);

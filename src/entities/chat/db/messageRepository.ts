@@ -40,9 +40,7 @@ export class MessageRepository {
   readonly hasAny = this.bind(reading.hasAny);
   readonly countInbound = this.bind(reading.countInbound);
   readonly countInboundAfter = this.bind(reading.countInboundAfter);
-  readonly getLastSentTime = this.bind(reading.getLastSentTime);
   readonly getLastTimeOfOthers = this.bind(reading.getLastTimeOfOthers);
-  readonly areGapsRecorded = this.bind(reading.areGapsRecorded);
 
   // single messages
   readonly getById = this.bind(reading.getById);

@@ -120,15 +120,6 @@ export async function getLastTimeOfOthers(
   return lastSentTime(db, roomId, range, isCounted);
 }
 
-/**
- * Whether the newest message of others in the range was stored by a version that records all gaps: see `LocalMessage.isTraced`.
- */
-export async function areGapsRecorded(db: ChatDatabase, roomId: string, range: TimeRange): Promise<boolean> {
-  const isOfOthers = ({ senderId }: LocalMessage) => senderId !== db.address;
-  const last = await inRoom(db, roomId, range).reverse().filter(isOfOthers).first();
-  return !last || !!last.isTraced;
-}
-
 /** Messages with a transfer, the newest first. */
 export async function getTransfers(db: ChatDatabase): Promise<LocalMessage[]> {
   const rows = await db.messages.where("transferInfo.txId").above("").toArray();

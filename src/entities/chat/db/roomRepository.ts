@@ -2,7 +2,7 @@
 import type { DeleteReason, LastReaction, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { localMessageTimelineId } from "./displayMessage";
-import { StoredHistory } from "./storedHistory";
+import { gapsKey } from "./historyGaps";
 import { lastMessageOf, lastReactionOf, PREVIEW_LENGTH } from "./lastMessage";
 import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
@@ -145,7 +145,7 @@ export class RoomRepository {
   /** Deletes the room and its messages. The row is deleted last: if the page is closed before, it shows that work is left. */
   async removeRoom(roomId: string): Promise<void> {
     await deleteMessagesOf(this.db, roomId);
-    await new StoredHistory(this.db).forget(roomId);
+    await this.db.syncState.delete(gapsKey(roomId));
     await this.db.rooms.delete(roomId);
   }
 

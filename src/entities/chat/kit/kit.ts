@@ -17,11 +17,11 @@ import {
   MessageRepository,
   RoomRepository,
   SearchCacheRepository,
-  StoredHistory,
   UserRepository,
   type FetchPreview,
   type RawEvent,
   type StoredAlias,
+  type StoredHistory,
 } from "#entities/chat/db/index";
 import { ownChanges } from "./ownChanges";
 import { WriteAheadLog } from "./writeAheadLog";
@@ -68,13 +68,13 @@ export class ChatDbKit {
     this.db = db;
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
-    this.history = new StoredHistory(db);
     this.channels = new ChannelRepository(db);
     this.users = new UserRepository(db);
     this.callProviders = new CallProvidersRepository(db);
     this.listened = new ListenedRepository(db);
     this.searchCache = new SearchCacheRepository(db);
     this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
+    this.history = this.eventWriter.history;
     this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
     const renewFileUrls = () => this.messages.renewBlobUrls();

@@ -21,7 +21,8 @@ const openList = () => opened.chat.setActiveRoom(ROOM);
 const say = (text: string, senderId = PEER) =>
   opened.kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
 /** As after the stored messages were compared with the client's: none is missing before those that arrive next. */
-const markGapless = () => opened.kit.eventWriter.gaplessRooms.add(ROOM);
+const endComparison = () =>
+  opened.kit.history.compareOnce(ROOM, () => opened.kit.history.endComparison(ROOM, Infinity));
 const edit = (eventId: string, content: string) =>
   opened.kit.db.messages.where("eventId").equals(eventId).modify({ content });
 
@@ -245,7 +246,7 @@ test("messages behind a gap count as read only after those in the gap were loade
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const burst = Array.from({ length: 30 }, (_, n) => incoming({ content: `Burst ${n}.` }));
   await opened.kit.history.changeGaps(ROOM, () => [
@@ -266,7 +267,7 @@ test("messages before a gap that were shown are read once it is filled, also if 
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   const burst = Array.from({ length: 60 }, (_, n) => incoming({ content: `Burst ${n}.` }));
   await opened.kit.history.changeGaps(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   await opened.kit.eventWriter.writeMessages([...burst.slice(0, 6), ...burst.slice(26)]);
@@ -285,7 +286,7 @@ test("stops at the first message of a burst that doesn't fit into the viewport",
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   await Promise.all(Array.from({ length: 60 }, (_, i) => say(`Burst ${i + 1}.`)));
   await expect.element(message("Burst 60.")).toBeInTheDocument();
   await expect.element(message("Burst 1.")).toBeInViewport();
@@ -296,7 +297,7 @@ test("after an answer to a text longer than the viewport, the list follows new m
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   for (const n of [1, 2]) {
     await say(`Long ${n}. ${"Words. ".repeat(500)}`);
     await expect.poll(() => scroller().scrollHeight - scroller().scrollTop).toBeGreaterThan(700);
@@ -455,7 +456,7 @@ test("after a search result and the newest message, shows what arrives while the
   opened.chat.openAtMessage(ROOM, idOf(95));
   await expect.poll(inView).toContain(95);
   await opened.list.value!.showNewest();
-  markGapless();
+  await endComparison();
   const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
   for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
@@ -468,7 +469,7 @@ test("an unsent message does not keep the list from showing what arrived while t
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   await say("Mine", ME);
   const waiting = { eventId: null, status: "pending", timestamp: Date.now() } as const;
   await opened.kit.db.messages.where("eventId").equals("$Mine").modify(waiting);
@@ -505,7 +506,7 @@ test("the button to the newest message first leads back to the unread ones", asy
   await fillPartlyRead(500, 300);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(200);
-  markGapless();
+  await endComparison();
   openList();
   await expect.element(unreadLine(120)).toBeInViewport();
   await opened.list.value!.jumpTo(idOf(20));
@@ -521,7 +522,7 @@ test("the button to the newest message first leads back to the unread ones", asy
 
 test("after a jump and some scrolling, the button to the newest message marks the rest as read", async () => {
   await fillPartlyRead(400, 340);
-  markGapless();
+  await endComparison();
   openList();
   await expect.element(unreadLine(36)).toBeInViewport();
   await opened.list.value!.jumpTo(idOf(335));
@@ -536,7 +537,7 @@ test("after a jump and some scrolling, the button to the newest message marks th
 
 test("after a jump, the button leads to the messages that have arrived, and then to the end", async () => {
   await fillPartlyRead(400, 400);
-  markGapless();
+  await endComparison();
   openList();
   await expect.poll(() => inView().at(-1)).toBe(400);
   await opened.list.value!.jumpTo(idOf(300));
@@ -571,7 +572,7 @@ test("opens at the first unread message, and only messages on a visible page are
   const line = unreadLine(60).element();
   expect(line.getBoundingClientRect().top - scroller().getBoundingClientRect().top).toBeLessThan(80);
   expect(await readUntil()).toBe(400);
-  markGapless();
+  await endComparison();
   const unsynced = incoming({ senderId: PEER, eventId: "$unsynced", timestamp: START + 450.5 * MINUTE });
   await opened.kit.eventWriter.writeMessage(unsynced);
   opened.chat.initialSyncStatus = "ready";
@@ -611,7 +612,7 @@ test("shows a spinner as long as messages are missing before the newest one", as
   await say("After a gap");
   const spinner = page.getByRole("status", { name: "Loading" });
   await expect.element(spinner).toBeInViewport();
-  markGapless();
+  await endComparison();
   await say("Without a gap");
   await expect.element(spinner).not.toBeInTheDocument();
 });
@@ -620,7 +621,7 @@ test("messages that arrive behind a photo or call are read once it is closed", a
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   const isCallOpen = ref(true);
   const scope = effectScope();
   scope.run(() => usePageCover(() => isCallOpen.value));
@@ -640,7 +641,7 @@ test("shows missed messages also when the keyboard closes at the same time", asy
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const missed = Array.from({ length: 20 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
-  markGapless();
+  await endComparison();
   await opened.kit.eventWriter.writeMessages(missed);
   main().style.height = "600px";
   scroller().getBoundingClientRect(); // a page that measures anything has the browser scroll at once
@@ -750,7 +751,7 @@ test("sending before a gap is found leaves its messages unread", async () => {
   const missed = Array.from({ length: 100 }, (_, n) =>
     incoming({ content: `Missed ${n + 1}.`, timestamp: after + (n + 1) * MINUTE }),
   );
-  const { eventWriter, history, rooms } = opened.kit;
+  const { eventWriter, history } = opened.kit;
   await eventWriter.writeMessages(missed.slice(40, 45));
   await expect.element(message("Missed 45.")).toBeInViewport();
   await opened.list.value!.showNewest(); // as after sending
@@ -761,15 +762,14 @@ test("sending before a gap is found leaves its messages unread", async () => {
 
   await eventWriter.writeMessages(missed.slice(0, 40));
   await history.changeGaps(ROOM, () => [older]);
-  markGapless();
-  await rooms.updateRoom(ROOM, { joinedUpTo: undefined });
+  await endComparison();
   await expect.element(message("Missed 1.")).toBeInViewport();
 });
 
 test("shows missed messages that others wrote before the user's last answer", async () => {
   await fillPartlyRead(10, 10);
   const answer = incoming({ content: "My answer", senderId: ME, timestamp: START + 90 * MINUTE });
-  markGapless();
+  await endComparison();
   await opened.kit.eventWriter.writeMessage(answer);
   openList();
   await expect.element(message("My answer")).toBeInViewport();
@@ -816,7 +816,7 @@ test("the user can scroll up from the newest message at the moment when a row is
 
 test("a message above an old unsent one is read once it was shown", async () => {
   await fillPartlyRead(100, 100);
-  markGapless();
+  await endComparison();
   await opened.kit.db.messages
     .where("eventId")
     .equals(idOf(70))
@@ -835,7 +835,7 @@ test("a message above an old unsent one is read once it was shown", async () => 
 
 test("sending before the chat has opened does not skip the unread messages", async () => {
   await fillPartlyRead(100, 60);
-  markGapless();
+  await endComparison();
   openList();
   await nextTick();
   await opened.list.value!.showNewest();
@@ -846,7 +846,7 @@ test("shows missed messages that could be loaded only after another interruption
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   await opened.kit.history.changeGaps(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   void say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
@@ -867,7 +867,7 @@ test("after the newest message was shown offline, the list stops at the first mi
   const missed = Array.from({ length: 30 }, (_, n) =>
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
   );
-  markGapless();
+  await endComparison();
   void opened.kit.eventWriter.writeMessages(missed);
   await expect.element(unreadLine(30)).toBeInViewport();
 });
@@ -876,7 +876,7 @@ test("the line moves up to missed messages that are loaded later", async () => {
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   const missed = Array.from({ length: 60 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   await opened.kit.history.changeGaps(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   await opened.kit.eventWriter.writeMessages(missed.slice(20));
@@ -890,7 +890,7 @@ test("after sending offline, the list goes to the first missed message", async (
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   await say("My answer", ME);
   await opened.list.value!.showNewest();
   await expect.element(message("My answer")).toBeInViewport();
@@ -903,7 +903,7 @@ test("a group change made on another device does not hide the missed messages be
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   const change = incoming({ senderId: ME, type: "system", timestamp: START + 141 * MINUTE });
   void Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
@@ -914,7 +914,7 @@ test("shows missed messages although the list was shorter for a while", async ()
   await fillPartlyRead(29, 29);
   openList();
   await expect.element(message(/^Message 29\./)).toBeInViewport();
-  markGapless();
+  await endComparison();
   const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
   const miss = async () => {
     await opened.kit.history.changeGaps(ROOM, () => [{ after, before, token: "gap" }]);

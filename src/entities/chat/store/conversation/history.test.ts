@@ -1,6 +1,6 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
-import { group, open, readAll, sees, texts, write } from "../testConversations";
+import { forgetClient, group, open, readAll, sees, texts, write } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
@@ -280,6 +280,29 @@ it("loads messages again that could not be stored", async () => {
   storing.mockRestore();
   await sees(anna, [...stored, ...unstored]);
   failures.mockRestore();
+});
+
+it("shows a message that was still being decrypted when the room was checked for gaps and the page closed", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(2);
+  await open(anna, roomId);
+  await sees(anna, said);
+  anna.run(() => setActiveRoom(anna.state, null));
+  const storing = vi.spyOn(anna.kit.eventWriter, "writeMessageBuffered").mockResolvedValue();
+  said.push(...(await say(1)));
+  await until(() => storing.mock.calls.length);
+  anna.kit.history.compareAgain(roomId);
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  await expect(anna.run(() => fetchRecentMessages(anna.state, roomId))).rejects.toThrow();
+  storing.mockRestore();
+  said.push(...(await say(20)));
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === said.at(-1));
+  await anna.close();
+  await forgetClient(anna); // the next one holds only the last few messages
+  server.controls.clearFaults();
+  const later = await signIn({ address: anna.address });
+  await open(later, roomId);
+  await sees(later, said);
 });
 
 it("loads missing messages once when several loads start at the same time", async () => {

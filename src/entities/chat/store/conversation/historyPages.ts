@@ -3,12 +3,12 @@
  * a gap in the stored history smaller.
  */
 import type { HistoryGap } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { gapsOf, isGapBefore, withGap } from "./storedRanges";
 import { addKnownQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
 import { recountSoon } from "../reading/recountUnread";
@@ -52,42 +52,6 @@ async function storePage(state: ChatState, roomId: string, page: RawEvent[], has
   if (roomOf(state, roomId)?.unreadCount) recountSoon(state, roomId);
 }
 
-/** The times of the loaded messages, and the pagination tokens that lead on from them. Without one, there are no more. */
-interface LoadedRange {
-  oldest: number;
-  newest: number;
-  olderToken?: string;
-  newerToken?: string;
-  /** The gap that they were loaded for. */
-  gap?: HistoryGap;
-}
-
-const isSameGap = (one: HistoryGap, other?: HistoryGap) => one.after === other?.after && one.before === other.before;
-
-/** The gaps that remain. If the loaded messages lie in the middle of a gap, it becomes two. */
-const withoutLoaded = (
-  gaps: HistoryGap[],
-  { oldest, newest, olderToken, newerToken, gap: filled }: LoadedRange,
-): HistoryGap[] =>
-  gaps.flatMap((gap) => {
-    // the filled gap always shrinks, even if all its messages have the same time
-    if (!isSameGap(gap, filled) && (gap.before <= oldest || gap.after >= newest)) return [gap];
-    const rest: HistoryGap[] = [];
-    if (newerToken && newest <= gap.before) rest.push({ ...gap, after: newest, next: newerToken });
-    if (olderToken && gap.after <= oldest) rest.push({ ...gap, before: oldest, token: olderToken });
-    return rest;
-  });
-
-/** The server no longer accepts a pagination token of this gap: it is loaded from its other end, or from the newest event. */
-const withoutToken = (gaps: HistoryGap[], gap: HistoryGap, forwards: boolean): HistoryGap[] => {
-  const { after, believedAfter } = gap;
-  const replacement = forwards ? { ...gap, next: undefined } : { after, before: Infinity, believedAfter };
-  return gaps.flatMap((other) => {
-    if (other.before === gap.before) return [replacement];
-    return other.before > gap.before && !forwards ? [] : [other];
-  });
-};
-
 const isRefused = (error: unknown) => [400, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
 
 type FetchPage = ChatState["service"]["fetchHistory"];
@@ -111,76 +75,65 @@ export function prefetchPages({ service }: ChatState): FetchPage {
 /** Loads one page of a gap, backwards from its newer end or `forwards` from its older one. */
 async function fillGap(
   state: ChatState,
+  kit: ChatDbKit,
   roomId: string,
   gap: HistoryGap,
   limit: number,
   { forwards = false, fetchPage = (...page) => state.service.fetchHistory(...page) }: FillOptions = {},
-) {
-  const kit = state.chatDbKitRef.value;
-  if (!kit) return;
+): Promise<void> {
   const token = forwards ? gap.next : gap.token;
-  // a room needs a list of gaps before others are recorded there, and one may be found during the request
-  await kit.history.changeGaps(roomId, (gaps) => gaps ?? [gap]);
   try {
     const { events, end } = await fetchPage(roomId, token, limit, forwards ? "f" : "b");
     if (!forwards) events.reverse();
     const hasOlderStored = forwards || (await kit.messages.getMessages(roomId, 1, gap.before)).length > 0;
     await storePage(state, roomId, events, hasOlderStored);
     const times = events.map((event) => event.origin_server_ts);
-    const loaded = forwards
-      ? { oldest: gap.after, newest: end ? Math.max(...times) : Infinity, newerToken: end, gap }
-      : { oldest: end ? Math.min(...times) : -Infinity, newest: gap.before, olderToken: end, gap };
-    const updateGaps = (gaps: HistoryGap[] = []) => {
-      // gaps that were found since the request come first, and are not part of the page
-      const index = forwards ? 0 : gaps.findIndex((other) => isSameGap(other, gap));
-      const newerGaps = index < 0 ? gaps.length : index;
-      return [...gaps.slice(0, newerGaps), ...withoutLoaded(gaps.slice(newerGaps), loaded)];
-    };
-    // the next event of the sync may not follow on this page
-    const mayMissNewer = !forwards && gap.before === Infinity && !kit.eventWriter.gaplessRooms.has(roomId);
-    await kit.history.changeGaps(roomId, updateGaps, mayMissNewer ? Math.max(gap.after, ...times) : undefined);
+    await kit.history.markPageLoaded(roomId, gap, { times, end, forwards });
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
-    await kit.history.changeGaps(roomId, (gaps = []) => withoutToken(gaps, gap, forwards));
+    await kit.history.dropToken(roomId, gap, forwards);
   }
 }
-
-const knownGaps = async (state: ChatState, roomId: string): Promise<HistoryGap[]> =>
-  state.chatDbKitRef.value ? await gapsOf(state.chatDbKitRef.value, roomId) : [];
 
 /**
  * Loads the next page before `time`, by default the newest one that is missing. Returns whether there was anything to load, and
  * throws if the server can't be reached. `isWanted` is asked after earlier loads have ended, which may have been enough.
  */
-export const loadOlder = (
+export async function loadOlder(
   state: ChatState,
   roomId: string,
   limit: number,
   time = Infinity,
   isWanted = async () => true,
   fetchPage?: FetchPage,
-): Promise<boolean> =>
-  state.conversation.historyMutex.run(roomId, async () => {
-    if (!(await isWanted())) return false;
-    const gap = (await knownGaps(state, roomId)).find((one) => !one.token || isGapBefore(one, time));
-    if (gap) await fillGap(state, roomId, gap, limit, { fetchPage });
+): Promise<boolean> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return false;
+  return await kit.history.mutex.run(roomId, async () => {
+    const gap = (await isWanted()) && (await kit.history.gapBefore(roomId, time));
+    if (gap) await fillGap(state, kit, roomId, gap, limit, { fetchPage });
     return !!gap;
   });
+}
 
 /** Loads the next page after `time`, like `loadOlder`. */
-export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
-  state.conversation.historyMutex.run(roomId, async () => {
-    const gap = (await knownGaps(state, roomId)).findLast((one) => !isGapBefore(one, time));
-    if (gap) await fillGap(state, roomId, gap, limit, { forwards: !!gap.next });
+export async function loadNewer(state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return false;
+  return await kit.history.mutex.run(roomId, async () => {
+    const gap = await kit.history.gapAfter(roomId, time);
+    if (gap) await fillGap(state, kit, roomId, gap, limit, { forwards: !!gap.next });
     return !!gap;
   });
+}
 
 /** Loads a message and those around it. Returns false if the server doesn't know it, and throws if it can't be reached. */
 export async function loadAround(state: ChatState, roomId: string, eventId: string): Promise<boolean> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return false;
   const request = state.service.fetchEventContext(roomId, eventId, CONTEXT_SIZE);
   request.catch(() => {}); // handled below
-  return await state.conversation.historyMutex.run(roomId, async () => {
-    const kit = state.chatDbKitRef.value;
+  return await kit.history.mutex.run(roomId, async () => {
     let context;
     try {
       context = await request;
@@ -193,13 +146,12 @@ export async function loadAround(state: ChatState, roomId: string, eventId: stri
     const loaded = { oldest: Math.min(...times), newest: Math.max(...times), olderToken: start, newerToken: end };
     // if the sync lags behind, there is a gap between its newest event and these messages
     const syncedUntil = newestTimeIn(state.service.getRoom(roomId));
-    if (loaded.newest > syncedUntil)
-      await kit?.history.changeGaps(roomId, (gaps) => gaps && withGap(gaps, syncedUntil));
+    if (loaded.newest > syncedUntil) await kit.history.addGapAfter(roomId, syncedUntil);
     // the newer end of the newest gap has to be known before these messages can divide it
-    const [newest] = await knownGaps(state, roomId);
-    if (newest && !newest.token) await fillGap(state, roomId, newest, CONTEXT_SIZE);
+    const newest = await kit.history.gapBefore(roomId);
+    if (newest && !newest.token) await fillGap(state, kit, roomId, newest, CONTEXT_SIZE);
     await storePage(state, roomId, events, true);
-    await kit?.history.changeGaps(roomId, (gaps) => gaps && withoutLoaded(gaps, loaded));
+    await kit.history.markRangeLoaded(roomId, loaded);
     return true;
   });
 }

@@ -7,11 +7,10 @@ import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
 import { sleep } from "#shared/lib/async/timeout";
 import { prefetchPages, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
-import { checkForGaps, recheckRoom } from "./findGaps";
+import { checkForGaps } from "./findGaps";
 import { applyExistingReceipts } from "../reading/receivedReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { gapsOf, rangeAround } from "./storedRanges";
 import { recountSoon, applyReceiptOfOtherDevice } from "../reading/recountUnread";
 import { removePushedEvents } from "../reading/pushedEvents";
 import { storedReadMarker } from "../reading/readMarker";
@@ -33,21 +32,19 @@ const LOST_AFTER_MS = 30_000;
 /** Whether messages are missing that the user expects to see first: new ones, unread ones, or enough to fill the screen. */
 async function needsMessages(state: ChatState, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
-  const [gap] = kit ? await gapsOf(kit, roomId) : [];
+  const gap = await kit?.history.gapBefore(roomId);
   if (!kit || !gap) return false;
   const readUntil = storedReadMarker(state, roomOf(state, roomId)) || Infinity;
   const isFromAbsence = gap.after && !gap.next; // `next` is set where the user has jumped to an old message
   if (isFromAbsence || !gap.token || gap.before > readUntil) return true;
-  const { after } = await rangeAround(kit, roomId);
+  const { after } = await kit.history.rangeAround(roomId);
   return (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, after)).length < FIRST_SCREEN;
 }
 
 /** Whether the room was checked for gaps, and needs no messages from the server. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
-  const { checkedRooms } = state.conversation;
-  const room = state.service.getRoom(roomId);
-  await (room && checkedRooms.get(room)?.catch(() => {}));
-  return !!room && checkedRooms.has(room) && !(await needsMessages(state, roomId));
+  const isChecked = await state.chatDbKitRef.value?.history.wasCompared(roomId);
+  return !!isChecked && !!state.service.getRoom(roomId) && !(await needsMessages(state, roomId));
 }
 
 /** The open room's stored count falls while the user reads: its count at the opening is used, or the server's if higher. */
@@ -144,20 +141,21 @@ function retrySoon(state: ChatState, roomId: string): void {
 
 /** An event could not be stored. The client still holds it, so the next check for gaps finds it. */
 export function reloadUnstored(state: ChatState, roomId: string): void {
-  recheckRoom(state, roomId);
+  state.chatDbKitRef.value?.history.compareAgain(roomId);
   retrySoon(state, roomId);
 }
 
 /** Loads the open room's messages if it was not checked for gaps yet, as after the start of a new client. */
 export function checkOpenRoom(state: ChatState): void {
-  const room = state.service.getRoom(state.activeRoomId.value ?? "");
-  if (room && !state.conversation.checkedRooms.has(room)) void loadRoomMessages(state, room.roomId);
+  const roomId = state.activeRoomId.value ?? "";
+  const isChecked = state.chatDbKitRef.value?.history.isCompared(roomId);
+  if (!isChecked && state.service.getRoom(roomId)) void loadRoomMessages(state, roomId);
 }
 
 /** The sync has skipped events of the room. They are loaded at once if it is open, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
   removePushedEvents(state, room.roomId);
-  recheckRoom(state, room.roomId);
+  state.chatDbKitRef.value?.history.compareAgain(room.roomId);
   await yieldToEventLoop(); // until the client has added the new events
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }

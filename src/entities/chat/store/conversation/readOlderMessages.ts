@@ -2,7 +2,6 @@
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatState } from "../state";
 import { loadOlder } from "./historyPages";
-import { rangeAround } from "./storedRanges";
 
 const STORED_PAGE = 300;
 const SERVER_PAGE = 100;
@@ -18,7 +17,7 @@ export async function readOlderMessages(
 ): Promise<{ rows: LocalMessage[]; before: number } | undefined> {
   const kit = state.chatDbKitRef.value;
   if (!kit) return undefined;
-  const { after } = await rangeAround(kit, roomId, before);
+  const { after } = await kit.history.rangeAround(roomId, before);
   const rows = await kit.messages.getMessages(roomId, STORED_PAGE, before, after);
   if (!rows.length) return (await loadOlder(state, roomId, SERVER_PAGE, before)) ? { rows, before } : undefined;
   // the page may have ended between messages of the same time

@@ -1,9 +1,9 @@
 /** Reads the part of a room's stored history that is on screen. Hardly any message is missing in it: see `rangeAround`. */
+import type { ContiguousRange } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { findCompleteUntil } from "../reading/unreadMessages";
 import type { ChatState } from "../state";
-import { rangeAround, type ContiguousRange } from "./storedRanges";
 
 /** All of them are read and compared again for each new message. */
 export const MAX_SHOWN = 300;
@@ -66,7 +66,7 @@ async function readMessages(state: ChatState, kit: ChatDbKit, range: ShownRange)
   const { roomId, from } = range;
   const [completeUntil, contiguous] = await Promise.all([
     findCompleteUntil(state, roomId),
-    rangeAround(kit, roomId, from, true),
+    kit.history.rangeAround(roomId, from, true),
   ]);
   const shown =
     from === undefined

@@ -1,7 +1,6 @@
-import type { MatrixClient, Room } from "matrix-js-sdk";
+import type { MatrixClient } from "matrix-js-sdk";
 import { ref, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
-import { KeyedMutex } from "#shared/lib/async/keyedMutex";
 import type { MessageTask } from "./composerTask";
 import type { Forwarding } from "./forwarding";
 import type { PinChange } from "./pinnedMessages";
@@ -27,12 +26,6 @@ export const createConversationState = () => ({
   pinChanges: new Set<PinChange>(),
   /** Counts the loads of pinned messages, so that a slow one does not replace the result of a later one. */
   pinLoads: ref(0),
-  /**
-   * By room id. Every change of a room's gaps needs it: one that was recorded while a page of history is loaded would be lost.
-   */
-  historyMutex: new KeyedMutex(),
-  /** Rooms of the client that were checked for gaps, or are being checked. */
-  checkedRooms: new WeakMap<Room, Promise<void>>(),
   /** By room id, since when the server has refused to send its history although it can be reached. */
   historyRefusedSince: new Map<string, number>(),
   /** The open room, if the server has refused its history for too long: the missing messages may be lost. Else empty. */

@@ -14,7 +14,6 @@ import type { ChatState } from "../state";
 import { clearedAtOf } from "./clearedHistory";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
 import { MAX_SHOWN, NOTHING_SHOWN, readRange, type ShownRange } from "./shownRange";
-import { rangeAround } from "./storedRanges";
 import { useUnstoredMessages } from "./unstoredMessages";
 
 /** How many messages `loadOlder` and `loadNewer` add to the screen. */
@@ -43,7 +42,7 @@ const findRow = async ({ messages }: ChatDbKit, id: string) =>
 async function findMessage(state: ChatState, kit: ChatDbKit, roomId: string, id: string, maySpanGaps = false) {
   const row = await findRow(kit, id);
   if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
-  const range = await rangeAround(kit, roomId, row.timestamp, maySpanGaps);
+  const range = await kit.history.rangeAround(roomId, row.timestamp, maySpanGaps);
   return row.timestamp > range.after ? { row, ...range } : undefined;
 }
 
@@ -135,7 +134,7 @@ export function createTimeline(state: ChatState) {
   async function fillShownGaps(kit: ChatDbKit, roomId: string): Promise<void> {
     const hasGap = async () => {
       const { roomId: shownId, from = Infinity, to } = range.value ?? {};
-      return shownId === roomId && to === Infinity && (await rangeAround(kit, roomId)).after >= from;
+      return shownId === roomId && to === Infinity && (await kit.history.rangeAround(roomId)).after >= from;
     };
     while (await loadOlder(state, roomId, SERVER_PAGE, Infinity, hasGap));
   }
@@ -146,7 +145,7 @@ export function createTimeline(state: ChatState) {
     if (!kit || !roomId) return;
     await showMore(
       async (current, maySpanGaps) => {
-        const { after } = await rangeAround(kit, roomId, current.from, maySpanGaps);
+        const { after } = await kit.history.rangeAround(roomId, current.from, maySpanGaps);
         const rows = await kit.messages.getMessages(roomId, STEP, current.from, after);
         return rows.length ? { ...current, from: rows[0].timestamp } : undefined;
       },
@@ -165,7 +164,7 @@ export function createTimeline(state: ChatState) {
     const newestTime = () => shown.value.rows.at(-1)?.timestamp ?? 0;
     await showMore(
       async (current, maySpanGaps) => {
-        const { upTo } = await rangeAround(kit, roomId, current.from, maySpanGaps);
+        const { upTo } = await kit.history.rangeAround(roomId, current.from, maySpanGaps);
         const rows = await kit.messages.getMessagesBetween(roomId, newestTime() + 1, upTo, STEP);
         const all = [...shown.value.rows, ...rows];
         const from = all.at(-MAX_SHOWN)?.timestamp ?? current.from;

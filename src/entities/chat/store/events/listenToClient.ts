@@ -6,7 +6,6 @@ import {
   type SyncStateName,
 } from "#entities/chat/matrix/index";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
-import { refetchHistory } from "../conversation/findGaps";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/removedRooms";
 import { expireConsent } from "../members/recipientConsent";
@@ -43,8 +42,7 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
     const isInBackground = globalThis.document?.hasFocus() === false; // then the user is notified of each message
     // a new device has no stored rooms, and must not notify of old messages
     if (!state.roomsInitialized.value) return isInBackground && state.rooms.storedRoomMap.value.has(roomId);
-    const room = state.service.getRoom(roomId);
-    const isChecked = !!room && state.conversation.checkedRooms.has(room); // nothing would look for a skipped event again
+    const isChecked = !!state.chatDbKitRef.value?.history.isCompared(roomId); // nothing would look for a skipped event again
     return hasStarted || !state.service.isStarting() || isInBackground || isChecked;
   };
   const roomsWithNewRules = new Set<string>();
@@ -84,7 +82,9 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
         handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
       // the sync may skip messages between two changes of the account's membership
       if (previous && membership === "join")
-        refetchHistory(state, roomId).catch((error) => console.warn("[chat-store] gap not recorded:", error));
+        state.chatDbKitRef.value?.history
+          .markIncomplete(roomId)
+          .catch((error: unknown) => console.warn("[chat-store] gap not recorded:", error));
       if (membership === "invite" && previous !== "invite" && state.roomsInitialized.value)
         void notifyOfInvitation(state, room);
       refreshRooms(state);

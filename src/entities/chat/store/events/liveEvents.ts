@@ -28,8 +28,8 @@ export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, 
   const raw = rawEventOf(event);
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // an own event that the server does not have yet
   applyRoomState(state, raw, roomId);
-  const gaplessRooms = state.chatDbKitRef.value?.eventWriter.gaplessRooms;
-  gaplessRooms?.markReceived(roomId, raw.event_id);
+  const history = state.chatDbKitRef.value?.history;
+  history?.markReceived(roomId, raw.event_id);
   await storeWithRetries(state, raw, roomId, async () => {
     // messages and reactions are confirmed by the event writer, which stores them a moment later, and redactions by
     // `handleRedactionEvent`
@@ -38,7 +38,7 @@ export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, 
       await updatePinned(state, roomId, editTargetOf(raw));
       if (reactionOf(state, raw, roomId)) return;
     } else if ((await storeMessage(state, raw, roomId)) || raw.type === "m.room.redaction") return;
-    gaplessRooms?.confirmStored(roomId, [raw.event_id!]);
+    history?.markStored(roomId, raw.event_id!);
   });
 }
 
@@ -72,7 +72,7 @@ export async function handleRedactionEvent(
   closeNotificationOfDeleted(roomId, redactedId);
   await storeWithRetries(state, redaction, roomId, async () => {
     await applyRedaction(state, roomId, redactedId, redaction);
-    state.chatDbKitRef.value?.eventWriter.gaplessRooms.confirmStored(roomId, [redaction.event_id!]);
+    state.chatDbKitRef.value?.history.markStored(roomId, redaction.event_id!);
   });
 }
 

@@ -6,7 +6,6 @@ import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/page/toast";
 import { isListed } from "../clientRoom";
 import { clearIfDeletedElsewhere, clearHistory } from "../conversation/clearedHistory";
-import { recheckRoom } from "../conversation/findGaps";
 import { setForwarding } from "../conversation/forwarding";
 import { hideRow, roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -46,7 +45,7 @@ export function tombstoneAndRedirect(
  * joins again, unless the user has deleted the chat: then those up to `deletedUpTo` are deleted.
  */
 export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: number): void {
-  recheckRoom(state, roomId);
+  state.chatDbKitRef.value?.history.compareAgain(roomId);
   removeDraft(state.accountAddress.value, roomId);
   setForwarding(state, roomId);
   state.chatDbKitRef.value?.db.onMessagesDeleted?.(roomId);

@@ -3,7 +3,6 @@
  * are fetched, and the history of shared rooms is loaded again. The same happens when another device has unignored them.
  */
 import { retryWhileUnavailable } from "#entities/chat/matrix/index";
-import { refetchHistory } from "../conversation/findGaps";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import type { ChatState } from "../state";
 
@@ -41,7 +40,7 @@ async function fetchMissed(state: ChatState, ignoredBefore: string[]): Promise<v
       .getRooms()
       .filter((room) => room.getMyMembership() === "join" && unignored.some((userId) => room.getMember(userId)))
       .map(({ roomId }) => roomId);
-    for (const roomId of shared) await refetchHistory(state, roomId);
+    for (const roomId of shared) await kit?.history.markIncomplete(roomId);
     void loadRecentMessages(state, shared);
   }
   if (unignored.length || ignored.length) await kit?.db.syncState.put({ key: IGNORED_BEFORE, value: ignored });

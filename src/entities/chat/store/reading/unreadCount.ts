@@ -5,7 +5,6 @@
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { hasGapBetween } from "../conversation/storedRanges";
 import { isBetweenTwo, isRemovedWithoutTrace, liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "../rooms/sortedRooms";
@@ -136,7 +135,7 @@ async function countInRoom(state: ChatState, kit: ChatDbKit, room: Room, readUnt
       since && since < from ? await countStored(state, kit, roomId, since, { upTo: from, except: inClient }) : 0;
     if (older > stored) older -= await countAnsweredCallsBefore(state, room, from);
     // servers still count messages that were deleted a while after they were sent
-    const isAllStored = older > stored && since && !(await hasGapBetween(kit, roomId, since, from));
+    const isAllStored = older > stored && since && !(await kit.history.hasGapBetween(roomId, since, from));
     older = isAllStored ? stored : Math.max(stored, older);
   }
   return older + unread + (await countStored(state, kit, roomId, Math.max(since, to)));

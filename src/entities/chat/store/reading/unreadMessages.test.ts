@@ -141,7 +141,7 @@ it("finds no first unread message while others may be missing before it", async 
   await until(async () => !!(await firstUnread()));
   const { lastReadInboundTs } = (await anna.kit.rooms.getRoom(roomId))!;
   // as after a start, if the last page was closed right after events had arrived
-  anna.kit.eventWriter.gaplessRooms.invalidate(roomId);
+  anna.kit.history.compareAgain(roomId);
   await anna.kit.rooms.updateRoom(roomId, { joinedUpTo: lastReadInboundTs });
   expect(await firstUnread()).toBeUndefined();
 });
@@ -244,7 +244,7 @@ it.each([
   const missed = await say(3);
   const last = { roomId, senderId: ben.address, content: "last", type: "text" } as const;
   const eventId = await ben.client.sendText(roomId, last.content);
-  anna.kit.eventWriter.gaplessRooms.invalidate();
+  anna.kit.history.compareAgain();
   await anna.kit.eventWriter.writeMessage({ ...last, eventId, timestamp: Date.now() });
   await anna.close();
   disturb();

@@ -2,7 +2,6 @@
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { rangeAround } from "../conversation/storedRanges";
 import { getReadMarker } from "./readMarker";
 import type { ChatState } from "../state";
 
@@ -41,22 +40,10 @@ export const countReceivedAfter = async (state: ChatState, roomId: string, time:
     clearedAtOf(state, roomId),
   )) ?? 0;
 
-/**
- * No message is missing between the read marker and this time. A room that was not checked for gaps may have one after `joinedUpTo`. The
- * newest gap may reach up to the newest message as long as nothing in it was loaded.
- */
+/** No message is missing between the read marker and this time. */
 export async function findCompleteUntil(state: ChatState, roomId: string): Promise<number> {
-  const kit = state.chatDbKitRef.value!;
   const readUntil = getReadMarker(state, roomId);
-  const isGapless = () => kit.eventWriter.gaplessRooms.hasNoGap(roomId);
-  const wasGapless = isGapless();
-  const { after, upTo, newestGap } = await rangeAround(kit, roomId, readUntil);
-  if (!readUntil) return Infinity;
-  if (after > Math.max(readUntil, clearedAtOf(state, roomId))) return readUntil;
-  const isGapOpen = newestGap && !newestGap.token;
-  // read only if needed: the room's row changes with each message, and live queries would run again each time
-  const joinedUpTo = wasGapless && isGapless() ? undefined : (await kit.rooms.getRoom(roomId))?.joinedUpTo;
-  return Math.min(joinedUpTo ?? Infinity, isGapOpen ? newestGap.after : upTo);
+  return readUntil ? await state.chatDbKitRef.value!.history.completeUntil(roomId, readUntil) : Infinity;
 }
 
 /** Undefined if everything is read, the room was never read, or messages may be missing before the first unread one. */
