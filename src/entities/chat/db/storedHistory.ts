@@ -159,14 +159,12 @@ export class StoredHistory {
     const knownUntil = areTraced ? Math.min(joinedUpTo, lastTimeOfOthers) : 0;
     const overlaps = isFromBeginning || start <= Math.max(knownUntil, clearedAt);
     if (!missing && overlaps) return;
-    // Own messages are stored when they are sent, so they don't prove that nothing is missing before them. But if the
-    // timeline overlaps with them, only a few messages can be missing.
+    // Own messages are stored when they are sent, so they don't prove that nothing is missing before them. Neither do those that
+    // an older version has stored. But as long as the timeline overlaps with them, only a few messages can be missing.
     const lastTime = await getLastSentTime(this.db, roomId, range);
-    const isNearlyComplete = !areTraced || start <= Math.min(joinedUpTo, lastTime);
-    const believedAfter = isNearlyComplete
-      ? (await this.rangeAround(roomId, areTraced ? knownUntil : Infinity, true)).after
-      : undefined;
-    await this.changeGaps(roomId, (gaps) => withGap(gaps, knownUntil, believedAfter));
+    const believedUntil = areTraced ? Math.min(joinedUpTo, lastTime) : Infinity;
+    const believed = start <= believedUntil ? await this.rangeAround(roomId, believedUntil, true) : undefined;
+    await this.changeGaps(roomId, (gaps) => withGap(gaps, knownUntil, believed?.after));
   }
 
   /** Whether this version has stored the client's messages, and the last one before them. Own messages don't count. */
