@@ -1,4 +1,11 @@
-/** A user with a browser, another one who writes to them, and a local network for both. */
+/**
+ * A user with a browser, another one who writes to them, and a local network for both. From what the browser shows follows which
+ * messages count as read, within two limits:
+ *
+ * - A message **may** count as read once it was on the screen, if only in part or for a moment, or the user scrolled past it.
+ * - It **must** count as read once it was mostly on the screen for a while, or the user scrolled down past it, provided that all
+ *   older ones must, too.
+ */
 import { setTimeout as sleep } from "node:timers/promises";
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
@@ -12,20 +19,20 @@ import { enterKey } from "./steps";
 export interface Chat {
   id: string;
   name: string;
-  /** Event ids of the received messages, oldest first. */
+  /** Event ids of all messages in the chat, oldest first. The page may not have received the last ones yet. */
   texts: string[];
   /** Never read on any device: the chat opens at its end, and earlier messages may count as read. */
   isNew: boolean;
-  /** Messages that were on the screen, if only in part or for a moment, or that the user scrolled past. */
-  shown: Set<string>;
-  /** The number of messages that must count as read: each was seen when all older ones were read. */
+  /** Messages that may count as read. */
+  mayBeRead: Set<string>;
+  /** The number of messages that must count as read, from the oldest on. */
   minRead: number;
 }
 
-/** The highest number of messages that may count as read. */
-export function maxRead({ texts, shown }: Chat): number {
-  const first = texts.findIndex((id) => !shown.has(id));
-  return first < 0 ? texts.length : first;
+/** The highest number of messages that may count as read, from the oldest on. */
+export function maxRead({ texts, mayBeRead }: Chat): number {
+  const firstUnread = texts.findIndex((id) => !mayBeRead.has(id));
+  return firstUnread < 0 ? texts.length : firstUnread;
 }
 
 interface ServerEvent {
@@ -52,27 +59,29 @@ export async function newReader() {
   authorization = `Bearer ${registered.access_token}`;
 
   const chats: Chat[] = [];
+  /** Messages that the page has received from the server. */
   const received = new Set<string>();
+  /** Messages on the screen at the moment. */
   let visible: string[] = [];
 
-  function noteShown(ids: string[]): void {
+  function allowRead(ids: string[]): void {
     for (const chat of chats) {
       const newest = chat.texts.findLastIndex((id) => ids.includes(id));
-      for (const id of chat.isNew ? chat.texts.slice(0, newest + 1) : ids) chat.shown.add(id);
+      for (const id of chat.isNew ? chat.texts.slice(0, newest + 1) : ids) chat.mayBeRead.add(id);
     }
   }
-  /** Includes the messages between them. */
-  function notePassed(ids: string[]): void {
+  /** Allows it for these messages, and for those between them. */
+  function allowReadBetween(ids: string[]): void {
     for (const { texts } of chats) {
       const [first, last] = [texts.findIndex((id) => ids.includes(id)), texts.findLastIndex((id) => ids.includes(id))];
-      if (first >= 0) noteShown(texts.slice(first, last + 1).filter((id) => received.has(id)));
+      if (first >= 0) allowRead(texts.slice(first, last + 1).filter((id) => received.has(id)));
     }
   }
   /** Whether the page has received all messages before its newest one. Otherwise it can't know which ones precede a visible one. */
   const isGapless = ({ texts }: Chat) =>
     texts.slice(0, texts.findLastIndex((id) => received.has(id)) + 1).every((id) => received.has(id));
-  function noteSeen(ids: string[]): void {
-    noteShown(ids);
+  function requireRead(ids: string[]): void {
+    allowRead(ids);
     for (const chat of chats) {
       while (isGapless(chat) && ids.includes(chat.texts[chat.minRead])) chat.minRead++;
       if (chat.texts.some((id) => ids.includes(id))) chat.isNew = false;
@@ -82,12 +91,12 @@ export async function newReader() {
   const profile = await newProfile({ viewport: { width: 1000, height: 600 } });
   await watchScreen(profile, {
     onReceived: (ids) => ids.forEach((id) => received.add(id)),
-    onMove: (ids) => {
+    onVisible: (ids) => {
       visible = ids;
-      noteShown(ids);
+      allowRead(ids);
     },
-    onSeen: noteSeen,
-    onPassed: notePassed,
+    onSeen: requireRead,
+    onPassed: allowReadBetween,
   });
   const body = `globalThis.settings = ${JSON.stringify({ ...(await readSettings()), ...net.settings })}`;
   await profile.route("**/settings.js", (route) => route.fulfill({ body }));
@@ -100,13 +109,13 @@ export async function newReader() {
     page,
     profile,
     homeserver,
-    noteShown,
-    noteSeen,
+    allowRead,
+    requireRead,
     visible: () => visible,
     isReceived: (id: string) => received.has(id),
     newChat(name: string): Chat {
       const id = homeserver.fill(name, [registered.user_id, readerId], 0);
-      const chat: Chat = { id, name, texts: [], isNew: true, shown: new Set(), minRead: 0 };
+      const chat: Chat = { id, name, texts: [], isNew: true, mayBeRead: new Set(), minRead: 0 };
       chats.push(chat);
       return chat;
     },

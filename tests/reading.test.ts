@@ -1,7 +1,7 @@
 /**
  * Random runs: a user taps, scrolls and leaves while the connection and the server fail. Then everything works again, and exactly the
  * messages count as read that were on the screen or that the user went past: by scrolling, with the button to the newest message, or
- * by sending. The read marker is one time for each chat, so a seen message counts only after all older ones.
+ * by sending. The read marker is one time for each chat, so a message counts only after all older ones. `readers.ts` has the rules.
  *
  * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these seeds. A seed that fails `MAX_ATTEMPTS` times is reported
  * with a log of its run.
@@ -37,8 +37,8 @@ async function countUnread(page: Page, chat: Chat): Promise<number> {
   return Number(/(\d+) unread/.exec(label!)?.[1] ?? 0);
 }
 
-/** "1–7, 12–12" */
-const ranges = ({ texts }: Chat, isIn: (id: string) => boolean) =>
+/** The numbers of the messages for which `isIn` is true, such as "1–7, 12–12". */
+const rangesOf = ({ texts }: Chat, isIn: (id: string) => boolean) =>
   texts
     .flatMap((id, i) => (isIn(id) && !(i && isIn(texts[i - 1])) ? [i] : []))
     .map((first) => {
@@ -60,15 +60,15 @@ async function run(reader: Reader, seed: number): Promise<void> {
   const note = (text: string) => log.push(`${((Date.now() - startedAt) / 1000).toFixed(1)} s  ${text}`);
   const noteState = () => {
     for (const chat of chats) {
-      const visible = ranges(chat, (id) => reader.visible().includes(id));
-      const shown = ranges(chat, (id) => chat.shown.has(id));
-      note(`    ${chat.name}: visible ${visible}; shown ${shown}; all ${chat.texts.length}`);
+      const visible = rangesOf(chat, (id) => reader.visible().includes(id));
+      const mayBeRead = rangesOf(chat, (id) => chat.mayBeRead.has(id));
+      note(`    ${chat.name}: visible ${visible}; may be read ${mayBeRead}; all ${chat.texts.length}`);
     }
   };
-  /** An action that is not possible at the moment is skipped. */
-  async function act(name: string, work: () => Promise<unknown>): Promise<void> {
+  /** Logs the user's action and carries it out. One that is not possible at the moment is skipped. */
+  async function act(name: string, action: () => Promise<unknown>): Promise<void> {
     note(name);
-    await work().catch((error: Error) => note(`  failed: ${error.message.split("\n")[0]}`));
+    await action().catch((error: Error) => note(`  failed: ${error.message.split("\n")[0]}`));
   }
   async function write(chat: Chat, count: number): Promise<void> {
     note(`${count} texts are written in ${chat.name}`);
@@ -89,7 +89,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     await button(page, /Return to latest/).click(quick);
     await sleep(700); // includes messages that arrive during the scroll
     if (!reader.visible().some((id) => open.texts.indexOf(id) >= received - 1)) return;
-    reader.noteShown(open.texts.slice(0, countReceived()));
+    reader.allowRead(open.texts.slice(0, countReceived()));
     open.minRead = Math.max(open.minRead, received);
   }
   /** Sending leads to the end, past all messages between. */
@@ -101,10 +101,10 @@ async function run(reader: Reader, seed: number): Promise<void> {
     const [first] = reader.visible();
     const passed = first ? listed.slice(listed.indexOf(first)) : [];
     await sendMessage(page, "An answer");
-    reader.noteSeen(passed);
+    reader.requireRead(passed);
     await sleep(300); // the list may not have rendered all messages yet
     const from = first ? open.texts.findIndex((id) => passed.includes(id)) : 0;
-    if (from >= 0) reader.noteShown(open.texts.slice(from).filter(reader.isReceived));
+    if (from >= 0) reader.allowRead(open.texts.slice(from).filter(reader.isReceived));
   }
   /** The answer is sent after messages that others write in the meantime. */
   async function answerOffline(): Promise<void> {
@@ -186,10 +186,10 @@ async function run(reader: Reader, seed: number): Promise<void> {
       const readByReceipt = await reader.countRead(chat);
       // until something is read, the count includes the invitation
       const readByList = Math.max(0, chat.texts.length - (await countUnread(page, chat)));
-      const [least, most] = [chat.minRead, maxRead(chat)];
-      if (Math.min(readByReceipt, readByList) < least || Math.max(readByReceipt, readByList) > most)
+      const [min, max] = [chat.minRead, maxRead(chat)];
+      if (Math.min(readByReceipt, readByList) < min || Math.max(readByReceipt, readByList) > max)
         wrong.push(
-          `${chat.name}: ${least}${most > least ? ` to ${most}` : ""} of ${chat.texts.length} were read; by the receipt ${readByReceipt}, by the chat list ${readByList}`,
+          `${chat.name}: ${min}${max > min ? ` to ${max}` : ""} of ${chat.texts.length} were read; by the receipt ${readByReceipt}, by the chat list ${readByList}`,
         );
     }
     return wrong.join("; ");
@@ -199,7 +199,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
     await write(garden, 1 + random(30));
     await vi.waitFor(async () => (await rowOf(page, garden)).click(quick), { timeout: 60_000 });
     await vi.waitFor(async () => expect(await reader.countRead(garden)).toBe(garden.texts.length), { timeout: 60_000 });
-    reader.noteSeen(garden.texts);
+    reader.requireRead(garden.texts);
     await write(harbour, 1 + random(40));
 
     for (let rounds = 1 + random(2); rounds > 0; rounds--) {
@@ -247,9 +247,10 @@ test(
   { timeout: 240_000 + 15_000 * seeds.length },
   async () => {
     const waiting = [...seeds];
-    const tries = new Map<number, number>();
+    const attempts = new Map<number, number>();
     const failures: string[] = [];
-    async function work(): Promise<void> {
+    /** Runs the waiting seeds one after the other. After a failure, it continues with a new reader. */
+    async function runWaiting(): Promise<void> {
       while (waiting.length) {
         const reader = await newReader();
         let seed = NaN;
@@ -260,15 +261,16 @@ test(
           }
         } catch (error) {
           // on a busy machine, messages may be rendered too late to tell what was on the screen
-          tries.set(seed, 1 + (tries.get(seed) ?? 0));
-          if (tries.get(seed)! >= Number(MAX_ATTEMPTS)) failures.push((error as Error).message);
+          const count = 1 + (attempts.get(seed) ?? 0);
+          attempts.set(seed, count);
+          if (count >= Number(MAX_ATTEMPTS)) failures.push((error as Error).message);
           else waiting.push(seed);
         } finally {
           await reader.end();
         }
       }
     }
-    await Promise.all(Array.from({ length: Math.min(Number(AT_ONCE), seeds.length) }, work));
+    await Promise.all(Array.from({ length: Math.min(Number(AT_ONCE), seeds.length) }, runWaiting));
     expect(failures.join("\n\n")).toBe("");
   },
 );

@@ -5,7 +5,7 @@ interface Watcher {
   /** The page has received these messages. */
   onReceived(ids: string[]): void;
   /** All messages that are visible now, if only in part. */
-  onMove(ids: string[]): void;
+  onVisible(ids: string[]): void;
   /** Messages that were mostly visible for a while, or that the user scrolled down past. */
   onSeen(ids: string[]): void;
   /** The user has scrolled past these messages, down or up. */
@@ -49,8 +49,8 @@ function watch(): void {
   let listed: string[] = [];
   let visible: string[] = [];
   /** Since when each message has been mostly visible. */
-  let since = new Map<string, number>();
-  let seen = "";
+  let mostlyVisibleSince = new Map<string, number>();
+  let lastSeen = "";
 
   function checkFrame(): void {
     const scroller = document.querySelector("[role=log]");
@@ -64,23 +64,24 @@ function watch(): void {
       return (Math.min(bottom, area!.bottom) - Math.max(top, area!.top)) / Math.min(height, area!.height);
     });
     const now = performance.now();
-    const shown = ids.filter((_, i) => parts[i] > 0);
-    if (`${shown}` !== `${visible}`) reportToWatcher("onMove", shown);
+    const nowVisible = ids.filter((_, i) => parts[i] > 0);
+    if (`${nowVisible}` !== `${visible}`) reportToWatcher("onVisible", nowVisible);
 
-    since = new Map(ids.filter((_, i) => parts[i] > 0.6).map((id) => [id, since.get(id) ?? now]));
-    const seenLongEnough = [...since].filter(([, start]) => now - start > SEEN_AFTER_MS).map(([id]) => id);
-    if (`${seenLongEnough}` !== seen) reportToWatcher("onSeen", seenLongEnough);
-    seen = `${seenLongEnough}`;
+    const mostlyVisible = ids.filter((_, i) => parts[i] > 0.6);
+    mostlyVisibleSince = new Map(mostlyVisible.map((id) => [id, mostlyVisibleSince.get(id) ?? now]));
+    const seen = mostlyVisible.filter((id) => now - mostlyVisibleSince.get(id)! > SEEN_AFTER_MS);
+    if (`${seen}` !== lastSeen) reportToWatcher("onSeen", seen);
+    lastSeen = `${seen}`;
 
-    if (gesture.frames++ < GESTURE_FRAMES && shown.length && visible.length) {
+    if (gesture.frames++ < GESTURE_FRAMES && nowVisible.length && visible.length) {
       const [first, last] = [listed.indexOf(visible[0]), listed.indexOf(visible.at(-1)!)];
-      const [newFirst, newLast] = [listed.indexOf(shown[0]), listed.indexOf(shown.at(-1)!)];
+      const [newFirst, newLast] = [listed.indexOf(nowVisible[0]), listed.indexOf(nowVisible.at(-1)!)];
       if (gesture.isDown && newFirst > first) reportToWatcher("onSeen", listed.slice(first, newFirst));
       if (newFirst > last) reportToWatcher("onPassed", listed.slice(last, newFirst));
       else if (newLast >= 0 && newLast < first) reportToWatcher("onPassed", listed.slice(newLast, first));
     }
     listed = ids;
-    visible = shown;
+    visible = nowVisible;
   }
 
   // after the frame was painted: before, the list may still correct its position
@@ -89,5 +90,5 @@ function watch(): void {
     requestAnimationFrame(onFrame);
   };
   requestAnimationFrame(onFrame);
-  reportToWatcher("onMove", []);
+  reportToWatcher("onVisible", []);
 }
