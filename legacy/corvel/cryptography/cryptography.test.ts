@@ -14,52 +14,58 @@ beforeAll(async () => {
   keys = (await answerOf(rsa.createKeys))!; // takes a second or more
 });
 
-test("texts and private keys are decrypted, a damaged text isn't, and even an empty text gives a block", async () => {
+test("a text is decrypted, a damaged one gives an empty text", async () => {
   const encrypted = await answerOf<string>((done) => aeswc.encryption("Привет", "key", null, done));
   expect(await answerOf((done) => aeswc.decryption(encrypted, "key", null, done))).toBe("Привет");
   expect(await answerOf((done) => aeswc.decryption(encrypted.slice(2), "key", null, done))).toBe("");
+});
+
+test("an empty text is encrypted as a whole block of 16 bytes", async () => {
   expect(await answerOf<string>((done) => aeswc.encryption("", "key", null, done))).toHaveLength(32);
-  expect([random.crypto().length, random.crypto(null, 128).length]).toEqual([64, 32]);
-  expect(await answerOf(ciphers.prepare)).toBe(false);
+});
+
+test("random keys have 256 bits, or as many as requested", () => {
+  expect([random.crypto().length * 4, random.crypto(null, 128).length * 4]).toEqual([256, 128]);
+});
+
+test("the private key of a pair is encrypted and decrypted with the user's own key", async () => {
+  const missing = await answerOf(ciphers.prepare);
+  expect(missing).toBe(false); // nothing: the user's key is ready
   const pair = { private: "secret", privateEncrypted: "" };
   await answerOf((done) => aeswc.cryptoPair(pair, done));
-  expect(await answerOf((done) => aeswc.uncryptoPair({ privateEncrypted: pair.privateEncrypted }, done))).toMatchObject(
-    {
-      private: "secret",
-    },
-  );
+  const { privateEncrypted } = pair;
+  const decrypted = await answerOf((done) => aeswc.uncryptoPair({ privateEncrypted }, done));
+  expect(decrypted).toMatchObject({ private: "secret" });
 });
 
 test("each recipient decrypts a message with their own key, which may be given as text", async () => {
+  const { encryption, decryption } = ciphers.messages;
   const texts = (await answerOf<any>((done) => rsa.exportKeys(keys, done)))!;
   const recipients = [
     { key: texts.public, user: "a" },
     { key: keys.publicKey, user: "b" },
   ];
-  const encrypted = (await answerOf<any>((done) => ciphers.messages.encryption(recipients, "Hi", done)))!;
-  expect(encrypted.keys.map(({ user, key }: any) => [user, key.length])).toEqual([
-    ["a", 684],
-    ["b", 684],
-  ]);
-  for (const { key } of encrypted.keys)
-    expect(await answerOf((done) => ciphers.messages.decryption(texts.private, key, encrypted.message, done))).toBe(
-      "Hi",
-    );
+  const encrypted = (await answerOf<any>((done) => encryption(recipients, "Hi", done)))!;
+  expect(encrypted.keys.map(({ user }: any) => user)).toEqual(["a", "b"]);
+  for (const { key } of encrypted.keys) {
+    expect(key).toHaveLength(684); // 4096 bits in Base64
+    expect(await answerOf((done) => decryption(texts.private, key, encrypted.message, done))).toBe("Hi");
+  }
 });
 
-test("chat messages need a key pair, add the sender to the recipients and contain a marker", async () => {
+test("chat messages need a key pair, are encrypted for the sender, too, and contain a marker", async () => {
   const { chat, encryption } = ciphers.messages;
   expect(await answerOf((done) => chat.encryption([], "Hi", done))).toBeUndefined();
+
   ciphers.currentRsaKeys = keys;
-  const [encrypted, shared] = await new Promise<any[]>((done) =>
-    chat.encryptions([], { a: "Hi", b: "", c: "you" }, (...answer) => done(answer)),
+  const texts = { a: "Hi", b: "", c: "you" };
+  const [encrypted, sharedKeys] = await new Promise<any[]>((done) =>
+    chat.encryptions([], texts, (...answer) => done(answer)),
   );
-  expect([encrypted.b, shared.length, shared[0].user]).toEqual(["", 1, 1]);
-  expect(await answerOf((done) => chat.decryptions(shared[0].key, encrypted, done))).toEqual({
-    a: "Hi",
-    b: "",
-    c: "you",
-  });
-  const foreign = (await answerOf<any>((done) => encryption([{ key: keys.publicKey, user: 1 }], "Hi", done)))!;
-  expect(await answerOf((done) => chat.decryption(foreign.keys[0].key, foreign.message, done))).toBe("");
+  expect(sharedKeys).toMatchObject([{ user: 1 }]); // the sender
+  expect(encrypted.b).toBe(""); // an empty text stays empty
+  expect(await answerOf((done) => chat.decryptions(sharedKeys[0].key, encrypted, done))).toEqual(texts);
+
+  const withoutMarker = (await answerOf<any>((done) => encryption([{ key: keys.publicKey, user: 1 }], "Hi", done)))!;
+  expect(await answerOf((done) => chat.decryption(withoutMarker.keys[0].key, withoutMarker.message, done))).toBe("");
 });

@@ -12,11 +12,12 @@ vi.mock("#shared/native/platform", () => ({ isTorCapable: true }));
 
 const anna = accountFromKey("a1".repeat(32));
 const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
-const seen: string[] = [];
+/** What the client has reported, oldest first. */
+const reported: string[] = [];
 let platform: Platform;
 let api: Api;
 let client: BlockchainSocketClient;
-let known = 0;
+let lastKnownBlock = 0;
 
 beforeEach(async () => {
   vi.stubGlobal("WebSocket", WebSocket);
@@ -25,8 +26,8 @@ beforeEach(async () => {
   vi.spyOn(Math, "random").mockReturnValue(0); // the shortest delay before a reconnect
   platform = await startPlatform();
   platform.controls.autoMine(false);
-  seen.length = 0;
-  known = 0;
+  reported.length = 0;
+  lastKnownBlock = 0;
   await start(platform.proxies);
 });
 async function start(listofproxies: Platform["proxies"]): Promise<void> {
@@ -39,14 +40,14 @@ async function start(listofproxies: Platform["proxies"]): Promise<void> {
     deviceId: "device",
     getSignature: () => signRequest(anna) as never,
     getApi: () => api as unknown as Api,
-    getLastKnownBlock: () => known,
+    getLastKnownBlock: () => lastKnownBlock,
     handlers: {
       onBlock(height) {
-        known = height;
-        seen.push(`block ${height}`);
+        lastKnownBlock = height;
+        reported.push(`block ${height}`);
       },
-      onTransaction: (txid) => seen.push(txid),
-      onUserInfo: (address) => seen.push(`profile of ${address}`),
+      onTransaction: (txid) => reported.push(txid),
+      onUserInfo: (address) => reported.push(`profile of ${address}`),
     },
   });
 }
@@ -56,20 +57,31 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("reports blocks, own transactions and changed profiles once each, and missed ones after a reconnect", async () => {
-  const { controls } = platform;
-  // a socket receives no notifications before it has registered
-  await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
-  const pay = () => controls.giveCoins(anna.address, 1);
-  const first = pay();
-  const { address: ben } = controls.createAccount({ name: "Ben" });
-  const own = controls.publish(anna.address, "userInfo", { n: "Anna" }); // from another device
-  const height = controls.mine();
-  await expect.poll(() => seen).toContain(own);
-  const notices = [first, `profile of ${ben}`, `block ${height}`, own, `profile of ${anna.address}`];
-  await expect.poll(() => seen).toEqual([`block ${height - 1}`, ...notices]);
+/** Before a socket has registered, it receives no notifications. */
+const waitForRegistration = () =>
+  expect.poll(() => platform.controls.calls.map(({ call }) => call)).toContain("register");
 
-  seen.length = 0;
+test("reports blocks, own transactions and changed profiles, and after a reconnect the missed transactions once", async () => {
+  const { controls } = platform;
+  await waitForRegistration();
+  const pay = () => controls.giveCoins(anna.address, 1);
+  const payment = pay();
+  const { address: ben } = controls.createAccount({ name: "Ben" }); // mines a block
+  const ownProfile = controls.publish(anna.address, "userInfo", { n: "Anna" }); // from another device
+  const height = controls.mine();
+  await expect.poll(() => reported).toContain(ownProfile);
+  await expect
+    .poll(() => reported)
+    .toEqual([
+      `block ${height - 1}`,
+      payment,
+      `profile of ${ben}`,
+      `block ${height}`,
+      ownProfile,
+      `profile of ${anna.address}`,
+    ]);
+
+  reported.length = 0;
   const current = platform.proxies.findIndex(({ port }) => port === api.get.current()!.port);
   await controls.stopProxy(current);
   const missed: string[] = [];
@@ -79,20 +91,23 @@ test("reports blocks, own transactions and changed profiles once each, and misse
   }
   const withJunk = ([block, ...notices]: unknown[]) => [block, null, ...notices];
   for (const proxy of [0, 1]) controls.lie(proxy, "getmissedinfo", withJunk);
-  controls.delay("getmissedinfo", 300); // so that its answer repeats notifications of the socket
+  controls.delay("getmissedinfo", 300); // so that its answer repeats what the socket reports meanwhile
   await expect.poll(() => controls.calls.at(-1)!.call).toBe("getmissedinfo");
   const next = pay();
   controls.mine();
-  await expect.poll(() => seen).toContain(missed[0]);
-  const newest = `block ${height + 3}`;
-  expect(seen).toEqual([newest, next, newest, missed[1], missed[0]]);
+  await expect.poll(() => reported).toContain(missed[0]);
+  const newestBlock = `block ${height + 3}`;
+  const fromSocket = [newestBlock, next];
+  // the answer also has the newest block, which may be reported again, and `next`, which may not
+  const fromAnswer = [newestBlock, missed[1], missed[0]];
+  expect(reported).toEqual([...fromSocket, ...fromAnswer]);
 });
 
 test("when everything goes through Tor, polls each minute instead of opening a socket", async () => {
   const { controls } = platform;
-  await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
+  await waitForRegistration();
   const height = controls.mine();
-  await expect.poll(() => seen).toEqual([`block ${height}`]);
+  await expect.poll(() => reported).toEqual([`block ${height}`]);
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   storeTorMode("always");
@@ -102,11 +117,11 @@ test("when everything goes through Tor, polls each minute instead of opening a s
   controls.mine();
   expect(client.isConnected()).toBe(false);
   vi.advanceTimersByTime(60_000);
-  await expect.poll(() => seen).toContain(payment);
+  await expect.poll(() => reported).toContain(payment);
   expect(controls.calls.filter(({ call }) => call === "register")).toHaveLength(1);
 });
 
-test("doesn't wait for a proxy that takes connections and never answers", async () => {
+test("connects to another proxy if the current one takes connections and never answers", async () => {
   client.stop();
   const silent = createServer().listen(0, "127.0.0.1");
   onTestFinished(() => void silent.close());

@@ -2,9 +2,10 @@ import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
 import * as chain from "#entities/platform/chain/index";
 
-const PHRASE_OF_DIGITS = "high index simple patch flavor aim wrestle armor portion aisle hazard siren";
-const good = `${"abandon ".repeat(11)}about`;
-const generateMnemonic = vi.fn().mockReturnValueOnce(PHRASE_OF_DIGITS).mockReturnValue(good);
+/** The user name of its account has only digits, which home servers reject. */
+const UNUSABLE_PHRASE = "high index simple patch flavor aim wrestle armor portion aisle hazard siren";
+const USABLE_PHRASE = `${"abandon ".repeat(11)}about`;
+const generateMnemonic = vi.fn().mockReturnValueOnce(UNUSABLE_PHRASE).mockReturnValue(USABLE_PHRASE);
 vi.mock("#entities/platform/legacy", () => ({
   chainLibrary: () => ({ ...chain, bip39: { ...chain.bip39, generateMnemonic } }),
 }));
@@ -13,6 +14,6 @@ vi.mock("./phrase", () => ({ loadMnemonic: () => null, saveMnemonic: async () =>
 const { accountFromSecret } = await import("../keys");
 const { generateRegistrationKeys } = await import("./newAccount");
 
-it("never generates an address whose user name home servers reject", async () => {
-  expect(await generateRegistrationKeys()).toEqual(accountFromSecret(good));
+it("a new account never has a user name that home servers reject", async () => {
+  expect(await generateRegistrationKeys()).toEqual(accountFromSecret(USABLE_PHRASE));
 });

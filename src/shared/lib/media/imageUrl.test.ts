@@ -20,7 +20,7 @@ test.each([
   ["https://images.merelin.example/a.png", true],
   ["https://boats.example/a.png", true],
   ["boat.jpg", true],
-  ["//evil.example/x.png", true], // a name among the site's own pictures, as it is loaded
+  ["//evil.example/x.png", true], // becomes a path on the site's own host
   ["https://merelin.example.evil.example/a.png", false],
   ["https://evilmerelin.example/a.png", false],
   ["https://evil.example/merelin.example/a.png", false],

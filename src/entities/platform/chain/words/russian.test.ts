@@ -20,21 +20,29 @@ test("й is stored as two characters", () => {
 });
 
 test("one wrong, missing or added letter never makes another word", () => {
-  const letters = (word: string) => [...word].map((_, i) => [word.slice(0, i), word.slice(i + 1)]);
-  const withGap = words.flatMap((word) => letters(word).map((parts) => parts.join("_")));
+  /** The word once for each of its letters, with the replacement in its place. */
+  const replaceEachLetter = (word: string, replacement: string) =>
+    [...word].map((_, i) => word.slice(0, i) + replacement + word.slice(i + 1));
+  // two words that differ in one letter only would be equal here
+  const withGap = words.flatMap((word) => replaceEachLetter(word, "_"));
   expect(unique(withGap)).toBe(withGap.length);
-  const shortened = new Set(words.flatMap((word) => letters(word).map((parts) => parts.join(""))));
+  const shortened = new Set(words.flatMap((word) => replaceEachLetter(word, "")));
   expect(words.filter((word) => shortened.has(word))).toEqual([]);
 });
 
-test("phrases are accepted with the list, however й is typed", () => {
+test("phrases are generated from the list", () => {
   expect(bip39.entropyToMnemonic(new Uint8Array(16), russian)).toBe(`${"абажур ".repeat(11)}абордаж`);
+});
+
+test("a phrase is valid with the list however й is typed, but its language is detected only if й is two characters", () => {
   const phrase = phraseFrom(russian.findIndex((word) => word.includes("\u0306")));
-  expect(bip39.validateMnemonic(phrase)).toBe(false);
-  expect(bip39.validateMnemonic(phrase.normalize("NFC"), russian)).toBe(true);
+  const typed = phrase.normalize("NFC"); // й as one character
+  expect(bip39.validateMnemonic(typed, russian)).toBe(true);
   expect(bip39.validateMnemonickWithLangDetection(phrase)).toBe(true);
-  expect(bip39.validateMnemonickWithLangDetection(phrase.normalize("NFC"))).toBe(false);
+  expect(bip39.validateMnemonickWithLangDetection(typed)).toBe(false);
+  // the detection hasn't changed the default list
   expect(bip39.getDefaultWordlist()).toBe("english");
+  expect(bip39.validateMnemonic(phrase)).toBe(false);
 });
 
 /** A phrase that begins with the word at the position. */
