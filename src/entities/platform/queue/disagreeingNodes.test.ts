@@ -1,38 +1,39 @@
 /** Two honest nodes in trouble: no payment is made twice, or reported as failed and then mined. */
 import { beforeEach, expect, test } from "vitest";
-import { Comment, Transaction, UserInfo } from "#entities/platform/records/index";
+import { Transaction } from "#entities/platform/records/index";
 import {
   address,
   chain,
+  comment,
   disconnected,
-  disturb,
   fund,
   hang,
+  honest,
   minutes,
+  nextReplies,
   openPage,
+  publishUnlessSpent,
+  registerAccount,
   rejectWith,
-  second,
+  secondNode,
   withhold,
 } from "./testPages";
 import type { Actions } from "./queue";
 
 const SEND = "sendrawtransaction";
 const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
-const received = () => chain.unspent([friend]).length;
-let held: (() => unknown)[];
+const countReceived = () => chain.unspent([friend]).length;
 let page: Actions;
+const firstAction = () => page.addAccount(address).actions.value[0];
 
 beforeEach(() => {
-  const profile = new UserInfo();
-  profile.name.set("Alice");
-  profile.keys.set(Array(12).fill("key"));
-  chain.publish(address, { kind: "userInfo", data: profile.export() });
+  registerAccount();
   fund(3);
-  held = [];
-  second.answer = (_method, call) => call();
+  secondNode.reply = honest;
   page = openPage();
 });
 
+/** Pays one coin. Resolves to the action, or to the reason if it fails. */
 function pay() {
   const payment = new Transaction();
   payment.source.set([address]);
@@ -41,76 +42,73 @@ function pay() {
   return page.addActionAndSendIfCan(payment, null, address).catch((code: unknown) => code);
 }
 
-/** Both nodes withhold the payment and don't respond. */
-async function payWithoutReply(): Promise<void> {
-  const lose = withhold(held, disconnected);
-  disturb[SEND] = Array(999).fill(lose);
-  second.answer = (method, call) => (method === SEND ? lose(call) : call());
+/**
+ * Both nodes withhold the payment and don't respond, until it is being refunded. Returns a function that publishes the
+ * payment after all.
+ */
+async function payWithoutReply(): Promise<() => unknown> {
+  const withheld: (() => unknown)[] = [];
+  const withholdAndDisconnect = withhold(withheld, disconnected);
+  nextReplies[SEND] = Array(999).fill(withholdAndDisconnect);
+  secondNode.reply = (method, call) => (method === SEND ? withholdAndDisconnect(call) : call());
   void pay();
   await minutes(25);
-  disturb[SEND] = [];
-  second.answer = (_method, call) => call();
-  expect(page.addAccount(address).actions.value[0].stage).toBe("refunding");
-}
-
-function publishLate(): void {
-  try {
-    held[0]();
-  } catch {} // it refuses what conflicts with another
-  chain.mine();
+  nextReplies[SEND] = [];
+  secondNode.reply = honest;
+  expect(firstAction().stage).toBe("refunding");
+  return withheld[0];
 }
 
 test("a payment that one node refuses and the other accepts late does not fail", async () => {
-  disturb[SEND] = [rejectWith(-25)];
-  second.answer = async (method, call) => {
+  nextReplies[SEND] = [rejectWith(-25)];
+  secondNode.reply = async (method, call) => {
     if (method === SEND) await new Promise((resolve) => setTimeout(resolve, 30_000));
     return call();
   };
-  const paid = pay();
+  const paying = pay();
   await minutes(2);
-  expect([received(), (await paid) as object]).toMatchObject([1, { rejected: null }]);
+  expect(await paying).toMatchObject({ rejected: null });
+  expect(countReceived()).toBe(1);
 });
 
 test("a lost payment blocks the next one, though another transaction is sent in between", async () => {
-  await payWithoutReply();
+  const publishPayment = await payWithoutReply();
   fund(5);
   await page.addAccount(address).loadUnspents();
-  const comment = new Comment("a".repeat(64));
-  comment.message.set("hello");
-  const { transaction } = await page.addActionAndSendIfCan(comment, null, address);
+  const { transaction } = await page.addActionAndSendIfCan(comment("hello"), null, address);
   chain.drop(transaction!);
   expect(await pay()).toBe("actions_inputs_not_updated");
   await minutes(0.5);
-  publishLate();
+  publishUnlessSpent(publishPayment);
+  chain.mine();
   await minutes(3);
   await pay();
-  expect(received()).toBe(1);
+  expect(countReceived()).toBe(1);
 });
 
-test("a failed payment that one node has mined is completed, though the other still lists its inputs", async () => {
-  await payWithoutReply();
-  const [{ ttxid }] = page.addAccount(address).actions.value;
-  held[0]();
+test("a payment that is being refunded counts as sent once one node has mined it, though the other doesn't know it", async () => {
+  const publishPayment = await payWithoutReply();
+  const { ttxid } = firstAction();
+  publishPayment();
   chain.mine();
-  second.answer = (method, call, [txid]) => {
+  secondNode.reply = (method, call, [txid]) => {
     if (method === "getrawtransaction" && txid === ttxid) return rejectWith(-5)();
     return call();
   };
   await minutes(8);
-  expect([received(), page.addAccount(address).actions.value[0].stage]).toEqual([1, "sent"]);
+  expect(firstAction().stage).toBe("sent");
+  expect(countReceived()).toBe(1);
 });
 
 test("a cancelled payment is refunded while its broadcast still hangs", async () => {
-  disturb[SEND] = [hang];
-  second.answer = hang;
+  nextReplies[SEND] = [hang];
+  secondNode.reply = hang;
   void pay();
   await minutes(0.5);
-  const account = page.addAccount(address);
-  await page.cancelAction(address, account.actions.value[0].id);
+  await page.cancelAction(address, firstAction().id);
   await minutes(0.1);
   chain.mine();
-  expect([received(), chain.unspent([address]).map(({ txid }) => txid)]).toEqual([
-    0,
-    expect.arrayContaining([account.actions.value[1].txid]),
-  ]);
+  const refund = page.addAccount(address).actions.value[1];
+  expect(chain.unspent([address]).map(({ txid }) => txid)).toContain(refund.txid);
+  expect(countReceived()).toBe(0);
 });

@@ -2,7 +2,7 @@
 import { describe, expect, test, vi } from "vitest";
 import { bitcoin } from "#entities/platform/chain/index";
 import { sendProfile } from "#entities/platform/profileEdit";
-import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import { UpvoteShare, type ChainRecord } from "#entities/platform/records/index";
 import type { Action } from "./action";
 import type { Actions } from "./queue";
 import {
@@ -10,35 +10,24 @@ import {
   address,
   calls,
   chain,
+  comment,
   disconnected,
-  disturb,
   fund,
   hang,
-  loseAnswer,
+  loseReply,
   minutes,
+  nextReplies,
   openPage,
+  profile,
+  registerAccount,
   rejectWith,
   storage,
 } from "./testPages";
 import type { UnspentOutput } from "./unspents";
 
-const PROFILE = "sendrawtransactionwithmessage";
+const SEND = "sendrawtransactionwithmessage";
 
-function profile(name: string): UserInfo {
-  const record = new UserInfo();
-  record.name.set(name);
-  record.language.set("en");
-  record.keys.set(Array.from({ length: 12 }, (_, i) => `key${i}`));
-  return record;
-}
-
-function comment(text: string): Comment {
-  const record = new Comment("a".repeat(64));
-  record.message.set(text);
-  return record;
-}
-
-/** As the messenger registers a new account. */
+/** Publishes a profile through the queue, as the messenger does for a new account. */
 async function register(queue: Actions, record = profile("Alice")): Promise<Action> {
   await queue.addAccount(address).loadUnspents();
   const action = await queue.addActionAndSendIfCan(record, null, address);
@@ -46,15 +35,17 @@ async function register(queue: Actions, record = profile("Alice")): Promise<Acti
   return action;
 }
 
-async function registeredPage(...coins: number[]): Promise<Actions> {
-  chain.publish(address, { kind: "userInfo", data: profile("Alice").export() });
+/** Opens a page for an account that has a profile, and these coins. */
+async function openRegisteredPage(...coins: number[]): Promise<Actions> {
+  registerAccount();
   fund(...coins);
   const queue = openPage();
   queue.addAccount(address);
   return queue;
 }
 
-const sentRecords = () =>
+/** How many records the account has on the chain. A profile from `registerAccount` is one of them. */
+const countRecords = () =>
   [...chain.transactions.values()].filter(({ record, author }) => record && author === address).length;
 
 test("a profile passes all stages: queued, sent, mined, completed", async () => {
@@ -72,64 +63,64 @@ test("a profile passes all stages: queued, sent, mined, completed", async () => 
   await minutes(2);
   expect(action.completed).toBe(true);
   expect(account.getStatus()).toBe("registered");
-  expect(events).toEqual(["relay", "completed"]);
+  expect(events).toEqual(["relay", "completed"]); // "relay" is the status of a sent action
   expect(account.actualBalance().total).toBeCloseTo(0.4 - 1e-8, 8);
-  expect(sentRecords()).toBe(1);
+  expect(countRecords()).toBe(1);
 });
 
 describe("nothing is sent twice when the page is closed", () => {
   test.each([
     ["before the node has replied", acceptAndReply(hang)],
     ["before the node has received it", hang],
-  ])("%s", async (_when, answer) => {
+  ])("%s", async (_when, reply) => {
     fund(0.2, 0.2);
-    disturb[PROFILE] = [answer];
-    const first = openPage();
-    void register(first);
+    nextReplies[SEND] = [reply];
+    const closedPage = openPage();
+    void register(closedPage);
     await minutes(0.002);
-    first.destroy();
+    closedPage.destroy();
 
-    const second = openPage();
-    const again = second.addActionAndSendIfCan(profile("Alice"), null, address); // the registration starts again
+    // the next page starts the registration again
+    const registration = openPage().addActionAndSendIfCan(profile("Alice"), null, address);
     await minutes(1);
     chain.mine();
     await minutes(5);
     chain.mine();
     await minutes(3);
-    expect(await again).toMatchObject({ completed: true });
-    expect(sentRecords()).toBe(1);
+    expect(await registration).toMatchObject({ completed: true });
+    expect(countRecords()).toBe(1);
   });
 
   test("after it was sent", async () => {
     fund(0.2, 0.2);
-    const first = openPage();
-    const { id } = await register(first);
-    first.destroy();
-    const second = openPage();
+    const closedPage = openPage();
+    const { id } = await register(closedPage);
+    closedPage.destroy();
+    const page = openPage();
     chain.mine();
     await minutes(2);
-    expect(second.getActionById(id)?.completed).toBe(true);
-    expect(sentRecords()).toBe(1);
+    expect(page.getActionById(id)?.completed).toBe(true);
+    expect(countRecords()).toBe(1);
   });
 });
 
 test("two tabs share the queue and send each action once", async () => {
-  const [first, second] = [await registeredPage(0.2, 0.2, 0.2), openPage()];
+  const [first, second] = [await openRegisteredPage(0.2, 0.2, 0.2), openPage()];
   await first.addAccount(address).isRegistered();
   first.addAction(address, comment("from the first"));
   second.addAction(address, comment("from the second"));
   await minutes(3);
-  expect(sentRecords() - 1).toBe(2);
-  const ids = (queue: Actions) => queue.addAccount(address).actions.value.map(({ id }) => id);
-  expect(ids(first).toSorted()).toEqual(ids(second).toSorted());
+  expect(countRecords() - 1).toBe(2);
+  const actionIds = (queue: Actions) => queue.addAccount(address).actions.value.map(({ id }) => id);
+  expect(actionIds(first).toSorted()).toEqual(actionIds(second).toSorted());
 });
 
 test("comments sent at the same moment spend different outputs", async () => {
-  const queue = await registeredPage(...Array(12).fill(0.1));
+  const queue = await openRegisteredPage(...Array(12).fill(0.1));
   const texts = ["one", "two", "three", "four", "five", "six"];
   await Promise.all(texts.map((text) => queue.addActionAndSendIfCan(comment(text), 2, address)));
-  expect(calls.filter((method) => method === PROFILE)).toHaveLength(texts.length); // a refusal would cause a second attempt
-  expect(sentRecords() - 1).toBe(texts.length);
+  expect(calls.filter((method) => method === SEND)).toHaveLength(texts.length); // a refusal would cause a second attempt
+  expect(countRecords() - 1).toBe(texts.length);
 });
 
 /** A rating of a new post. A node has returned a wrong address for the author, which the chain would refuse. */
@@ -146,24 +137,24 @@ function ratingOfPost(): UpvoteShare {
   return rating;
 }
 
-test("comments and ratings work right after signing in", async () => {
-  const queue = await registeredPage(0.2, 0.2);
-  const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
-  expect(first.transaction).toBeTruthy();
+test("comments and ratings are sent right after signing in", async () => {
+  const queue = await openRegisteredPage(0.2, 0.2);
+  const commenting = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
+  expect(commenting.transaction).toBeTruthy();
 
   const rating = ratingOfPost();
-  const second = await queue.addActionAndSendIfCan(rating, null, address);
+  const ratingPost = await queue.addActionAndSendIfCan(rating, null, address);
   chain.mine();
   expect(chain.social.ratings(rating.share.v)).toMatchObject([{ value: 5 }]);
   await minutes(2);
-  expect([first.completed, second.completed]).toEqual([true, true]);
+  for (const action of [commenting, ratingPost]) expect(action.completed).toBe(true);
 });
 
 test("a rating is sent even if another tab updates it while its author is looked up", async () => {
-  const queue = await registeredPage(0.2, 0.2);
+  const queue = await openRegisteredPage(0.2, 0.2);
   const rating = ratingOfPost();
   const otherTab = openPage();
-  const update = vi.fn((call: () => unknown) => {
+  const updateInOtherTab = vi.fn((call: () => unknown) => {
     otherTab.readOtherTabs();
     const [copy] = otherTab.addAccount(address).actions.value;
     copy.postpone();
@@ -171,17 +162,17 @@ test("a rating is sent even if another tab updates it while its author is looked
     queue.readOtherTabs();
     return call();
   });
-  disturb.proof = [update];
+  nextReplies.proof = [updateInOtherTab];
   await queue.addActionAndSendIfCan(rating, null, address);
-  expect(update).toHaveBeenCalled();
+  expect(updateInOtherTab).toHaveBeenCalled();
   chain.mine();
   expect(chain.social.ratings(rating.share.v)).toMatchObject([{ value: 5 }]);
 });
 
-describe("refusals", () => {
+describe("when a node refuses an action or doesn't respond", () => {
   const submit = async (queue: Actions) => queue.addActionAndSendIfCan(comment("hello"), 2, address);
 
-  test("a taken name is reported with code 18, and the next name is sent", async () => {
+  test("a name that is taken is reported with code 18, and the next name is sent", async () => {
     chain.publish("Pother", { kind: "userInfo", data: profile("Alice").export() });
     fund(0.2, 0.2);
     const queue = openPage();
@@ -193,27 +184,27 @@ describe("refusals", () => {
 
   test.each([
     ["a limit", 2],
-    ["rated twice", 4],
+    ["a second rating", 4],
     ["another reason", 26],
-  ])("%s (%i) ends the action", async (_name, code) => {
-    const queue = await registeredPage(0.2);
-    disturb[PROFILE] = [rejectWith(code)];
+  ])("%s (code %i) ends the action", async (_name, code) => {
+    const queue = await openRegisteredPage(0.2);
+    nextReplies[SEND] = [rejectWith(code)];
     await expect(submit(queue)).rejects.toBe(code);
     await minutes(5);
-    expect(calls.filter((method) => method === PROFILE)).toHaveLength(1);
+    expect(calls.filter((method) => method === SEND)).toHaveLength(1);
   });
 
-  test("a transaction with spent inputs is signed again once", async () => {
-    const queue = await registeredPage(0.2, 0.2);
-    disturb[PROFILE] = [rejectWith(-25)];
+  test("a transaction whose inputs a node calls spent is signed again, but only once", async () => {
+    const queue = await openRegisteredPage(0.2, 0.2);
+    nextReplies[SEND] = [rejectWith(-25)];
     expect((await submit(queue)).transaction).toBeTruthy();
-    disturb[PROFILE] = [rejectWith(-26), rejectWith(-26)];
+    nextReplies[SEND] = [rejectWith(-26), rejectWith(-26)];
     await expect(submit(queue)).rejects.toBe(-26);
   });
 
   test("a refusal with code 261 is retried after two minutes", async () => {
-    const queue = await registeredPage(0.2);
-    disturb[PROFILE] = [rejectWith(261), rejectWith(261)];
+    const queue = await openRegisteredPage(0.2);
+    nextReplies[SEND] = [rejectWith(261), rejectWith(261)];
     const action = await submit(queue);
     expect(action).toMatchObject({ rejected: 261, transaction: null });
     await minutes(1.9);
@@ -222,43 +213,44 @@ describe("refusals", () => {
     expect(action.transaction).toBeTruthy();
   });
 
-  test("a postponed action can be cancelled or superseded", async () => {
-    const queue = await registeredPage(0.1, 0.1, 0.1);
-    disturb[PROFILE] = Array(6).fill(rejectWith(261));
+  test("a postponed action is not sent after it was cancelled or superseded", async () => {
+    const queue = await openRegisteredPage(0.1, 0.1, 0.1);
+    nextReplies[SEND] = Array(6).fill(rejectWith(261));
     const cancelled = await submit(queue);
     const older = await queue.addActionAndSendIfCan(profile("Alice"), null, address);
     await queue.cancelAction(address, cancelled.id);
     await queue.addActionAndSendIfCan(profile("Alicia"), null, address);
     await minutes(5);
-    expect([cancelled.rejected, older.rejected]).toEqual(["actions_rejectedByUser", "actions_collision"]);
-    expect(sentRecords() - 1).toBe(1);
+    expect(cancelled.rejected).toBe("actions_rejectedByUser");
+    expect(older.rejected).toBe("actions_collision");
+    expect(countRecords() - 1).toBe(1);
   });
 
   test("without a reply, the action counts as sent if the node has the transaction", async () => {
-    const queue = await registeredPage(0.2);
-    disturb[PROFILE] = [loseAnswer];
+    const queue = await openRegisteredPage(0.2);
+    nextReplies[SEND] = [loseReply];
     const submitted = submit(queue);
     await minutes(1);
     expect((await submitted).transaction).toBeTruthy();
-    expect(sentRecords() - 1).toBe(1);
+    expect(countRecords() - 1).toBe(1);
   });
 
   test("without a network, an action stays queued and is sent later", async () => {
-    const queue = await registeredPage(0.2);
+    const queue = await openRegisteredPage(0.2);
     await queue.addAccount(address).isRegistered();
     await queue.addAccount(address).loadUnspents();
-    disturb[PROFILE] = [disconnected];
-    disturb.getrawtransaction = [disconnected];
+    nextReplies[SEND] = [disconnected];
+    nextReplies.getrawtransaction = [disconnected];
     const action = queue.addAction(address, comment("hello"));
     await minutes(1);
     expect(action).toMatchObject({ transaction: null, rejected: null });
     await minutes(3);
     expect(action.transaction).toBeTruthy();
-    expect(sentRecords() - 1).toBe(1);
+    expect(countRecords() - 1).toBe(1);
   });
 
   test("a transaction that the nodes drop is broadcast again", async () => {
-    const queue = await registeredPage(0.2);
+    const queue = await openRegisteredPage(0.2);
     const { transaction } = await submit(queue);
     chain.drop(transaction!);
     await minutes(2);
@@ -284,8 +276,9 @@ test("a newer rating of the same post supersedes a queued one", () => {
     record.value.set(value);
     return queue.addAction(address, record);
   };
-  const [first, second] = [rate(1), rate(5)];
-  expect([first.rejected, second.rejected]).toEqual(["actions_collision", null]);
+  const [older, newer] = [rate(1), rate(5)];
+  expect(older.rejected).toBe("actions_collision");
+  expect(newer.rejected).toBeNull();
 });
 
 test("records of an unknown kind can be shown", () => {
@@ -296,18 +289,18 @@ test("records of an unknown kind can be shown", () => {
     import: () => {},
     export: () => ({}),
   };
-  const shown = openPage()
+  const description = openPage()
     .addAction(address, record as ChainRecord)
     .get();
-  expect(shown).toMatchObject({ actor: address, type: "poll", caption: "Birds" });
+  expect(description).toMatchObject({ actor: address, type: "poll", caption: "Birds" });
 });
 
 test.each([[[4]], [[1, 1, 1, 1]]])(
   "several profile edits before the next block keep the balance of outputs %j, and the last one wins",
   async (coins) => {
-    const queue = await registeredPage(...coins);
+    const queue = await openRegisteredPage(...coins);
     const account = queue.addAccount(address);
-    const askForCoins = vi.spyOn(queue.api.get, "proxywithwalletls");
+    const requestFreeCoins = vi.spyOn(queue.api.get, "proxywithwalletls");
     await account.loadUnspents();
     for (const name of ["Anna", "Berta", "Clara", "Dora", "Emma"]) {
       expect(await sendProfile(queue, address, profile(name))).toHaveProperty("success", true);
@@ -318,12 +311,12 @@ test.each([[[4]], [[1, 1, 1, 1]]])(
       await minutes(2);
     }
     expect(chain.social.profiles.get(address)).toMatchObject({ data: { n: "Emma" } });
-    expect(askForCoins).not.toHaveBeenCalled();
+    expect(requestFreeCoins).not.toHaveBeenCalled();
   },
 );
 
-test("a removed account is deleted from storage", async () => {
-  const queue = await registeredPage(0.2);
+test("a removed account is deleted from storage, though another tab stores it again", async () => {
+  const queue = await openRegisteredPage(0.2);
   await queue.addActionAndSendIfCan(comment("a secret thought"), 2, address);
   expect(storage.get("actions_v0")).toContain("a secret thought");
   const otherTab = openPage();
@@ -335,7 +328,7 @@ test("a removed account is deleted from storage", async () => {
 });
 
 test("after signing out and in, actions are not lost to a tab with another account", async () => {
-  const [queue, otherTab] = [await registeredPage(0.2), openPage()];
+  const [queue, otherTab] = [await openRegisteredPage(0.2), openPage()];
   for (const tab of [queue, otherTab]) tab.removeAccount(address);
   const { id } = queue.addAction(address, comment("hello"));
   otherTab.readOtherTabs();
@@ -353,18 +346,18 @@ describe("outputs", () => {
     ...fields,
   });
 
-  test.each<[boolean, Partial<UnspentOutput>]>([
-    [false, { halvtx: true, confirmations: 10 }],
-    [true, { halvtx: true, confirmations: 11 }],
-    [false, { confirmations: 0 }],
-    [true, { confirmations: 1 }],
-    [false, { coinbase: true, halvtx: true, confirmations: 99 }],
-    [true, { coinstake: true, confirmations: 100 }],
-    [true, {}],
-  ])("spendable: %s for %o", (isReady, fields) => {
+  test.each<[string, boolean, Partial<UnspentOutput>]>([
+    ["of a record with 10 confirmations", false, { halvtx: true, confirmations: 10 }],
+    ["of a record with 11 confirmations", true, { halvtx: true, confirmations: 11 }],
+    ["that is not mined", false, { confirmations: 0 }],
+    ["that was just mined", true, { confirmations: 1 }],
+    ["of a block reward with 99 confirmations", false, { coinbase: true, halvtx: true, confirmations: 99 }],
+    ["of a staking reward with 100 confirmations", true, { coinstake: true, confirmations: 100 }],
+    ["without a number of confirmations", true, {}],
+  ])("whether one %s can be spent: %s", (_kind, canBeSpent, fields) => {
     const account = openPage().addAccount(address);
     account.unspents.value = [output(fields)];
-    expect(account.getActualUnspents(true)).toHaveLength(isReady ? 1 : 0);
+    expect(account.getActualUnspents(true)).toHaveLength(canBeSpent ? 1 : 0);
   });
 
   test.each([
@@ -380,11 +373,11 @@ describe("outputs", () => {
     expect(account.unspents.value[0].confirmations).toBe(1 + blocks);
   });
 
-  test("a sudden empty list is ignored when the account had several outputs", async () => {
+  test("an empty list from the node is ignored if the account had several outputs", async () => {
     fund(0.1, 0.1, 0.1);
     const account = openPage().addAccount(address);
     await account.loadUnspents();
-    disturb.txunspent = [() => []];
+    nextReplies.txunspent = [() => []];
     expect(await account.loadUnspents()).toHaveLength(3);
   });
 });

@@ -1,67 +1,66 @@
 /** Signed transactions are mined once and in order, though a node withholds or drops them or is slow. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import { Subscribe, Unsubscribe, type Comment, type ChainRecord } from "#entities/platform/records/index";
 import {
   address,
   chain,
+  comment,
   disconnected,
-  disturb,
   fund,
   hang,
+  honest,
   minutes,
+  nextReplies,
   openPage,
+  profile,
+  publishUnlessSpent,
+  registerAccount,
   rejectWith,
-  second,
+  secondNode,
   storage,
+  switchDevice,
   withhold,
 } from "./testPages";
 
 const SEND = "sendrawtransactionwithmessage";
-const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
+
+/** The account's transactions on the chain, without its registration. */
 const sent = () =>
   [...chain.transactions.values()].filter(({ record, author }) => record && author === address).slice(1);
+/** The names in the profiles that were sent. */
+const sentNames = () => sent().map(({ record }) => record!.data.n);
 
-function profile(name: string): UserInfo {
-  const record = new UserInfo();
-  record.name.set(name);
-  record.keys.set(Array(12).fill("key"));
-  return record;
-}
-function comment(text: string, id = ""): Comment {
-  const record = new Comment("a".repeat(64));
-  record.message.set(text);
-  record.id = id;
-  return record;
-}
+const editedComment = (text: string): Comment => Object.assign(comment(text), { id: "b".repeat(64) });
+
 function follow(Kind: typeof Subscribe | typeof Unsubscribe): ChainRecord {
   const record = new Kind();
-  record.address.set(friend);
+  record.address.set("PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82");
   return record;
 }
 
 beforeEach(() => {
-  chain.publish(address, { kind: "userInfo", data: profile("Alice").export() });
+  registerAccount();
   fund(1, 1, 1, 1);
-  second.answer = (_method, call) => call();
+  secondNode.reply = honest;
 });
 
 test.each([0, 3])(
   "a comment is mined though one node withholds it and reports %i confirmations",
   async (confirmations) => {
     const page = openPage();
-    const keep = () => page.addAccount(address).actions.value[0].txid!;
-    disturb[SEND] = Array(999).fill(keep);
-    disturb.getrawtransaction = Array(999).fill(() => ({ txid: keep(), confirmations, vin: [], vout: [] }));
-    second.answer = disconnected;
+    const txid = () => page.addAccount(address).actions.value[0].txid!;
+    nextReplies[SEND] = Array(999).fill(txid); // as if the node had accepted it
+    nextReplies.getrawtransaction = Array(999).fill(() => ({ txid: txid(), confirmations, vin: [], vout: [] }));
+    secondNode.reply = disconnected;
     await page.addActionAndSendIfCan(comment("hello"), null, address);
     expect(sent()).toHaveLength(0);
-    second.answer = (_method, call) => call();
+    secondNode.reply = honest;
     await minutes(2);
     expect(sent()).toHaveLength(1);
   },
 );
 
-test.each<[string, typeof second.answer]>([
+test.each<[string, typeof secondNode.reply]>([
   ["never responds", disconnected],
   [
     "is far behind",
@@ -70,8 +69,8 @@ test.each<[string, typeof second.answer]>([
       return method === "getrawtransaction" ? rejectWith(-5)() : call();
     },
   ],
-])("a comment is completed though one node %s", async (_how, answer) => {
-  second.answer = answer;
+])("a comment is completed though one node %s", async (_how, reply) => {
+  secondNode.reply = reply;
   const page = openPage();
   const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
   chain.mine();
@@ -87,8 +86,8 @@ test.each([0, 5000])("a comment is sent once though one node doesn't know it and
       await new Promise((resolve) => setTimeout(resolve, ms));
     }
   };
-  disturb[SEND] = Array(99).fill(slowly);
-  second.answer = (method, call) => {
+  nextReplies[SEND] = Array(99).fill(slowly);
+  secondNode.reply = (method, call) => {
     if (method === SEND) rejectWith(-25)();
     return method === "getrawtransaction" ? rejectWith(-5)() : call();
   };
@@ -102,27 +101,28 @@ test.each([0, 5000])("a comment is sent once though one node doesn't know it and
 
 test.each<[string, ChainRecord, ChainRecord]>([
   ["a profile", profile("Anna"), profile("Berta")],
-  ["an edit", comment("old", "b".repeat(64)), comment("new", "b".repeat(64))],
+  ["an edit", editedComment("old"), editedComment("new")],
   ["a follow", follow(Subscribe), follow(Unsubscribe)],
 ])("%s that is mined late doesn't undo a newer one, even after a reload", async (_kind, older, newer) => {
-  const late: (() => unknown)[] = [];
-  const delay = withhold(late, hang);
-  disturb[SEND] = Array(9).fill(delay);
-  second.answer = (method, call) => (method === SEND ? delay(call) : call());
-  for (const isReloaded of [false, true]) {
-    const page = openPage();
-    page.addAccount(address);
-    if (!isReloaded) void page.addActionAndSendIfCan(older, null, address);
-    await minutes(0.03);
-    if (!isReloaded) page.destroy();
-  }
+  const withheld: (() => unknown)[] = [];
+  const withholdAndHang = withhold(withheld, hang);
+  nextReplies[SEND] = Array(9).fill(withholdAndHang);
+  secondNode.reply = (method, call) => (method === SEND ? withholdAndHang(call) : call());
+  const closedPage = openPage();
+  closedPage.addAccount(address);
+  void closedPage.addActionAndSendIfCan(older, null, address);
+  await minutes(0.03);
+  closedPage.destroy();
+  openPage().addAccount(address);
+  await minutes(0.03);
   const page = openPage();
   await minutes(0.03);
-  disturb[SEND] = [];
-  second.answer = (_method, call) => call();
+
+  nextReplies[SEND] = [];
+  secondNode.reply = honest;
   await page.addActionAndSendIfCan(newer, null, address);
-  expect(late).toHaveLength(6); // each page has asked both nodes
-  for (const arrive of late) expect(arrive).toThrow("missing or spent");
+  expect(withheld).toHaveLength(6); // each of the three pages has sent it to both nodes
+  for (const publish of withheld) expect(publish).toThrow("missing or spent");
   await minutes(5);
   chain.mine();
   openPage();
@@ -132,87 +132,86 @@ test.each<[string, ChainRecord, ChainRecord]>([
 
 test("an edit that is still being broadcast is superseded by a newer one", async () => {
   const page = openPage();
-  const delay = async (call: () => unknown) => {
+  const acceptLate = async (call: () => unknown) => {
     await new Promise((resolve) => setTimeout(resolve, 20_000));
     return call();
   };
-  disturb[SEND] = [delay];
-  second.answer = (method, call) => (method === SEND ? delay(call) : call());
+  nextReplies[SEND] = [acceptLate];
+  secondNode.reply = (method, call) => (method === SEND ? acceptLate(call) : call());
   await page.addAccount(address).isRegistered();
   void page.addActionAndSendIfCan(profile("Anna"), null, address).catch(() => {});
   await minutes(0.1);
-  second.answer = (_method, call) => call();
+  secondNode.reply = honest;
   await page.addActionAndSendIfCan(profile("Berta"), null, address);
   await minutes(30);
-  expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
+  expect(sentNames()).toEqual(["Berta"]);
 });
 
 test("a tab that broadcasts an older edit learns of the newer one", async () => {
-  const [page, other] = [openPage(), openPage()];
+  const [page, otherTab] = [openPage(), openPage()];
   await page.addAccount(address).isRegistered();
   const { id } = await page.addActionAndSendIfCan(profile("Anna"), null, address);
-  other.readOtherTabs();
-  const older = other.getActionById(id)!;
+  otherTab.readOtherTabs();
+  const older = otherTab.getActionById(id)!;
   page.addAction(address, profile("Berta"));
   await minutes(0.01);
+  // the other tab stores its copy of the older edit again
   older.markChecked(true);
   older.announce();
   page.readOtherTabs();
-  expect([page, other].map((tab) => tab.getActionById(id)!.settings.isOutdated)).toEqual([true, true]);
+  for (const tab of [page, otherTab]) expect(tab.getActionById(id)!.settings.isOutdated).toBe(true);
 });
 
 test("an edit is sent though the older one is mined during the broadcast", async () => {
   const page = openPage();
   const account = page.addAccount(address);
   await account.isRegistered();
-  second.answer = (method, call) => (method === SEND ? hang() : call());
+  secondNode.reply = (method, call) => (method === SEND ? hang() : call());
   await page.addActionAndSendIfCan(profile("Anna"), null, address);
-  disturb[SEND] = [hang];
+  nextReplies[SEND] = [hang];
   void page.addActionAndSendIfCan(profile("Berta"), null, address);
   await minutes(0.05);
   chain.mine();
   void account.loadUnspents();
   await minutes(10);
-  expect(sent().map(({ record }) => record!.data.n)).toEqual(["Anna", "Berta"]);
+  expect(sentNames()).toEqual(["Anna", "Berta"]);
 });
 
 test("an edit that one node keeps while the other is offline doesn't undo a newer one, even after a reload", async () => {
-  const kept: (() => unknown)[] = [];
-  disturb[SEND] = [withhold(kept, () => page.addAccount(address).actions.value[0].txid)];
-  second.answer = disconnected;
-  let page = openPage();
-  await page.addActionAndSendIfCan(profile("Anna"), null, address);
-  page.destroy();
-  page = openPage();
-  await page.addActionAndSendIfCan(profile("Berta"), null, address);
-  expect(kept[0]).toThrow("missing or spent");
-  expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
+  const closedPage = openPage();
+  const withheld: (() => unknown)[] = [];
+  nextReplies[SEND] = [withhold(withheld, () => closedPage.addAccount(address).actions.value[0].txid)];
+  secondNode.reply = disconnected;
+  await closedPage.addActionAndSendIfCan(profile("Anna"), null, address);
+  closedPage.destroy();
+  await openPage().addActionAndSendIfCan(profile("Berta"), null, address);
+  expect(withheld[0]).toThrow("missing or spent");
+  expect(sentNames()).toEqual(["Berta"]);
 });
 
 test.each([
-  ["has", true],
-  ["will have", false],
+  ["is mined already", true],
+  ["is still to be mined", false],
 ])(
-  "a profile signed without a connection doesn't undo another device's newer one, which a block %s",
-  async (_, isMined) => {
+  "a profile signed without a connection doesn't undo another device's newer one, which %s",
+  async (_when, isMined) => {
     const phone = openPage();
-    disturb[SEND] = Array(99).fill(disconnected);
-    second.answer = disconnected;
+    nextReplies[SEND] = Array(99).fill(disconnected);
+    secondNode.reply = disconnected;
     await phone.addActionAndSendIfCan(profile("Phone"), null, address);
-    expect(phone.addAccount(address).actions.value[0].hex).toBeTruthy();
+    expect(phone.addAccount(address).actions.value[0].hex).toBeTruthy(); // signed
     phone.destroy();
-    const left = [...storage];
-    storage.clear();
-    delete disturb[SEND];
-    second.answer = (_method, call) => call();
 
+    const returnToPhone = switchDevice();
+    delete nextReplies[SEND];
+    secondNode.reply = honest;
     await minutes(5);
     const laptop = openPage();
     await laptop.addActionAndSendIfCan(profile("Laptop"), null, address);
     if (isMined) chain.mine();
     laptop.destroy();
-    storage.clear();
-    for (const [name, text] of left) storage.set(name, text);
+
+    returnToPhone();
     openPage();
     await minutes(5);
     chain.mine();
@@ -228,54 +227,56 @@ test.each([
   const Logger = { error: vi.fn() };
   Object.assign(page.app, { Logger });
   await page.addAccount(address).loadUnspents();
-  const stored = [...storage];
-  storage.clear();
-  const device = openPage();
+
+  const returnToDevice = switchDevice();
+  const otherDevice = openPage();
   for (const round of [1, 2, 3]) {
     for (const text of ["one", "two", "three", "four"])
-      await device.addActionAndSendIfCan(comment(`${text} ${round}`), null, address);
+      await otherDevice.addActionAndSendIfCan(comment(`${text} ${round}`), null, address);
     await minutes(60);
-    for (let i = 0; i < 12; i++) chain.mine();
-    await device.addAccount(address).loadUnspents();
+    for (let i = 0; i < 12; i++) chain.mine(); // so that the change can be spent
+    await otherDevice.addAccount(address).loadUnspents();
   }
-  device.destroy();
-  storage.clear();
-  for (const [key, value] of stored) storage.set(key, value);
-  second.answer = disconnected;
-  let now = 0;
-  if (areMany) vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // the time limit cuts the search short
+  otherDevice.destroy();
+
+  returnToDevice();
+  secondNode.reply = disconnected;
+  if (areMany) {
+    // each look at the clock takes two seconds, so that the time limit ends the search early
+    let now = 0;
+    vi.spyOn(performance, "now").mockImplementation(() => (now += 2000));
+  }
   await page.addAccount(address).loadUnspents();
   void page.addActionAndSendIfCan(comment("five"), null, address);
   await minutes(1);
-  expect(sent()).toHaveLength(13);
+  expect(sent()).toHaveLength(3 * 4 + 1);
   expect(Logger.error).not.toHaveBeenCalled();
 });
 
 test("a rejection is reported once, not again after a reload", async () => {
-  disturb[SEND] = [rejectWith(26)];
-  delete second.answer;
-  let page = openPage();
-  await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(26);
-  page.destroy();
-  page = openPage();
+  nextReplies[SEND] = [rejectWith(26)];
+  delete secondNode.reply;
+  const closedPage = openPage();
+  await expect(closedPage.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(26);
+  closedPage.destroy();
+
+  const page = openPage();
   const onStatus = vi.fn();
   page.on("actionFiltered", ({ action }) => onStatus(action.rejected));
-  await openPage().addActionAndSendIfCan(comment("other"), null, address);
+  await openPage().addActionAndSendIfCan(comment("from another tab"), null, address);
   page.readOtherTabs();
   expect(onStatus).toHaveBeenCalled();
   expect(onStatus).not.toHaveBeenCalledWith(26);
 });
 
 test("a comment that a node refuses but keeps is not mined twice", async () => {
-  delete second.answer;
+  delete secondNode.reply;
   const page = openPage();
   for (const text of ["one", "two", "three"]) {
-    const kept: (() => unknown)[] = [];
-    disturb[SEND] = [withhold(kept, rejectWith(-25))];
+    const withheld: (() => unknown)[] = [];
+    nextReplies[SEND] = [withhold(withheld, rejectWith(-25))];
     await page.addActionAndSendIfCan(comment(text), null, address);
-    try {
-      kept[0]();
-    } catch {} // it refuses what conflicts with another
+    publishUnlessSpent(withheld[0]);
     chain.mine();
     await page.addAccount(address).loadUnspents();
   }
@@ -284,11 +285,11 @@ test("a comment that a node refuses but keeps is not mined twice", async () => {
 
 test("a refused comment that is mined after all is not duplicated when it is written again", async () => {
   const page = openPage();
-  const kept: (() => unknown)[] = [];
-  disturb[SEND] = [withhold(kept, rejectWith(64))];
-  second.answer = disconnected;
+  const withheld: (() => unknown)[] = [];
+  nextReplies[SEND] = [withhold(withheld, rejectWith(64))];
+  secondNode.reply = disconnected;
   await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
-  kept[0]();
+  withheld[0]();
   chain.mine();
   await page.addAccount(address).loadUnspents();
   await page.addActionAndSendIfCan(comment("hello"), null, address);
@@ -298,34 +299,37 @@ test("a refused comment that is mined after all is not duplicated when it is wri
 test.each<[string, () => unknown]>([
   ["is offline", disconnected],
   ["never responds", hang],
-])("a rejection is reported within seconds, though the other node %s", async (_how, answer) => {
+])("a rejection is reported within seconds, though the other node %s", async (_how, reply) => {
   const page = openPage();
   await page.addAccount(address).loadUnspents();
-  second.answer = answer;
-  disturb[SEND] = [rejectWith(64)];
-  const refused = expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
+  secondNode.reply = reply;
+  nextReplies[SEND] = [rejectWith(64)];
+  const rejected = expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
   await minutes(0.1);
-  await refused;
-  disturb[SEND] = [rejectWith(7)]; // the account does not follow that address
-  const unfollowed = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
+  await rejected;
+
+  // unfollowing counts as completed if the account does not follow that address
+  nextReplies[SEND] = [rejectWith(7)];
+  const unfollowing = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
   await minutes(0.1);
-  expect(await unfollowed).toHaveProperty("completed", true);
+  expect(await unfollowing).toHaveProperty("completed", true);
 });
 
-test("actions stored by an earlier version are followed to their end", async () => {
-  const page = openPage();
-  const lost = await page.addActionAndSendIfCan(profile("Anna"), null, address);
-  const known = await page.addActionAndSendIfCan(comment("hello"), null, address);
-  page.destroy();
+test("actions stored by an earlier version, without the signed transaction, are completed", async () => {
+  const closedPage = openPage();
+  const lost = await closedPage.addActionAndSendIfCan(profile("Anna"), null, address);
+  const known = await closedPage.addActionAndSendIfCan(comment("hello"), null, address);
+  closedPage.destroy();
   chain.drop(lost.transaction!);
   const stored = JSON.parse(storage.get("actions_v0")!);
   for (const action of stored[address].actions.value) delete action.hex;
   stored[address].actions.value[0].rejected = "actions_rejectedFromNodes";
   storage.set("actions_v0", JSON.stringify(stored));
-  const next = openPage();
+
+  const page = openPage();
   await minutes(30);
   chain.mine();
   await minutes(3);
   expect(sent()).toHaveLength(2);
-  for (const { id } of [lost, known]) expect(next.getActionById(id)).toMatchObject({ completed: true });
+  for (const { id } of [lost, known]) expect(page.getActionById(id)).toMatchObject({ completed: true });
 });

@@ -1,15 +1,19 @@
 /** Donations, boosts and registrations are paid once, even when replies of the nodes are lost. */
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "#entities/platform/records/index";
+import { ContentBoost, Miniapp, type ChainRecord } from "#entities/platform/records/index";
 import {
   address,
+  balanceOnChain,
   chain,
+  comment,
   disconnected,
-  disturb,
   fund,
   hang,
   minutes,
+  nextReplies,
   openPage,
+  publishUnlessSpent,
+  registerAccount,
   rejectWith,
   storage,
   withhold,
@@ -17,122 +21,116 @@ import {
 
 const COIN = 1e8;
 const SEND = "sendrawtransactionwithmessage";
-const held = () => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
+/** What the account has at the start of each test, in units. */
+const INITIAL = 360 * COIN;
+/** Each action here costs 50 coins and a small fee. */
+const countSpentCoins = () => Math.round((INITIAL - balanceOnChain()) / COIN);
 
-function donation(): Comment {
-  const record = new Comment("a".repeat(64));
-  record.message.set("thanks");
+function donation(): ChainRecord {
+  const record = comment("thanks");
   record.donate.set({ address: "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82", amount: 50 });
   return record;
 }
-function boost(): ContentBoost {
+function boost(): ChainRecord {
   const record = new ContentBoost("a".repeat(64));
   record.amount.set(50);
   return record;
 }
-const registration = () =>
+const registration = (): ChainRecord =>
   Object.assign(new Miniapp(), { id: "app", address, name: "App", scope: "s", description: "An app", tags: ["one"] });
 
 beforeEach(() => {
-  const profile = new UserInfo();
-  profile.name.set("Alice");
-  profile.keys.set(Array(12).fill("key"));
-  chain.publish(address, { kind: "userInfo", data: profile.export() });
+  registerAccount();
   fund(...Array(6).fill(60));
 });
 
 test("an action that is cancelled while it is being prepared is not sent", async () => {
   const queue = openPage();
   await queue.addAccount(address).loadUnspents();
-  disturb.proof = [(call) => new Promise((resolve) => setTimeout(() => resolve(call()), 5000))];
+  nextReplies.proof = [(call) => new Promise((resolve) => setTimeout(() => resolve(call()), 5000))];
   const sending = queue.addActionAndSendIfCan(boost(), null, address).catch((code: unknown) => code);
   await minutes(0.05);
   const [{ id }] = queue.addAccount(address).actions.value;
   await queue.cancelAction(address, id);
   await minutes(5);
-  expect([await sending, held()]).toEqual(["actions_rejectedByUser", 360 * COIN]);
+  expect(await sending).toBe("actions_rejectedByUser");
+  expect(balanceOnChain()).toBe(INITIAL);
 });
 
 test.each([
-  ["", 6],
-  [" and waits for coins", 0],
-])("a donation that can't be stored%s fails at once, and is not sent after a reload", async (_state, coins) => {
-  if (!coins) disturb.txunspent = Array(999).fill(() => []);
+  ["that can't be stored once it is signed", false],
+  ["that can't be stored while it waits for coins", true],
+])("a donation %s fails at once, and is not sent after a reload", async (_when, isWaiting) => {
+  if (isWaiting) nextReplies.txunspent = Array(999).fill(() => []);
   let isFull = false;
-  const keep = storage.set.bind(storage);
+  const store = storage.set.bind(storage);
   vi.spyOn(storage, "set").mockImplementation((key, text) =>
-    isFull && text.length > storage.get(key)!.length ? expect.fail("full") : keep(key, text),
+    isFull && text.length > storage.get(key)!.length ? expect.fail("full") : store(key, text),
   );
-  const queue = openPage();
-  isFull = !coins;
-  const action = queue.addAction(address, donation());
+  const closedPage = openPage();
+  isFull = isWaiting;
+  const action = closedPage.addAction(address, donation());
   isFull = true;
   await minutes(1);
   expect(action.rejected).toBe("actions_notStored");
-  queue.destroy();
+  closedPage.destroy();
+
   isFull = false;
   openPage();
   await minutes(5);
-  expect(held()).toBe(360 * COIN);
+  expect(balanceOnChain()).toBe(INITIAL);
 });
 
 test("a donation is sent though another tab overwrites the stored queue", async () => {
-  const keep = storage.set.bind(storage);
-  const lost = new Set<string>();
+  const store = storage.set.bind(storage);
+  const overwritten = new Set<string>();
+  // each text is stored only at the second attempt
   vi.spyOn(storage, "set").mockImplementation((key, text) => {
-    if (lost.has(text)) return keep(key, text);
-    lost.add(text);
+    if (overwritten.has(text)) return store(key, text);
+    overwritten.add(text);
     return storage;
   });
   await openPage().addActionAndSendIfCan(donation(), null, address);
-  expect(held()).toBeLessThan(360 * COIN);
+  expect(balanceOnChain()).toBeLessThan(INITIAL);
 });
 
-const kinds: [string, () => ChainRecord][] = [
+describe.each<[string, () => ChainRecord]>([
   ["a donation", donation],
   ["a boost", boost],
   ["a registration", registration],
-];
-
-describe.each(kinds)("%s is paid once", (_kind, make) => {
-  let kept: (() => unknown)[];
-  beforeEach(() => void (kept = []));
-  const spent = () => Math.round((360 * COIN - held()) / COIN);
-
+])("%s is paid once", (_kind, newRecord) => {
   test.each<[string, () => unknown]>([
-    ["which got lost", disconnected],
-    ["which a node withholds and refuses", rejectWith(-26)],
-    ["which a node withholds, returning another id", () => "f".repeat(64)],
-  ])("when the first transaction, %s, arrives late", async (_way, reply) => {
-    disturb[SEND] = [withhold(kept, reply)];
+    ["doesn't respond", disconnected],
+    ["refuses it", rejectWith(-26)],
+    ["returns a wrong id", () => "f".repeat(64)],
+  ])("when the node %s, but publishes the transaction later", async (_reply, reply) => {
+    const withheld: (() => unknown)[] = [];
+    nextReplies[SEND] = [withhold(withheld, reply)];
     const queue = openPage();
     queue.addAccount(address);
-    const submit = () => queue.addActionAndSendIfCan(make(), null, address).catch(() => {});
+    const submit = () => queue.addActionAndSendIfCan(newRecord(), null, address).catch(() => {});
     void submit();
     await minutes(10);
-    if (!spent()) void submit(); // the user sees a failure and tries again
+    if (!countSpentCoins()) void submit(); // the user sees a failure and tries again
     await minutes(5);
-    try {
-      kept[0]();
-    } catch {} // a node refuses it by now
+    publishUnlessSpent(withheld[0]);
     chain.mine();
     await minutes(40);
-    expect(spent()).toBe(50);
+    expect(countSpentCoins()).toBe(50);
   });
 
-  test("when the page closes before the node has got it", async () => {
-    disturb[SEND] = [withhold(kept, hang)];
-    const first = openPage();
-    first.addAccount(address);
-    void first.addActionAndSendIfCan(make(), null, address);
+  test("when the page closes before the node has received it", async () => {
+    const withheld: (() => unknown)[] = [];
+    nextReplies[SEND] = [withhold(withheld, hang)];
+    const closedPage = openPage();
+    closedPage.addAccount(address);
+    void closedPage.addActionAndSendIfCan(newRecord(), null, address);
     await minutes(0.1);
-    first.destroy();
+    closedPage.destroy();
     openPage();
     await minutes(10);
-    try {
-      kept[0]();
-    } catch {}
+    publishUnlessSpent(withheld[0]);
     await minutes(5);
-    expect(spent()).toBe(50);
+    expect(countSpentCoins()).toBe(50);
   });
 });

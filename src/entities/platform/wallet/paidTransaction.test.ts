@@ -5,11 +5,12 @@ import {
   address as from,
   chain,
   disconnected,
-  disturb,
   fund,
+  honest,
   minutes,
+  nextReplies,
   openPage,
-  second,
+  secondNode,
 } from "#entities/platform/queue/testPages";
 import { Transaction } from "#entities/platform/records/index";
 import { findTransaction } from "./paidTransaction";
@@ -21,10 +22,14 @@ Object.assign(globalThis, { bitcoin, Transaction });
 const COIN = 1e8;
 const keyPair = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
 const to = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;
-const honest = (_method: string, call: () => unknown) => call();
-const farBehind: typeof honest = (method, call) =>
-  method === "getmissedinfo" ? [{ time: 1 }] : method === "getnodeinfo" ? call() : Promise.reject({ code: -5 });
+const unknownTransaction = () => Promise.reject({ code: -5 });
+/** The reply of a node that has no recent block. */
+const farBehind: typeof honest = (method, call) => {
+  if (method === "getmissedinfo") return [{ time: 1 }];
+  return method === "getnodeinfo" ? call() : unknownTransaction();
+};
 
+/** Pays one coin. */
 async function pay() {
   fund(5);
   const queue = openPage();
@@ -33,38 +38,44 @@ async function pay() {
   return { queue, txId };
 }
 
-test.each<[string, unknown, typeof honest | undefined]>([
-  ["both nodes have it", { isMined: true }, honest],
-  ["the other node doesn't know it", "unclear", () => Promise.reject({ code: -5 })],
-  ["the other node doesn't respond", { isMined: false }, disconnected],
-  ["the other node lags", { isMined: false }, farBehind],
-  ["there is only one node", { isMined: true }, undefined],
-])("a payment: %s", async (_case, expected, answer) => {
+test.each<[string, boolean, typeof honest | undefined]>([
+  ["both nodes have it", true, honest],
+  ["there is only one node", true, undefined],
+  ["the other node doesn't respond", false, disconnected],
+  ["the other node lags", false, farBehind],
+])("a mined payment is found if %s, and counts as mined: %s", async (_case, isMined, reply) => {
   const { txId } = await pay();
   chain.mine();
-  second.answer = answer;
+  secondNode.reply = reply;
   const lie = (call: () => unknown) => ({ ...(call() as object), vin: [{ address: to }], vout: [] });
-  disturb.getrawtransaction = [lie];
+  nextReplies.getrawtransaction = [lie];
   const found = await findTransaction(txId, openPage());
-  if (typeof expected === "string") return expect(found).toBe(expected);
   if (!found || found === "unclear") return expect.unreachable();
-  expect([found.payers, found.paidTo(to), found.paidTo("P nobody")]).toEqual([[from], COIN, 0]);
-  expect(found).toMatchObject(expected as object);
+  expect(found).toMatchObject({ isMined, payers: [from] });
+  expect(found.paidTo(to)).toBe(COIN);
+  expect(found.paidTo("P nobody")).toBe(0);
+});
+
+test("a mined payment is unclear if the other node doesn't know it", async () => {
+  const { txId } = await pay();
+  chain.mine();
+  secondNode.reply = unknownTransaction;
+  expect(await findTransaction(txId, openPage())).toBe("unclear");
 });
 
 test.each<[string, unknown, typeof honest]>([
-  ["neither node has it", null, honest],
-  ["the other node returns a wrong one", "unclear", () => ({ txid: "f".repeat(64), confirmations: 9 })],
-  ["the other node doesn't respond", "unclear", disconnected],
-])("no payment: %s", async (_case, expected, answer) => {
-  second.answer = answer;
+  ["missing if neither node has it", null, honest],
+  ["unclear if the other node returns a wrong one", "unclear", () => ({ txid: "f".repeat(64), confirmations: 9 })],
+  ["unclear if the other node doesn't respond", "unclear", disconnected],
+])("an invented payment is %s", async (_case, expected, reply) => {
+  secondNode.reply = reply;
   expect(await findTransaction("f".repeat(64), openPage())).toBe(expected);
 });
 
 test("two nodes are enough when a third never responds", async () => {
   const { txId } = await pay();
   chain.mine();
-  second.answer = honest;
+  secondNode.reply = honest;
   const page = openPage();
   const { rpc } = page.api;
   const [first, other] = page.api.get.proxies();
