@@ -11,6 +11,7 @@ const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directR
 
 export type Device = Awaited<ReturnType<typeof signIn>>;
 
+/** Opens a conversation at its newest messages. */
 export const open = (device: Device, roomId: string) =>
   device.run(async () => {
     setActiveRoom(device.state, roomId);
@@ -33,14 +34,17 @@ export async function readAll(device: Device, way: "Older" | "Newer"): Promise<s
   return read;
 }
 
+/** Waits until the open conversation shows exactly these texts. */
 export const sees = (device: Device, expected: string[]) => expect.poll(() => texts(device)).toEqual(expected);
 
+/** The texts that the open conversation shows. */
 export const texts = (device: Device) =>
   device
     .shown()
     .filter(({ type }) => type === "text")
     .map(({ content }) => content);
 
+/** Replaces a text that was sent, as the outbox does. */
 export async function edit(device: Device, roomId: string, eventId: string, text: string): Promise<void> {
   const encrypted = await device.run(async () => (await ensureRoomCrypto(device.state, roomId))!.encryptEvent(text));
   const relation = { "m.new_content": encrypted, "m.relates_to": { rel_type: "m.replace", event_id: eventId } };
@@ -62,9 +66,10 @@ export async function group() {
     initial_state: [{ type: "m.room.join_rules", state_key: "", content: { join_rule: "public" } }],
   });
   await anna.client.joinRoom(roomId);
-  let count = 0;
-  const say = async (n: number) => {
-    const sent = Array.from({ length: n }, () => `text ${++count}`);
+  let total = 0;
+  /** Ben sends so many texts, "text 1" and so on. */
+  const say = async (count: number) => {
+    const sent = Array.from({ length: count }, () => `text ${++total}`);
     for (const text of sent) {
       await ben.client.sendText(roomId, text);
       await new Promise((resolve) => setTimeout(resolve, 2)); // texts sent in the same millisecond have no order
@@ -74,14 +79,16 @@ export async function group() {
   return { anna, ben, roomId, say };
 }
 
+/** A conversation of two people who send encrypted texts. */
 export async function pair() {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
-  await until(() => anna.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  for (const { client } of [anna, ben]) await until(() => client.getRoom(roomId)?.getJoinedMemberCount() === 2);
   return { anna, ben, roomId };
 }
 
+/** Writes a text in the composer's place: it is stored, and the outbox sends it. */
 export const write = async ({ run, kit, address: senderId }: Device, roomId: string, content: string) =>
   (
     await run(() => kit.send({ message: { roomId, senderId, content }, type: "send_message", payload: { content } }))

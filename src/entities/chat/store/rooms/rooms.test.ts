@@ -1,5 +1,6 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
+import { forgetClient, pair, type Device } from "../testConversations";
 import { hexEncodeName } from "#entities/platform/hexName";
 import { sleep } from "#shared/lib/async/timeout";
 import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
@@ -26,6 +27,19 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
+/** Ben has created a group, and Anna has accepted his invitation. */
+async function newGroup() {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  return { anna, ben, roomId };
+}
+
+/** The text of the last message in the chat list. */
+const lastTextIn = ({ state }: Device, roomId: string) => shownRoom(state, roomId)?.lastMessage?.content;
+const storedRoom = ({ state }: Device, roomId: string) => state.rooms.storedRoomMap.value.get(roomId);
+
 it("lists rooms by activity, pinned ones first, and the same after a start without network", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   anna.names.set(ben.address, "Ben");
@@ -46,8 +60,8 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
 
   anna.run(() => togglePinRoom(anna.state, direct));
   await until(() => anna.listed().join() === "Ben,Garden,Kitchen");
-  const stored = async () => (await anna.kit.rooms.getAllRooms()).map((room) => room.lastMessagePreview);
-  await until(async () => (await stored()).sort().join() === "hello,soup,tomatoes"); // it may lag behind the view
+  const storedPreviews = async () => (await anna.kit.rooms.getAllRooms()).map((room) => room.lastMessagePreview);
+  await until(async () => (await storedPreviews()).sort().join() === "hello,soup,tomatoes"); // may lag behind the view
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
@@ -58,18 +72,18 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
 it("previews system messages and polls", async () => {
   const ben = await signIn();
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden" });
-  const lastLine = () => {
+  const preview = () => {
     const room = ben.state.rooms.sortedRooms.value.find(({ id }) => id === roomId);
     return room && formatPreview(ben.state, room.lastMessage, room, (key) => key);
   };
-  await expect.poll(lastLine).toMatch(/^system\./);
+  await expect.poll(preview).toMatch(/^system\./);
   await ben.client.sendPollStart(roomId, pollContent("Beans or peas?", []));
-  await expect.poll(lastLine).toBe("contactList.you: 📊 Beans or peas?");
+  await expect.poll(preview).toBe("contactList.you: 📊 Beans or peas?");
 });
 
 it("a room with the name of a conversation of two is a group if a third person has been in it", async () => {
   const [anna, ben, mara] = [await signIn(), await signIn(), await signIn()];
-  const name = `#${"ab".repeat(28)}`;
+  const name = `#${"ab".repeat(28)}`; // like the hash that names a conversation of two
   const { room_id: roomId } = await mara.client.createRoom({ name, invite: [anna.userId, ben.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
   await anna.run(() => acceptInvite(anna.state, roomId));
@@ -98,46 +112,37 @@ it("a new conversation of two isn't shown as a group while the client lacks one 
 it("keeps the time of the invitation to a group, also after the user's display name has changed", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  const ownEvent = () => anna.client.getRoom(roomId)?.currentState.getStateEvents("m.room.member", anna.userId);
-  const joinedAt = ({ state }: typeof anna) => state.rooms.storedRoomMap.value.get(roomId)?.joinedAt;
-  await until(() => joinedAt(anna));
-  const invited = ownEvent()!.getTs();
+  const ownMembership = () => anna.client.getRoom(roomId)?.currentState.getStateEvents("m.room.member", anna.userId);
+  await until(() => storedRoom(anna, roomId)?.joinedAt);
+  const invitedAt = ownMembership()!.getTs();
   await anna.run(() => acceptInvite(anna.state, roomId));
-  await until(() => ownEvent()!.getTs() > invited);
-  const other = await signIn({ address: anna.address, device: "other" });
+  await until(() => ownMembership()!.getTs() > invitedAt);
+  const otherDevice = await signIn({ address: anna.address, device: "other" });
   await anna.client.setDisplayName("Anna");
-  await until(() => ownEvent()!.getContent().displayname === "Anna");
-  for (const device of [anna, other]) {
+  await until(() => ownMembership()!.getContent().displayname === "Anna");
+  for (const device of [anna, otherDevice]) {
     await device.run(() => refreshRoomsNow(device.state));
-    expect(joinedAt(device)).toBe(invited);
+    expect(storedRoom(device, roomId)?.joinedAt).toBe(invitedAt);
   }
 });
 
 it("shows the same room list in a second tab of the account", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  await until(() => anna.membershipOf(roomId) === "invite");
-  await anna.run(() => acceptInvite(anna.state, roomId));
-  const second = await signIn({ address: anna.address });
-  const rowOf = ({ state }: typeof anna) => state.rooms.sortedRooms.value[0] ?? {};
+  const { anna, ben, roomId } = await newGroup();
+  const tabs = [anna, await signIn({ address: anna.address })];
   for (const text of ["tomatoes", "beans"]) {
     await ben.client.sendText(roomId, text);
-    await until(() => [anna, second].every((tab) => rowOf(tab).lastMessage?.content === text));
+    await until(() => tabs.every(({ state }) => state.rooms.sortedRooms.value[0]?.lastMessage?.content === text));
   }
   await anna.run(() => markRoomAsRead(anna.state, roomId));
-  await until(() => [anna, second].every((tab) => !rowOf(tab).unreadCount));
+  await until(() => tabs.every(({ state }) => !state.rooms.sortedRooms.value[0]?.unreadCount));
 });
 
 it.each(["an absence", "a burst"])(
   "shows the last message after %s, although many reactions are newer",
   async (what) => {
-    const [anna, ben] = [await signIn(), await signIn()];
-    const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-    await until(() => anna.membershipOf(roomId) === "invite");
-    await anna.run(() => acceptInvite(anna.state, roomId));
+    const { anna, ben, roomId } = await newGroup();
     await ben.client.sendText(roomId, "tomatoes");
-    const lastOf = ({ state }: typeof anna) => shownRoom(state, roomId)?.lastMessage?.content;
-    await until(() => lastOf(anna) === "tomatoes");
+    await until(() => lastTextIn(anna, roomId) === "tomatoes");
 
     if (what === "an absence") await anna.close();
     else server.controls.delay("/sync", 500, 2);
@@ -145,17 +150,14 @@ it.each(["an absence", "a burst"])(
     const eventId = await ben.client.sendText(roomId, "cherries");
     for (const emoji of "🍒🍅🌶🥕🥦") await ben.client.sendReaction(roomId, eventId, emoji);
     const later = what === "an absence" ? await signIn({ address: anna.address }) : anna;
-    await expect.poll(() => lastOf(later), { timeout: 5000 }).toBe("cherries");
+    await expect.poll(() => lastTextIn(later, roomId), { timeout: 5000 }).toBe("cherries");
   },
 );
 
 it("shows reactions to the last message that were sent while the device was offline, also on a new device", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  await until(() => anna.membershipOf(roomId) === "invite");
-  await anna.run(() => acceptInvite(anna.state, roomId));
+  const { anna, ben, roomId } = await newGroup();
   const eventId = await ben.client.sendText(roomId, "plums");
-  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.content === "plums");
+  await until(() => lastTextIn(anna, roomId) === "plums");
   await anna.close();
   for (const emoji of ["🍑", "🍒"]) await ben.client.sendReaction(roomId, eventId, emoji);
   for (const device of ["", "-phone"]) {
@@ -170,17 +172,14 @@ it("waits at a start until a slow device has loaded all its rooms", async () => 
   await until(() => anna.state.rooms.sortedRooms.value.length === 25);
   await anna.client.client!.store.save(true);
   await anna.close();
-  vi.stubGlobal("scheduler", { yield: () => sleep(1000) });
+  vi.stubGlobal("scheduler", { yield: () => sleep(1000) }); // a long pause after each batch of rooms
   const later = await signIn({ address: anna.address });
   expect(later.client.getRooms()).toHaveLength(25);
   vi.unstubAllGlobals();
 });
 
 it("stores only the last of several messages sent while the page was closed, even if the first sync is slow", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  await until(() => anna.membershipOf(roomId) === "invite");
-  await anna.run(() => acceptInvite(anna.state, roomId));
+  const { anna, ben, roomId } = await newGroup();
   await until(() => anna.membershipOf(roomId) === "join");
   await anna.client.client!.store.save(true);
   await anna.close();
@@ -188,57 +187,47 @@ it("stores only the last of several messages sent while the page was closed, eve
   await ben.client.sendText(roomId, "pears");
   const slowSync = Promise.withResolvers<void>();
   const { fetch } = globalThis;
-  const asking = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+  const fetching = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
     const response = await fetch(input, init);
     if (String(input).includes("/sync")) await slowSync.promise;
     return response;
   });
   const later = await signIn({ address: anna.address });
   slowSync.resolve();
-  await until(() => shownRoom(later.state, roomId)?.lastMessage?.content === "pears");
+  await until(() => lastTextIn(later, roomId) === "pears");
   expect(await later.kit.messages.getByEventId(first)).toBeUndefined();
-  asking.mockRestore();
+  fetching.mockRestore();
 });
 
 it("shows and counts messages that arrived while the disk was full, once it has space again", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  await until(() => anna.membershipOf(roomId) === "invite");
-  await anna.run(() => acceptInvite(anna.state, roomId));
+  const { anna, ben, roomId } = await newGroup();
   const errors = vi.spyOn(console, "error").mockImplementation(() => {});
   const storing = vi.spyOn(anna.kit.db, "changeMessages").mockRejectedValue(new Error("disk full"));
   await ben.client.sendText(roomId, "tomatoes");
   await until(() => errors.mock.calls.length);
   await sleep(500);
   storing.mockRestore();
-  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.content === "tomatoes", 8000);
+  await until(() => lastTextIn(anna, roomId) === "tomatoes", 8000);
   await until(() => shownRoom(anna.state, roomId)?.unreadCount === 1, 8000);
   errors.mockRestore();
 });
 
 it("decrypts last messages, and stores them decrypted", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
-  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
-  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
-  const preview = (device: typeof anna) => device.state.rooms.sortedRooms.value[0]?.lastMessage?.content;
+  const { anna, ben, roomId } = await pair();
   await ben.say(roomId, "a secret");
-  await until(() => preview(anna) === "a secret");
+  await until(() => lastTextIn(anna, roomId) === "a secret");
   await until(async () => (await anna.kit.rooms.getRoom(roomId))?.lastMessagePreview === "a secret");
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
-  await until(() => preview(offline) === "a secret");
+  await until(() => lastTextIn(offline, roomId) === "a secret");
 });
 
 describe("decrypts a last message", () => {
-  const previewOf = ({ state }: Awaited<ReturnType<typeof signIn>>, roomId: string) =>
-    roomOf(state, roomId)?.lastMessagePreview;
+  const previewIn = ({ state }: Device, roomId: string) => roomOf(state, roomId)?.lastMessagePreview;
 
+  /** An account whose page was closed when somebody sent it "a secret". */
   async function missSecret() {
-    const [anna, ben] = [await signIn(), await signIn()];
-    const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
-    await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
-    await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+    const { anna, ben, roomId } = await pair();
     await anna.close();
     await ben.say(roomId, "a secret");
     return { address: anna.address, roomId };
@@ -247,12 +236,12 @@ describe("decrypts a last message", () => {
   it("that was stored just before the page closed", async () => {
     const { address, roomId } = await missSecret();
     const decrypting = vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockReturnValue(new Promise(() => {}));
-    const closing = await signIn({ address });
-    await until(() => previewOf(closing, roomId) === "[encrypted]" && decrypting.mock.calls.length);
-    await closing.close();
+    const closedPage = await signIn({ address });
+    await until(() => previewIn(closedPage, roomId) === "[encrypted]" && decrypting.mock.calls.length);
+    await closedPage.close();
     decrypting.mockRestore();
-    const again = await signIn({ address });
-    await until(() => previewOf(again, roomId) === "a secret");
+    const page = await signIn({ address });
+    await until(() => previewIn(page, roomId) === "a secret");
   });
 
   it("that could not be stored decrypted while the disk was full", async () => {
@@ -266,7 +255,7 @@ describe("decrypts a last message", () => {
       return fullDisk();
     });
     const anna = await signIn({ address });
-    await until(() => previewOf(anna, roomId) === "a secret");
+    await until(() => previewIn(anna, roomId) === "a secret");
   });
 });
 
@@ -274,28 +263,27 @@ it("a new device requests keys for the latest rooms only, and for others when th
   const [anna, ben] = [await signIn(), await signIn()];
   await Promise.all(Array.from({ length: 100 }, () => ben.client.createRoom({ name: "Earlier" })));
   const rooms: string[] = [];
+  // three more than the device requests keys for
   for (let n = 0; n < 23; n++) {
     rooms.push((await ben.client.createRoom({ name: `Room ${n}`, invite: [anna.userId] })).room_id);
     await until(() => ben.client.getRoom(rooms[n]));
     await ben.say(rooms[n], `Text ${n}`);
   }
   await ben.close();
-  await new Promise((resolve) => {
-    // the library's store, which another device would not have
-    indexedDB.deleteDatabase(`matrix-js-sdk:v7:${hexEncodeName(ben.address)}`).onsuccess = resolve;
-  });
-  let readableFirst: unknown;
+  await forgetClient(ben);
+  /** The preview of the latest room at the time when the oldest one is stored. */
+  let latestPreview: unknown;
   const { writeMessages } = EventWriter.prototype;
   const writing = vi.spyOn(EventWriter.prototype, "writeMessages");
   writing.mockImplementation(async function (this: InstanceType<typeof EventWriter>, messages, reactions) {
     if (messages.some(({ roomId }) => roomId === rooms[0]))
-      readableFirst = (await this["db"].rooms.get(rooms[22]))?.lastMessagePreview;
+      latestPreview = (await this["db"].rooms.get(rooms[22]))?.lastMessagePreview;
     await writeMessages.call(this, messages, reactions);
   });
   const phone = await signIn({ address: ben.address, device: "-phone" });
-  const previewOf = (roomId: string) => phone.state.rooms.storedRoomMap.value.get(roomId)?.lastMessagePreview;
+  const previewOf = (roomId: string) => storedRoom(phone, roomId)?.lastMessagePreview;
   await until(() => rooms.every((roomId, n) => previewOf(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
-  expect(readableFirst).toBe("Text 22");
+  expect(latestPreview).toBe("Text 22"); // decrypted first
   writing.mockRestore();
   await sleep(1000); // decryption is retried after a short debounce
   expect(phone.state.hcrypto.value!.rooms.size).toBe(20);
@@ -305,11 +293,8 @@ it("a new device requests keys for the latest rooms only, and for others when th
 });
 
 it("shows the newest unsent message as the last one, and later that it was read", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
-  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
-  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
-  await until(() => anna.state.rooms.storedRoomMap.value.has(roomId));
+  const { anna, ben, roomId } = await pair();
+  await until(() => storedRoom(anna, roomId));
   const write = (content: string) => anna.kit.messages.createLocal({ roomId, senderId: anna.address, content });
   const send = async ({ clientId, content }: Awaited<ReturnType<typeof write>>) => {
     const eventId = await anna.say(roomId, content, clientId);
@@ -347,10 +332,10 @@ it("removes a room that was left on another device, even if the client has lost 
   await anna.client.createRoom({ name: "Kitchen" });
   await until(async () => (await anna.kit.rooms.getAllRooms()).length === 2);
   await anna.close();
-  const elsewhere = await signIn({ address: anna.address, device: "elsewhere" });
-  expect(await elsewhere.run(() => leaveGroup(elsewhere.state, left))).toBe(true);
-  await elsewhere.client.client!.store.deleteAllData();
-  await elsewhere.close();
+  const otherDevice = await signIn({ address: anna.address, device: "other" });
+  expect(await otherDevice.run(() => leaveGroup(otherDevice.state, left))).toBe(true);
+  await otherDevice.client.client!.store.deleteAllData();
+  await otherDevice.close();
   const later = await signIn({ address: anna.address });
   await until(() => later.listed().join() === "Kitchen");
   expect(later.client.getRoom(left)).toBeNull();
@@ -362,7 +347,7 @@ it("removes a group that the server's administrator has deleted, although no syn
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
   await until(() => anna.listed().length);
   const { fetch } = globalThis;
-  const silent = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+  const fetching = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
     const response = await fetch(input, init);
     if (!String(input).includes("/sync?")) return response;
     const { rooms, ...rest } = await response.json();
@@ -375,7 +360,7 @@ it("removes a group that the server's administrator has deleted, although no syn
   expect(anna.listed()).toEqual(["Garden"]);
   await anna.run(() => runStaleRoomCleanup(anna.state));
   await until(() => !anna.listed().length);
-  silent.mockRestore();
+  fetching.mockRestore();
 });
 
 it("removes rooms that the account left, declined or was kicked from, but keeps one that it could not leave", async () => {
@@ -395,7 +380,7 @@ it("removes rooms that the account left, declined or was kicked from, but keeps 
   await anna.run(() => deleteChat(anna.state, kept));
   expect(await anna.kit.rooms.getRoom(kept)).not.toHaveProperty("deletedUpTo"); // otherwise its messages would be deleted later
   await until(() => anna.listed().includes("kept"));
-  await until(() => shownRoom(anna.state, kept)?.lastMessage?.content === "Stay!");
+  await until(() => lastTextIn(anna, kept) === "Stay!");
   await Promise.all([
     anna.run(() => leaveGroup(anna.state, left)),
     anna.run(() => declineInvite(anna.state, declined)),
@@ -417,17 +402,18 @@ it("leaves ten of many chats in parallel and the others after them, although the
   const [anna, ben] = [await signIn(), await signIn()];
   for (let i = 0; i < 12; i++) await ben.client.createRoom({ name: `Sale ${i}`, invite: [anna.userId] });
   await until(() => anna.listed().length === 12);
-  const leave = anna.client.leaveRoom.bind(anna.client);
+  const leaveRoom = anna.client.leaveRoom.bind(anna.client);
   let running = 0;
-  const atOnce: number[] = [];
+  let maxRunning = 0;
   vi.spyOn(anna.client, "leaveRoom").mockImplementation((roomId) => {
-    atOnce.push(++running);
-    return leave(roomId).finally(() => running--);
+    running++;
+    maxRunning = Math.max(maxRunning, running);
+    return leaveRoom(roomId).finally(() => running--);
   });
   server.controls.fail("/leave", 429, "M_LIMIT_EXCEEDED", 3);
   const ids = anna.state.rooms.sortedRooms.value.map(({ id }) => id);
   expect(await anna.run(() => Promise.all(ids.map((id) => declineInvite(anna.state, id))))).not.toContain(false);
-  expect(Math.max(...atOnce)).toBe(10);
+  expect(maxRunning).toBe(10);
 });
 
 it("a deleted chat that is joined again has none of its old messages, on any device", async () => {
@@ -498,7 +484,7 @@ it("shows a new invitation to a room that was left, although the disk is full", 
   await until(() => anna.listed().length);
   await until(() => storing.mock.calls.flat(2).some(({ membership }) => membership === "invite"));
   await anna.kit.rooms.updateRoom(roomId, { lastReadOutboundTs: 1 }); // another change of the stored row, which still says "left"
-  await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.lastReadOutboundTs === 1);
+  await until(() => storedRoom(anna, roomId)?.lastReadOutboundTs === 1);
   await until(() => anna.listed().length);
   storing.mockRestore();
 });
@@ -509,9 +495,9 @@ it.each(["leave", "forget"])("shows a new invitation that arrives before the res
   await until(() => anna.listed().length);
   await anna.run(() => acceptInvite(anna.state, roomId));
   const { http } = anna.client.client!;
-  const ask = http.authedRequest.bind(http);
+  const authedRequest = http.authedRequest.bind(http);
   vi.spyOn(http, "authedRequest").mockImplementation(async (method, path, ...rest) => {
-    const response = await ask(method, path, ...rest);
+    const response = await authedRequest(method, path, ...rest);
     if (path.endsWith(request)) {
       await ben.client.invite(roomId, anna.userId);
       await until(() => anna.membershipOf(roomId) === "invite");
@@ -520,7 +506,7 @@ it.each(["leave", "forget"])("shows a new invitation that arrives before the res
     return response as never;
   });
   await anna.run(() => deleteChat(anna.state, roomId));
-  await until(() => anna.state.rooms.storedRoomMap.value.get(roomId)?.membership === "invite");
+  await until(() => storedRoom(anna, roomId)?.membership === "invite");
 });
 
 it("joining a group again while it is being left works", async () => {
@@ -537,29 +523,19 @@ it("joining a group again while it is being left works", async () => {
 });
 
 it("counts a message from a push notification once, before and after the sync returns it", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
-  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  await until(() => anna.membershipOf(roomId) === "invite");
-  await anna.run(() => acceptInvite(anna.state, roomId));
-  const row = () => anna.state.rooms.storedRoomMap.value.get(roomId);
+  const { anna, ben, roomId } = await newGroup();
   server.controls.delay("/sync", 3000, 4); // the requests that are already waiting are not delayed
   await ben.client.sendText(roomId, "tomatoes");
-  await until(() => row()?.unreadCount === 1);
+  await until(() => storedRoom(anna, roomId)?.unreadCount === 1);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
-  await until(() => row()?.unreadCount === 0);
+  await until(() => storedRoom(anna, roomId)?.unreadCount === 0);
 
-  const pushed = await ben.client.sendText(roomId, "beans");
-  await anna.kit.rooms.optimisticUpdateFromPush(
-    roomId,
-    "New message",
-    Date.now() + 60_000,
-    undefined,
-    undefined,
-    pushed,
-  );
-  addPushedEvent(anna.state, roomId, pushed);
+  const pushedId = await ben.client.sendText(roomId, "beans");
+  const time = Date.now() + 60_000;
+  await anna.kit.rooms.optimisticUpdateFromPush(roomId, "New message", time, undefined, undefined, pushedId);
+  addPushedEvent(anna.state, roomId, pushedId);
   for (const preview of ["New message", "beans"]) {
-    await until(() => row()?.lastMessagePreview === preview);
+    await until(() => storedRoom(anna, roomId)?.lastMessagePreview === preview);
     expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(1);
   }
 });
