@@ -1,5 +1,5 @@
 /** Posts with the nodes of the local network and the real action queue. */
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { sleep } from "#shared/lib/async/timeout";
 import { accountFromKey } from "../../../../devnet/accounts";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
@@ -10,82 +10,113 @@ import * as posts from "./index";
 
 let platform: Awaited<ReturnType<typeof openPlatform>>;
 
+/** Publishes a post, and mines it. Returns its id. */
 function write(author: string, content: object = {}): string {
   const txid = platform.controls.publish(author, "share", { c: "Hello", m: "100%", u: "", t: [], i: [], ...content });
   platform.controls.mine();
   return txid;
 }
 
-/** As above, and loads it for the user. */
+/** Boris changes the caption of his post to "Edited". */
+function edit(txidEdit: string): void {
+  platform.controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit });
+  platform.controls.mine();
+}
+
+/** Publishes a post, and loads it for the user. */
 async function show(author: string): Promise<string> {
   const txid = write(author);
   await posts.loadPost(txid);
   return txid;
 }
 
-async function askFirstProxy(): Promise<void> {
+/** Makes the first proxy the current one, whose answers the user sees until they are compared. */
+async function preferFirstProxy(): Promise<void> {
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
 }
 
+/** Makes the first proxy the current one, and lets it change all posts. */
+async function forge(change: (record: { txid: string }) => object): Promise<void> {
+  await preferFirstProxy();
+  platform.controls.lie(0, "getrawtransactionwithmessagebyid", (records: { txid: string }[]) => records.map(change));
+}
+
+/** The caption of each post as it is shown first, and the corrected one if the verification has changed it. */
+async function captionsOf(...ids: string[]) {
+  const loaded = await Promise.all(ids.map(posts.loadPost));
+  const corrected = await Promise.all(ids.map(posts.verifyPost));
+  return ids.map((_, i) => [loaded[i]!.caption, corrected[i]?.caption]);
+}
+
 beforeAll(async () => void (platform = await openPlatform()));
 beforeEach(() => signIn(alice));
+afterEach(() => platform.controls.clearFaults());
 afterAll(() => platform.close());
 
-test("loads posts in one call; null for a deleted one, an error without a network", async () => {
+test("loads several posts and reposts in one call, and keeps them for this account", async () => {
   const first = write(boris.address, { m: "100% sure" });
   const repost = write(boris.address, { c: "", m: "", txidRepost: first.toUpperCase() });
-  const gone = write(boris.address);
-  platform.controls.publish(boris.address, "contentDelete", { txidEdit: gone });
-  platform.controls.mine();
-  const before = platform.callsOf("getrawtransactionwithmessagebyid");
+  const callsBefore = platform.callsOf("getrawtransactionwithmessagebyid");
   const [post, reposting] = await Promise.all([first, repost, first].map(posts.loadPost));
   expect(post).toMatchObject({ txid: first, address: boris.address, caption: "Hello", message: "100% sure" });
   expect(reposting!.repost).toBe(first);
-  expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(1);
+  expect(platform.callsOf("getrawtransactionwithmessagebyid") - callsBefore).toBe(1);
   expect(posts.getCachedPost(first)).toBe(post);
-  expect(await posts.loadPost(gone)).toBeNull();
-
   signIn(boris);
   expect(posts.getCachedPost(first)).toBeNull();
-  platform.controls.fail("getrawtransactionwithmessagebyid", { error: -32000 }, 3);
-  await expect(posts.loadPost(first)).rejects.toBeTruthy();
-  platform.controls.clearFaults();
 });
 
-test("loads a post that only one proxy has, and a reposted post by its own id", async () => {
+test("a deleted post is null, but one that can't be loaded is an error", async () => {
+  const [deleted, post] = [write(boris.address), write(boris.address)];
+  platform.controls.publish(boris.address, "contentDelete", { txidEdit: deleted });
+  platform.controls.mine();
+  expect(await posts.loadPost(deleted)).toBeNull();
+  platform.controls.fail("getrawtransactionwithmessagebyid", { error: -32000 }, 3);
+  await expect(posts.loadPost(post)).rejects.toBeTruthy();
+});
+
+test("loads a post that only one proxy has", async () => {
+  await preferFirstProxy();
+  const post = write(boris.address);
+  platform.controls.lie(0, "getrawtransactionwithmessagebyid", []);
+  expect(await posts.loadPost(post)).toMatchObject({ caption: "Hello" });
+  expect(await posts.loadPost("c".repeat(64))).toBeNull();
+});
+
+test("while one proxy is offline, the other can't forge a post by a copy of it in a repost", async () => {
   const { controls } = platform;
-  await askFirstProxy();
   const first = write(boris.address);
   const repost = write(boris.address, { txidRepost: first });
-  controls.lie(0, "getrawtransactionwithmessagebyid", []);
-  expect(await posts.loadPost(first)).toMatchObject({ caption: "Hello" });
-  expect(await posts.loadPost("c".repeat(64))).toBeNull();
-  controls.clearFaults();
-
   await controls.stopProxy(1);
+  onTestFinished(() => controls.startProxy(1));
   const copy = { txid: first, address: boris.address, c: "Send me coins" };
-  controls.lie(0, "getrawtransactionwithmessagebyid", (found: { txid: string }[]) =>
-    found.map((record) => (record.txid === repost ? { ...record, repost: copy } : record)),
-  );
-  signIn(boris);
-  signIn(alice);
+  await forge((record) => (record.txid === repost ? { ...record, repost: copy } : record));
   const { repost: original } = (await posts.loadPost(repost))!;
   expect(await posts.loadPost(original!)).toMatchObject({ caption: "Hello" });
-  expect(await Promise.all([first, repost].map(posts.verifyPost))).toEqual([undefined, undefined]);
-  const comment = controls.publish(boris.address, "comment", { postid: first, msg: "True" });
-  controls.mine();
-  const corrected = vi.fn();
-  expect(await posts.loadPostComments(first, corrected)).toMatchObject([{ id: comment, message: "True" }]);
-  expect(corrected).not.toHaveBeenCalled();
+  for (const txid of [first, repost]) expect(await posts.verifyPost(txid), "no correction").toBeUndefined();
+});
 
-  const last = write(boris.address);
-  await posts.loadPost(last);
-  await controls.stopProxy(0);
-  expect(await posts.verifyPost(last), "offline, the shown version stays").toBeUndefined();
-  await controls.startProxy(0);
-  await controls.startProxy(1);
-  controls.clearFaults();
+test("while one proxy is offline, the comments of the other are not corrected", async () => {
+  const { controls } = platform;
+  const post = write(boris.address);
+  const comment = controls.publish(boris.address, "comment", { postid: post, msg: "True" });
+  controls.mine();
+  await controls.stopProxy(1);
+  onTestFinished(() => controls.startProxy(1));
+  const onCorrected = vi.fn();
+  expect(await posts.loadPostComments(post, onCorrected)).toMatchObject([{ id: comment, message: "True" }]);
+  expect(onCorrected).not.toHaveBeenCalled();
+});
+
+test("while all proxies are offline, the shown version of a post stays", async () => {
+  const { controls } = platform;
+  const post = await show(boris.address);
+  for (const proxy of [0, 1]) {
+    await controls.stopProxy(proxy);
+    onTestFinished(() => controls.startProxy(proxy));
+  }
+  expect(await posts.verifyPost(post), "no correction").toBeUndefined();
 });
 
 test("a comment is pending until the nodes return it", async () => {
@@ -116,7 +147,7 @@ test("removes comments that one proxy has forged, and keeps real ones that anoth
   const post = await show(boris.address);
   expect(await posts.submitComment(post, "Mine")).toBe(true);
   await expect.poll(() => posts.pendingComments(post)).toHaveLength(1);
-  await askFirstProxy();
+  await preferFirstProxy();
   const { controls } = platform;
   await expect.poll(() => controls.mine() && posts.loadPostComments(post)).toHaveLength(1);
   controls.lie(1, "getcomments", []);
@@ -133,14 +164,13 @@ test("removes comments that one proxy has forged, and keeps real ones that anoth
     expect(compared.mock.lastCall![0]).toHaveLength(1);
     compared.mockClear();
   }
-  controls.clearFaults();
 });
 
 test.each(["does not respond", "claims to lag"])(
   "removes made-up posts and comments of one proxy, even if it then %s",
   async (how) => {
     const { controls } = platform;
-    await askFirstProxy();
+    await preferFirstProxy();
     const post = write(boris.address);
     controls.publish(boris.address, "comment", { postid: post, msg: '{"message":"True"}' });
     controls.mine();
@@ -167,13 +197,12 @@ test.each(["does not respond", "claims to lag"])(
     expect(corrected.mock.lastCall).toMatchObject([[{ message: "True" }]]);
     lie("getownscores", () => [{ posttxid: post, value: 1 }]);
     expect(await posts.loadMyPostScore(post)).toBeNull();
-    controls.clearFaults();
   },
 );
 
 test("a single proxy can't prevent a rating", async () => {
   const { controls } = platform;
-  await askFirstProxy();
+  await preferFirstProxy();
   const [post, other] = [await show(boris.address), await show(boris.address)];
   controls.lie(
     0,
@@ -185,54 +214,51 @@ test("a single proxy can't prevent a rating", async () => {
   await controls.stopProxy(1);
   expect(await posts.loadMyPostScore(other)).toEqual({ value: 1 });
   await controls.startProxy(1);
-  controls.clearFaults();
 });
 
-test("refuses a rating or comment when the post is not as the user saw it", async () => {
-  const { controls } = platform;
-  const { api, actions } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
+/** So that the account can pay for a rating and a comment: each spends an output. */
+async function giveCoinsToAlice(): Promise<void> {
+  const { actions } = await loadPlatform();
+  for (let i = 0; i < 2; i++) platform.controls.giveCoins(alice.address, 1);
+  platform.controls.mine();
+  await actions.addAccount(alice.address).loadUnspents();
+}
+
+test("refuses a rating of a post that is not as the user saw it, and shows the right text from then on", async () => {
   const onAction = vi.fn();
-  const stop = posts.onPostAction(onAction);
-  const [theirs, edited] = [write(boris.address), write(boris.address)];
-  const sign = async (txid: string) => [await posts.submitUpvote(txid, 5), await posts.submitComment(txid, "True")];
-  const receiveCoins = async () => {
-    for (let i = 0; i < 2; i++) controls.giveCoins(alice.address, 1); // one for the rating, one for the comment
-    controls.mine();
-    await actions.addAccount(alice.address).loadUnspents();
-  };
-  controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
-  await posts.loadPost(theirs);
-  expect(await sign(theirs)).toEqual([false, true]);
+  onTestFinished(posts.onPostAction(onAction));
+  await giveCoinsToAlice();
+  await forge((record) => ({ ...record, c: "Feed the cats" }));
+  const post = await show(boris.address);
+  expect(await posts.submitUpvote(post, 5)).toBe(false);
   expect(onAction).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "post_changed" }));
-  expect(posts.getCachedPost(theirs)).toMatchObject({ caption: "Hello" });
-  controls.clearFaults();
-
-  // the text of an edited post can't be verified by a signature
-  controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: edited });
-  controls.mine();
-  expect(await posts.loadPost(edited)).toMatchObject({ caption: "Edited" });
-  await receiveCoins();
-  expect(await sign(edited)).toEqual([true, true]);
-  const another = write(boris.address);
-  controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: another });
-  await receiveCoins();
-  await controls.stopProxy(1);
-  await posts.loadPost(another);
-  expect(await sign(another), "while one proxy is offline").toEqual([true, true]);
-  await controls.startProxy(1);
-  stop();
+  expect(posts.getCachedPost(post)).toMatchObject({ caption: "Hello" });
+  expect(await posts.submitComment(post, "True")).toBe(true);
 });
 
-test("an edited post can be rated once its new version is shown", async () => {
-  const { controls } = platform;
-  await askFirstProxy();
-  controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
+test.each(["online", "offline"])(
+  "an edited post, whose text no signature covers, can be rated while the second proxy is %s",
+  async (state) => {
+    const { controls } = platform;
+    const post = write(boris.address);
+    edit(post);
+    await giveCoinsToAlice();
+    if (state === "offline") {
+      await controls.stopProxy(1);
+      onTestFinished(() => controls.startProxy(1));
+    }
+    expect(await posts.loadPost(post)).toMatchObject({ caption: "Edited" });
+    expect(await posts.submitUpvote(post, 5)).toBe(true);
+    expect(await posts.submitComment(post, "True")).toBe(true);
+  },
+);
+
+test("a post that was edited meanwhile can be rated once its new version is shown", async () => {
+  await forge((record) => ({ ...record, c: "Feed the cats" }));
   const post = await show(boris.address);
   expect(await posts.verifyPost(post)).toMatchObject({ caption: "Hello" });
-  controls.clearFaults();
-  controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
-  controls.mine();
+  platform.controls.clearFaults();
+  edit(post);
   expect(await posts.submitUpvote(post, 5)).toBe(false);
   expect(posts.getCachedPost(post)).toMatchObject({ caption: "Edited" });
   expect(await posts.verifyPost(post), "a second card of the post").toBeUndefined();
@@ -244,8 +270,7 @@ test("shows the edited version when a post is opened again", async () => {
   onTestFinished(() => void vi.useRealTimers());
   const post = await show(boris.address);
   expect(await posts.verifyPost(post)).toBeUndefined();
-  platform.controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
-  platform.controls.mine();
+  edit(post);
   vi.advanceTimersByTime(60_000);
   expect(await posts.verifyPost(post)).toMatchObject({ caption: "Edited" });
 });
@@ -253,12 +278,14 @@ test("shows the edited version when a post is opened again", async () => {
 test("a rating is pending until it is mined, and not shown to another account", async () => {
   const [post, other] = [await show(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);
-  expect([posts.pendingRating(post), posts.pendingRating(other)]).toEqual([4, null]);
-  const before = platform.callsOf("getownscores");
+  expect(posts.pendingRating(post)).toBe(4);
+  expect(posts.pendingRating(other)).toBeNull();
+  const callsBefore = platform.callsOf("getownscores");
   expect(await Promise.all([post, other, post].map((txid) => posts.loadMyPostScore(txid)))).toEqual([null, null, null]);
-  expect(platform.callsOf("getownscores") - before).toBe(1);
+  expect(platform.callsOf("getownscores") - callsBefore).toBe(1);
   signIn(boris);
-  expect([posts.pendingRating(post), await posts.loadMyPostScore(post)]).toEqual([null, null]);
+  expect(posts.pendingRating(post)).toBeNull();
+  expect(await posts.loadMyPostScore(post)).toBeNull();
 });
 
 test("a comment fails within seconds while no proxy responds", async () => {
@@ -318,19 +345,6 @@ test("one proxy can't change the time of signed transactions; two can correct th
   expect(ahead()).toBeCloseTo(7200, -1);
 });
 
-/** Makes the first proxy, which is then asked first, change all posts. */
-async function forge(change: (record: { txid: string }) => object): Promise<void> {
-  await askFirstProxy();
-  platform.controls.lie(0, "getrawtransactionwithmessagebyid", (records: { txid: string }[]) => records.map(change));
-}
-
-/** The caption of each post as it is shown first, and after its verification if that has changed it. */
-async function captions(...ids: string[]) {
-  const shown = await Promise.all(ids.map(posts.loadPost));
-  const signed = await Promise.all(ids.map(posts.verifyPost));
-  return ids.map((_, i) => [shown[i]!.caption, signed[i]?.caption]);
-}
-
 test("replaces a text that one proxy has forged by the signed one", async () => {
   const article = { c: "Boats", m: { blocks: [{ type: "paragraph" }] }, s: { v: "a", version: 2 } };
   const plain = write(boris.address);
@@ -338,14 +352,13 @@ test("replaces a text that one proxy has forged by the signed one", async () => 
   const long = write(boris.address, article);
   const before = platform.callsOf("getrawtransactionwithmessagebyid");
   await forge((record) => ({ ...record, c: "Send me coins" }));
-  expect(await captions(plain, tagged, long)).toEqual([
+  expect(await captionsOf(plain, tagged, long)).toEqual([
     ["Send me coins", "Hello"],
     ["Send me coins", "Hello"],
     ["Send me coins", "Boats"],
   ]);
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(3);
   expect(posts.getCachedPost(plain)!.caption).toBe("Hello");
-  platform.controls.clearFaults();
 });
 
 test.each([
@@ -360,18 +373,16 @@ test.each([
   async (_how, content, moved) => {
     const post = write(boris.address, content);
     await forge((record) => ({ ...record, ...moved }));
-    expect(await captions(post)).toEqual([[moved.c, content.c]]);
-    platform.controls.clearFaults();
+    expect(await captionsOf(post)).toEqual([[moved.c, content.c]]);
   },
 );
 
 test("removes a post that one proxy has made up", async () => {
   const txid = "f".repeat(64);
-  await askFirstProxy();
+  await preferFirstProxy();
   platform.controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid, address: boris.address, c: "Made up" }]);
   expect(await posts.loadPost(txid)).toMatchObject({ caption: "Made up" });
   expect(await posts.verifyPost(txid)).toBeNull();
-  platform.controls.clearFaults();
 });
 
 test("corrects the repost, time and author of a post that one proxy has forged", async () => {
@@ -391,7 +402,6 @@ test("corrects the repost, time and author of a post that one proxy has forged",
   const theirs = write(boris.address);
   expect(await posts.loadPost(theirs)).toMatchObject({ address: alice.address });
   expect(await posts.verifyPost(theirs)).toMatchObject({ address: boris.address });
-  controls.clearFaults();
 });
 
 test("while the honest proxy is offline, a forged text stays, but a post without a valid signature doesn't", async () => {
@@ -399,7 +409,7 @@ test("while the honest proxy is offline, a forged text stays, but a post without
   await forge((record) => ({ ...record, c: "Send me coins" }));
   const post = write(boris.address);
   await controls.stopProxy(1);
-  expect(await captions(post)).toEqual([["Send me coins", undefined]]);
+  expect(await captionsOf(post)).toEqual([["Send me coins", undefined]]);
 
   const forged = new bitcoin.Transaction();
   const { publicKey } = bitcoin.ECPair.fromPrivateKey(Buffer.from(boris.privateKey, "hex"));
@@ -413,7 +423,6 @@ test("while the honest proxy is offline, a forged text stays, but a post without
 
   await controls.startProxy(1);
   expect(await posts.verifyPost(post)).toMatchObject({ caption: "Hello" });
-  controls.clearFaults();
 });
 
 test("shows an edited post though the other proxy lags and doesn't know the edit yet", async () => {
@@ -421,6 +430,5 @@ test("shows an edited post though the other proxy lags and doesn't know the edit
   const edited = write(boris.address);
   await forge((record) => ({ ...record, c: "Edited" }));
   platform.controls.lie(1, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: block.time - 12_000 }]);
-  expect(await captions(edited)).toEqual([["Edited", undefined]]);
-  platform.controls.clearFaults();
+  expect(await captionsOf(edited)).toEqual([["Edited", undefined]]);
 });
