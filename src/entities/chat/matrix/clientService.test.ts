@@ -18,6 +18,7 @@ type Service = InstanceType<typeof MatrixClientService>;
 
 const services: Service[] = [];
 
+/** Signs in, whether that succeeds or not. */
 async function connect(credentials: MatrixCredentials, handlers: Partial<MatrixEventHandlers> = {}): Promise<Service> {
   const service = new MatrixClientService();
   services.push(service);
@@ -27,7 +28,11 @@ async function connect(credentials: MatrixCredentials, handlers: Partial<MatrixE
   return service;
 }
 
-async function connected(credentials = newCredentials(), handlers?: Partial<MatrixEventHandlers>): Promise<Service> {
+/** Signs in, and waits until the rooms are loaded. */
+async function connectAndSync(
+  credentials = newCredentials(),
+  handlers?: Partial<MatrixEventHandlers>,
+): Promise<Service> {
   const service = await connect(credentials, handlers);
   expect(service.error).toBe(false);
   await until(() => service.isChatsReady());
@@ -42,15 +47,15 @@ afterEach(() => {
 });
 afterAll(() => server.close());
 
-it("registers a new account, and keeps its device id for the next log-in", async () => {
+it("registers a new account, knows its own user id, and keeps the device id for the next log-in", async () => {
   const credentials = newCredentials();
-  const first = await connected(credentials);
+  const first = await connectAndSync(credentials);
   expect(first.isMe(first.matrixId(credentials.username))).toBe(true);
   expect(first.isMe(`@${credentials.username}:other.server`)).toBe(false);
   const deviceId = first.client!.getDeviceId();
   first.destroy();
   await vault.remove(accessTokenName(credentials.address));
-  expect((await connected(credentials)).client!.getDeviceId()).toBe(deviceId);
+  expect((await connectAndSync(credentials)).client!.getDeviceId()).toBe(deviceId);
 });
 
 it("starts a new sign-in at once, even if the last one never gets a response", async () => {
@@ -90,24 +95,24 @@ function limitRate(isLimited: (request: string, nth: number) => boolean, retry_a
 
 it("registers a new user without a log-in, however often the rate limit refuses", async () => {
   const requests = limitRate((_, nth) => nth <= 4);
-  await connected();
+  await connectAndSync();
   expect(requests).toEqual([...Array(5).fill("available"), ...Array(5).fill("register")]);
 });
 
 it("retries a rate-limited log-in until it succeeds or the service is destroyed", async () => {
   const credentials = newCredentials();
-  (await connected(credentials)).destroy();
+  (await connectAndSync(credentials)).destroy();
   await vault.remove(accessTokenName(credentials.address));
   const requests = limitRate((_, nth) => nth <= 3);
-  await connected(credentials);
+  await connectAndSync(credentials);
   expect(requests).not.toContain("register");
 
   vi.restoreAllMocks();
-  const refused = limitRate(() => true);
-  const leaving = connect(newCredentials());
-  await until(() => refused.length > 20);
+  const refusedRequests = limitRate(() => true);
+  const connecting = connect(newCredentials());
+  await until(() => refusedRequests.length > 20);
   services.at(-1)!.destroy();
-  await leaving;
+  await connecting;
 });
 
 it("reports when a long rate limit ends, and that registration is closed", async () => {
@@ -126,18 +131,18 @@ it("learns the server's name from the user id at sign-in, and stores it", async 
     if (!String(input).endsWith("/register")) return response;
     return Response.json({ ...(await response.json()), user_id: "@5a:elsewhere.example" });
   });
-  const ownName = matrixId("5a");
+  const idBefore = matrixId("5a");
   await connect(newCredentials());
   expect(matrixId("5a")).toBe("@5a:elsewhere.example");
   vi.resetModules();
   const { matrixId: afterReload } = await import("#entities/chat/identifiers");
   expect(afterReload("5a")).toBe("@5a:elsewhere.example");
-  learnServerName(ownName);
+  learnServerName(idBefore); // for the other tests
 });
 
 it("is ready with its stored session before the server has confirmed it", async () => {
   const credentials = newCredentials();
-  (await connected(credentials)).destroy();
+  (await connectAndSync(credentials)).destroy();
   server.controls.delay("/whoami", 1000);
   const wasReady: boolean[] = [];
   await connect(credentials, { onSync: () => void wasReady.push(services.at(-1)!.isReady()) });
@@ -146,7 +151,7 @@ it("is ready with its stored session before the server has confirmed it", async 
 
 it("reports why a sign-in failed", async () => {
   const credentials = newCredentials();
-  (await connected(credentials)).destroy();
+  (await connectAndSync(credentials)).destroy();
   await vault.remove(accessTokenName(credentials.address));
   const wrong = await connect({ ...credentials, password: "wrong" });
   expect(wrong.isReady()).toBe(false);
@@ -160,18 +165,18 @@ it("reports why a sign-in failed", async () => {
 it("reports an error when the account is deactivated while it is in use", async () => {
   const states: string[] = [];
   const credentials = newCredentials();
-  const service = await connected(credentials, { onSync: (state) => void states.push(state) });
+  const service = await connectAndSync(credentials, { onSync: (state) => void states.push(state) });
   server.controls.deactivate(service.matrixId(credentials.username));
   await until(() => service.error);
   expect(states.at(-1)).toBe("ERROR");
 });
 
 it("emits each new event once, with the sender's transaction id", async () => {
-  const seen: MatrixEvent[] = [];
-  const service = await connected(newCredentials(), { onTimeline: (event) => void seen.push(event) });
+  const emitted: MatrixEvent[] = [];
+  const service = await connectAndSync(newCredentials(), { onTimeline: (event) => void emitted.push(event) });
   const { room_id: roomId } = await service.createRoom({ name: "notes" });
   await until(() => service.getRoom(roomId));
-  const texts = () => seen.filter((event) => event.getType() === "m.room.message");
+  const texts = () => emitted.filter((event) => event.getType() === "m.room.message");
 
   const eventId = await service.sendText(roomId, "one", "txn-1");
   expect(await service.sendText(roomId, "one", "txn-1")).toBe(eventId);
@@ -181,7 +186,7 @@ it("emits each new event once, with the sender's transaction id", async () => {
   expect(texts()[0].getId()).toBe(eventId);
   expect(texts()[0].getUnsigned().transaction_id).toBe("txn-1");
 
-  // Older events are fetched without being emitted.
+  // older events are fetched without being emitted
   const { events } = await service.fetchEventContext(roomId, eventId);
   expect(events.flatMap(({ content }) => content.body ?? [])).toEqual(["one", "two"]);
   expect(texts()).toHaveLength(2);
@@ -193,26 +198,26 @@ it("erases redacted texts from the stored rooms", async () => {
     const text = await storedRooms(credentials.username);
     return ["one", "two", "three"].filter((word) => text.includes(`"body":"${word}"`));
   };
-  const first = await connected(credentials);
+  const first = await connectAndSync(credentials);
   const { room_id: roomId } = await first.createRoom({ name: "notes" });
   const one = await first.sendText(roomId, "one");
   const two = await first.sendText(roomId, "two");
   await first.sendText(roomId, "three");
   await until(() => first.getRoom(roomId)?.getLiveTimeline().getEvents().length);
   first.destroy();
-  const second = await connected(credentials);
+  const second = await connectAndSync(credentials);
   await expect.poll(stored).toEqual(["one", "two", "three"]);
   await second.redactEvent(roomId, one);
   await expect.poll(stored).toEqual(["two", "three"]);
   second.destroy();
-  const third = await connected(credentials);
+  const third = await connectAndSync(credentials);
   await third.redactEvent(roomId, two);
   await expect.poll(stored).toEqual(["three"]);
 });
 
 it("truncates long texts in the state of invitations and groups", async () => {
   const credentials = newCredentials();
-  const [owner, guest] = [await connected(), await connected(credentials)];
+  const [owner, guest] = [await connectAndSync(), await connectAndSync(credentials)];
   const long = "Win a prize! ".repeat(2000);
   const invite = [guest.client!.getUserId()!];
   const { room_id: roomId } = await owner.createRoom({ name: "Prizes", topic: long, invite });
@@ -227,7 +232,7 @@ it("truncates long texts in the state of invitations and groups", async () => {
 });
 
 it("stays a member of a joined room when the server sends the older invitation later", async () => {
-  const [anna, ben] = [await connected(), await connected()];
+  const [anna, ben] = [await connectAndSync(), await connectAndSync()];
   const ownId = ben.getUserId()!;
   const { room_id: roomId } = await anna.createRoom({ invite: [ownId] });
   await until(() => ben.getRoom(roomId)?.getMyMembership() === "invite");
@@ -255,15 +260,15 @@ it("stays a member of a joined room when the server sends the older invitation l
 });
 
 it("is still invited at the next start after it was kicked and invited again while offline", async () => {
-  const [anna, credentials] = [await connected(), newCredentials()];
-  let ben = await connected(credentials);
+  const [anna, credentials] = [await connectAndSync(), newCredentials()];
+  let ben = await connectAndSync(credentials);
   const ownId = ben.getUserId()!;
   const membership = () => ben.getRoom(roomId)?.getMyMembership();
   const startAgain = async (whileAway?: () => Promise<unknown>) => {
     await ben.client!.store.save(true);
     ben.destroy();
     await whileAway?.();
-    ben = await connected(credentials);
+    ben = await connectAndSync(credentials);
   };
   const { room_id: roomId } = await anna.createRoom({ invite: [ownId] });
   await ben.joinRoom(roomId);
@@ -283,7 +288,7 @@ it("is still invited at the next start after it was kicked and invited again whi
 
 it("processes many rooms in batches, the latest first, and yields in between", async () => {
   const credentials = newCredentials();
-  const first = await connected(credentials);
+  const first = await connectAndSync(credentials);
   const names = Array.from({ length: 25 }, (_, i) => `room ${i}`);
   const rooms: string[] = [];
   for (const name of names) rooms.push((await first.createRoom({ name })).room_id);
@@ -298,7 +303,7 @@ it("processes many rooms in batches, the latest first, and yields in between", a
     if (!processed.length) setTimeout(() => (firstBatchSize = processed.length));
     if (!processed.includes(roomId)) processed.push(roomId);
   };
-  const second = await connected(credentials, { onRoomRules });
+  const second = await connectAndSync(credentials, { onRoomRules });
   expect(processed[0]).toBe(rooms[3]);
   expect(firstBatchSize).toBeLessThan(25);
   expect(second.getRooms()).toHaveLength(25);
@@ -306,7 +311,7 @@ it("processes many rooms in batches, the latest first, and yields in between", a
 
 it("receives typing notices in a room that it was invited to, and their end when the other account is left", async () => {
   const onTyping = vi.fn();
-  const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];
+  const [anna, ben] = [await connectAndSync(), await connectAndSync(newCredentials(), { onTyping })];
   const annasId = anna.getUserId()!;
   const { room_id: roomId } = await anna.createRoom({ invite: [ben.getUserId()!] });
   await until(() => ben.getRoom(roomId));
@@ -322,7 +327,7 @@ it("receives typing notices in a room that it was invited to, and their end when
 
 it("receives the end of typing after a gap in the timeline", async () => {
   const onTyping = vi.fn();
-  const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];
+  const [anna, ben] = [await connectAndSync(), await connectAndSync(newCredentials(), { onTyping })];
   const { room_id: roomId } = await anna.createRoom({ invite: [ben.getUserId()!] });
   await until(() => ben.getRoom(roomId));
   await ben.joinRoom(roomId);
@@ -335,7 +340,7 @@ it("receives the end of typing after a gap in the timeline", async () => {
 });
 
 it("rounds fractions, and rejects a text that is too long for an event", async () => {
-  const service = await connected();
+  const service = await connectAndSync();
   const { room_id: roomId } = await service.createRoom({});
   const recording = { msgtype: "m.audio", body: "Audio", info: { duration: 1234.5, waveform: [0.25, 900] } };
   expect(await service.sendEncryptedText(roomId, recording)).toMatch(/^\$/);
@@ -343,7 +348,7 @@ it("rounds fractions, and rejects a text that is too long for an event", async (
 });
 
 it("creates rooms on an older home server, and mutes them for earlier versions, too", async () => {
-  const service = await connected();
+  const service = await connectAndSync();
   server.controls.fail("/createRoom", 400, "M_UNSUPPORTED_ROOM_VERSION", 1);
   const { room_id: roomId } = await service.createRoom({});
   await service.setRoomMuted(roomId, true);
@@ -353,7 +358,7 @@ it("creates rooms on an older home server, and mutes them for earlier versions, 
 
 it("starts to sync as soon as a server has answered the probe, while other requests are still pending", async () => {
   const credentials = newCredentials();
-  const before = await connected(credentials);
+  const before = await connectAndSync(credentials);
   const { room_id: roomId } = await before.createRoom({ name: "notes" });
   before.destroy();
   server.controls.hang(/^(?!GET .*\/(versions|sync)$)/, 1000);
@@ -366,14 +371,14 @@ it("starts to sync as soon as a server has answered the probe, while other reque
 
 it("keeps its token when the check of it is rate-limited", async () => {
   const credentials = newCredentials();
-  const first = await connected(credentials);
+  const first = await connectAndSync(credentials);
   const token = first.client!.getAccessToken();
   server.controls.fail("/account/whoami", 429, "M_LIMIT_EXCEEDED", 1);
-  expect((await connected(credentials)).client!.getAccessToken()).toBe(token);
+  expect((await connectAndSync(credentials)).client!.getAccessToken()).toBe(token);
 });
 
 it("retries a rate-limited request to create a group, but not one to send a message", async () => {
-  const service = await connected();
+  const service = await connectAndSync();
   const { fetch } = globalThis;
   const refused = new Set<string>();
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
@@ -389,7 +394,7 @@ it("retries a rate-limited request to create a group, but not one to send a mess
 
 it("doesn't send a message twice when the server has forgotten its transaction id", async () => {
   const credentials = newCredentials();
-  const service = await connected(credentials);
+  const service = await connectAndSync(credentials);
   const { room_id: roomId } = await service.createRoom({ name: "notes" });
   const eventId = await service.sendText(roomId, "one", "txn-1");
   service.destroy();
@@ -401,10 +406,10 @@ it("doesn't send a message twice when the server has forgotten its transaction i
 
 it("shares a new token between two tabs of one account", async () => {
   const credentials = newCredentials();
-  const first = await connected(credentials);
+  const first = await connectAndSync(credentials);
   // The second tab logs in, which invalidates the token of the first one.
   await vault.remove(accessTokenName(credentials.address));
-  const second = await connected(credentials);
+  const second = await connectAndSync(credentials);
   const { room_id: roomId } = await second.createRoom({ name: "shared" });
   await until(() => first.getRoom(roomId) && first.isReady());
   await until(() => second.isReady() && second.isChatsReady());
@@ -413,7 +418,7 @@ it("shares a new token between two tabs of one account", async () => {
 });
 
 it("fails over to the mirror when the home server is down, and back", async () => {
-  const service = await connected();
+  const service = await connectAndSync();
   const { room_id: roomId } = await service.createRoom({ name: "before" });
   await server.controls.stopPort("main");
   try {
@@ -438,7 +443,7 @@ it("uses the mirror when a captive portal answers in place of the home server", 
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) =>
     String(input).startsWith(server.urls.main) ? new Response("<h1>Blocked</h1>") : fetch(input, init),
   );
-  expect((await connected()).baseUrl).toBe(server.urls.mirror);
+  expect((await connectAndSync()).baseUrl).toBe(server.urls.mirror);
 });
 
 it("doesn't sign in when it is destroyed before a server was found", async () => {
@@ -452,7 +457,7 @@ it("doesn't sign in when it is destroyed before a server was found", async () =>
 
 it("creates no database when it is destroyed before the library has loaded", async () => {
   const credentials = newCredentials();
-  (await connected(credentials)).destroy();
+  (await connectAndSync(credentials)).destroy();
   const name = `matrix-js-sdk:v7:${credentials.username}`;
   const isThere = async () => (await indexedDB.databases()).some((database) => database.name === name);
   expect(await isThere()).toBe(true);
@@ -471,7 +476,7 @@ it("creates no database when it is destroyed before the library has loaded", asy
 
 it("sends a new sync request after a change of network, without an error", async () => {
   const onSync = vi.fn();
-  const service = await connected(newCredentials(), { onSync });
+  const service = await connectAndSync(newCredentials(), { onSync });
   await until(() => onSync.mock.lastCall![0] === "SYNCING");
   server.controls.hang("/sync");
   await service.createRoom({ name: "news" }); // ends the pending request; the next one gets no response
@@ -482,7 +487,7 @@ it("sends a new sync request after a change of network, without an error", async
 });
 
 it("recovers after a time without any server", async () => {
-  const service = await connected();
+  const service = await connectAndSync();
   server.controls.fail("/account/whoami", 500, "M_UNKNOWN", 3); // the first try, then both hosts
   await service.recreateOnNextMirror();
   expect(service.isReady()).toBe(false);
@@ -502,7 +507,7 @@ it("keeps one client when `init` is called twice, and none when it is destroyed 
   service.destroy();
   onSync.mockClear();
   await failover;
-  await connected(); // a client that still runs would have synced by now, too
+  await connectAndSync(); // a client that still runs would have synced by now, too
   expect(onSync).not.toHaveBeenCalled();
   await expect(service.sendText("!room:server", "")).rejects.toThrow("Client not initialized");
 });

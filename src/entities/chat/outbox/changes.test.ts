@@ -1,5 +1,16 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { arrived, db, isIdle, messages, outbox, roomId, sent, startOutbox, textsIn, write } from "./testOutbox";
+import {
+  db,
+  isIdle,
+  messages,
+  outbox,
+  receivedEvents,
+  roomId,
+  sendText,
+  startOutbox,
+  textsIn,
+  write,
+} from "./testOutbox";
 import { describe, expect, it, vi } from "vitest";
 
 const { EventWriter, localToMessage, RoomRepository } = await import("#entities/chat/db/index");
@@ -14,10 +25,11 @@ it("a text that is edited before it was sent is sent once, with the new text", a
   await submitEdit(outbox, clientId, "see you at five");
   outbox.setOnline(true);
   await until(isIdle);
-  await until(() => arrived.length);
+  await until(() => receivedEvents.length);
   expect(textsIn()).toEqual(["see you at five"]);
-  const shown = await messages.getByClientId(clientId);
-  expect([shown?.content, shown?.edited]).toEqual(["see you at five", undefined]);
+  const stored = await messages.getByClientId(clientId);
+  expect(stored?.content).toBe("see you at five");
+  expect(stored?.edited).toBeUndefined();
 });
 
 it.each([
@@ -58,7 +70,7 @@ it("a declined text that has reached the server anyway is not sent twice when th
   server.controls.forgetTransactions();
   await outbox.retryMessage(clientId);
   await until(isIdle);
-  await sent("next");
+  await sendText("next");
   await until(() => textsIn().includes("next"));
   expect(textsIn()).toEqual(["once", "next"]);
 });
@@ -77,7 +89,7 @@ it("a declined text that the server can't have is sent with its latest edit when
 });
 
 it("shows a message again if its deletion is refused, and otherwise deletes its edits too", async () => {
-  const eventId = await sent("before");
+  const eventId = await sendText("before");
   await submitEdit(outbox, eventId, "after");
   await until(() => textsIn().length === 2);
   const remove = async () => {
@@ -92,7 +104,7 @@ it("shows a message again if its deletion is refused, and otherwise deletes its 
   await until(() => textsIn().includes("next"));
   expect(textsIn()).toEqual(["after", "after", "next"]);
 
-  const editId = arrived.find((event) => event.getRelation()?.rel_type === "m.replace")!.getId()!;
+  const editId = receivedEvents.find((event) => event.getRelation()?.rel_type === "m.replace")!.getId()!;
   server.controls.fail(`/redact/${encodeURIComponent(editId)}`, 502, "M_UNKNOWN", 1);
   server.controls.fail("/redact/%24ofOthers", 403, "M_FORBIDDEN", 9);
   vi.spyOn(getMatrixClientService(), "fetchEditIds")
@@ -103,34 +115,36 @@ it("shows a message again if its deletion is refused, and otherwise deletes its 
 });
 
 describe("edits", () => {
-  const shown = async (id: string) => {
+  /** The status and text that the view shows. */
+  const shownState = async (id: string) => {
     const { status, content } = localToMessage((await messages.getById(id))!, 0, "me");
     return `${status}: ${content}`;
   };
 
   it("that the server refuses are marked as not sent, and can be retried", async () => {
-    const eventId = await sent("before");
+    const eventId = await sendText("before");
     server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
     await submitEdit(outbox, eventId, "after");
-    await until(async () => (await shown(eventId)) === "failed: after");
+    await until(async () => (await shownState(eventId)) === "failed: after");
     await write("next"); // not delayed by the refused edit
     await until(() => textsIn().length === 2);
     const { clientId } = (await messages.getByEventId(eventId))!;
     expect(await outbox.retryMessage(clientId)).toBe(true);
     await until(isIdle);
-    expect(await shown(eventId)).toBe("sent: after");
+    expect(await shownState(eventId)).toBe("sent: after");
     await until(() => textsIn().length === 3);
     expect(textsIn()).toEqual(["after", "next", "after"]);
   });
 
   it("that the user declines are marked as not sent, without an error message", async () => {
-    const eventId = await sent("before");
+    const eventId = await sendText("before");
     outbox.setOnline(false);
     await submitEdit(outbox, eventId, "after");
     const { toast, message } = useToast();
     toast("Copied");
     await outbox.declineRoom(roomId);
-    expect([await shown(eventId), message.value]).toEqual(["failed: after", "Copied"]);
+    expect(await shownState(eventId)).toBe("failed: after");
+    expect(message.value).toBe("Copied");
   });
 
   it("of a failed text are sent together with it", async () => {
@@ -139,7 +153,7 @@ describe("edits", () => {
     const { clientId } = await messages.createLocal(message, ({ clientId: id }) =>
       outbox.enqueue("send_message", roomId, { content: "wrong" }, id, 1),
     );
-    await until(async () => (await shown(clientId)) === "failed: wrong");
+    await until(async () => (await shownState(clientId)) === "failed: wrong");
     await submitEdit(outbox, clientId, "right");
     await write("next");
     await until(() => textsIn().length);
@@ -147,11 +161,11 @@ describe("edits", () => {
     await until(isIdle);
     await until(() => textsIn().length === 3);
     expect(textsIn()).toEqual(["next", "right", "right"]);
-    expect(await shown(clientId)).toBe("sent: right");
+    expect(await shownState(clientId)).toBe("sent: right");
   });
 
   it("are sent even if the previous edit arrives through the sync in the meantime", async () => {
-    const eventId = await sent("first");
+    const eventId = await sendText("first");
     await submitEdit(outbox, eventId, "second");
     await until(isIdle);
     outbox.setOnline(false);
@@ -161,19 +175,19 @@ describe("edits", () => {
     const late = Date.now() + 5000;
     await receiveEdit("second", late);
     await receiveEdit("second", late); // the history returns it again
-    expect(await shown(eventId)).toBe("sent: third");
+    expect(await shownState(eventId)).toBe("sent: third");
     outbox.setOnline(true);
     await until(() => textsIn().includes("third"));
     await receiveEdit("third", late + 1);
     await receiveEdit("second", late + 2); // the same text again, from another device
-    expect(await shown(eventId)).toBe("sent: second");
+    expect(await shownState(eventId)).toBe("sent: second");
   });
 
   it.each([
     ["never replace later edits from another device", 5000, ["first", "next"]],
     ["replace earlier edits from another device", -5000, ["on the phone", "on the phone", "next"]],
   ])("%s", async (_, later, expected) => {
-    const eventId = await sent("first");
+    const eventId = await sendText("first");
     outbox.setOnline(false);
     await submitEdit(outbox, eventId, "on the phone");
     const message = (await messages.getByEventId(eventId))!;
@@ -188,13 +202,13 @@ describe("edits", () => {
 
 describe("reactions", () => {
   const reactionsOf = async (id: string) => Object.keys((await messages.getById(id))?.reactions ?? {});
-  const atServer = () =>
-    arrived
+  const reactionsAtServer = () =>
+    receivedEvents
       .filter((event) => event.getType() === "m.reaction" && !event.isRedacted())
       .map((event) => event.getContent()["m.relates_to"]!.key);
 
   it("are shown at once, one per message, and only the last one is sent", async () => {
-    const id = await sent("nice");
+    const id = await sendText("nice");
     outbox.setOnline(false);
     await toggleReaction(outbox, id, "👍");
     expect(await reactionsOf(id)).toEqual(["👍"]);
@@ -202,15 +216,15 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual(["❤️"]);
     expect(await db.pendingOps.count()).toBe(1);
     outbox.setOnline(true);
-    await until(() => atServer().length);
+    await until(() => reactionsAtServer().length);
     await until(isIdle);
     await toggleReaction(outbox, id, "😮");
-    await until(() => atServer().join() === "😮");
+    await until(() => reactionsAtServer().join() === "😮");
     expect(await reactionsOf(id)).toEqual(["😮"]);
   });
 
   it("can be removed while they are being sent, and are not restored by a late sync", async () => {
-    const id = await sent("nice");
+    const id = await sendText("nice");
     const writer = new EventWriter(db, messages, new RoomRepository(db));
     server.controls.delay("/send/m.reaction", 300, 1);
     await toggleReaction(outbox, id, "👍");
@@ -218,16 +232,16 @@ describe("reactions", () => {
     await toggleReaction(outbox, id, "👍");
     expect(await reactionsOf(id)).toEqual([]);
     await until(isIdle);
-    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
-    expect(atServer()).toEqual([]);
-    const eventId = arrived.find((event) => event.getType() === "m.reaction")!.getId()!;
+    await until(() => receivedEvents.some((event) => event.getType() === "m.room.redaction"));
+    expect(reactionsAtServer()).toEqual([]);
+    const eventId = receivedEvents.find((event) => event.getType() === "m.reaction")!.getId()!;
     await writer.writeReaction({ eventId, targetEventId: id, emoji: "👍", senderAddress: db.address, isMine: true });
     expect(await reactionsOf(id)).toEqual([]);
   });
 
   it("disappear when another device removes them before the sync has returned them", async () => {
     outbox.setOnline(true);
-    const id = await sent("question");
+    const id = await sendText("question");
     const writer = new EventWriter(db, messages, new RoomRepository(db));
     await writer.writeRedaction({ roomId, redactedEventId: "$other" });
     await toggleReaction(outbox, id, "👍");
@@ -238,17 +252,17 @@ describe("reactions", () => {
   });
 
   it("stay removed by another device, although the response to the first attempt was lost", async () => {
-    const id = await sent("nice");
+    const id = await sendText("nice");
     server.controls.dropAnswer("/send/m.reaction", 1);
     await toggleReaction(outbox, id, "👍");
-    await until(() => atServer().length);
-    await getMatrixClientService().redactEvent(roomId, arrived.at(-1)!.getId()!);
+    await until(() => reactionsAtServer().length);
+    await getMatrixClientService().redactEvent(roomId, receivedEvents.at(-1)!.getId()!);
     await until(isIdle);
     expect(await reactionsOf(id)).toEqual([]);
   });
 
   it("are restored to the previous state if the server refuses them or their removal", async () => {
-    const id = await sent("nice");
+    const id = await sendText("nice");
     server.controls.fail("/send/m.reaction", 403, "M_FORBIDDEN", 1);
     await toggleReaction(outbox, id, "👍");
     await until(isIdle);
@@ -262,6 +276,6 @@ describe("reactions", () => {
     await until(isIdle);
     expect(await reactionsOf(id)).toEqual(["👍"]);
     await toggleReaction(outbox, id, "👍");
-    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+    await until(() => receivedEvents.some((event) => event.getType() === "m.room.redaction"));
   });
 });

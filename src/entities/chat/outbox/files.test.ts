@@ -1,5 +1,16 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { arrived, credentials, crypto, db, isIdle, messages, outbox, roomId, startOutbox, write } from "./testOutbox";
+import {
+  receivedEvents,
+  credentials,
+  crypto,
+  db,
+  isIdle,
+  messages,
+  outbox,
+  roomId,
+  startOutbox,
+  write,
+} from "./testOutbox";
 import { afterEach, describe, expect, it, vi } from "vitest";
 
 const { fetchMedia, getMatrixClientService } = await import("#entities/chat/matrix/index");
@@ -24,9 +35,9 @@ it("uploads a file once, even if its event is refused at first, and stores it in
   await until(async () => (await db.attachments.toCollection().first())?.status === "uploaded");
   const { remoteUrl } = (await db.attachments.toCollection().first())!;
   await until(isIdle);
-  await until(() => arrived.length);
+  await until(() => receivedEvents.length);
   const secrets = { block: 1, keys: "k", v: 2 };
-  expect(arrived[0].getContent()).toMatchObject({ msgtype: "m.image", url: remoteUrl, info: { w: 1, secrets } });
+  expect(receivedEvents[0].getContent()).toMatchObject({ msgtype: "m.image", url: remoteUrl, info: { w: 1, secrets } });
   expect(await (await fetchMedia(remoteUrl!, credentials.address)).text()).toBe("sealedpicture");
   const sent = await messages.getByClientId(clientId);
   expect(sent).toMatchObject({ status: "synced", fileInfo: { url: remoteUrl, secrets } });
@@ -48,7 +59,7 @@ describe("files", () => {
   };
   const isUploading = async () => (await db.attachments.where("status").equals("uploading").count()) > 0;
   const kinds = () =>
-    arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent().msgtype);
+    receivedEvents.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent().msgtype);
 
   afterEach(() => void vi.restoreAllMocks());
   /** Keeps the first files from the server until the returned function is called. */
@@ -128,7 +139,9 @@ describe("files", () => {
     await until(() => kinds().length === 2);
     release();
     await until(() => kinds().length === 6);
-    const contents = arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent());
+    const contents = receivedEvents
+      .filter((event) => event.getType() === "m.room.message")
+      .map((event) => event.getContent());
     const said = contents.map(({ msgtype, body }) => (msgtype === "m.file" ? JSON.parse(body).name : atob(body)));
     expect(said).toEqual(["by itself", "meanwhile", "a", "b", "c", "with them"]);
   });
@@ -143,7 +156,7 @@ describe("files", () => {
     await until(() => kinds().length);
     release();
     await until(() => kinds().length === 3);
-    const [, file, answer] = arrived.filter((event) => event.getType() === "m.room.message");
+    const [, file, answer] = receivedEvents.filter((event) => event.getType() === "m.room.message");
     expect(atob(answer.getWireContent().body)).toBe("answer");
     expect(answer.getWireContent()["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: file.getId() } });
   });
@@ -157,7 +170,7 @@ describe("files", () => {
     await until(() => kinds().length);
     release();
     await until(() => kinds().length === 3);
-    const [text, file, edit] = arrived.filter((event) => event.getType() === "m.room.message");
+    const [text, file, edit] = receivedEvents.filter((event) => event.getType() === "m.room.message");
     expect([text, edit].map((event) => atob(event.getWireContent().body))).toEqual(["meanwhile", "corrected"]);
     expect(edit.getWireContent()["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: file.getId() });
   });
@@ -190,8 +203,8 @@ describe("files", () => {
     const secrets = { block: 10, keys: "k".repeat(50_000), v: 2 };
     vi.spyOn(crypto, "encryptFile").mockResolvedValueOnce({ file: new Blob(["sealed"]), secrets });
     await submitFile("a");
-    await until(() => arrived.length);
-    expect(JSON.parse(arrived[0].getContent().body)).toMatchObject({ name: "a", secrets });
+    await until(() => receivedEvents.length);
+    expect(JSON.parse(receivedEvents[0].getContent().body)).toMatchObject({ name: "a", secrets });
   });
 
   it("too large for the server are not retried, and the user is told the limit", async () => {

@@ -18,7 +18,9 @@ export const crypto: RoomCrypto & { hasKeys: boolean } = {
   encryptFile: async (file) => ({ file: new Blob(["sealed", file]), secrets: { block: 1, keys: "k", v: 2 } }),
 };
 
-export const arrived: MatrixEvent[] = [];
+/** What the client has received from the server in both rooms, oldest first, without state events. */
+export const receivedEvents: MatrixEvent[] = [];
+/** A new room for each test. */
 export let roomId: string;
 export let otherRoomId: string;
 
@@ -29,14 +31,16 @@ let accounts = 0;
 
 type GetRoomCrypto = ConstructorParameters<typeof Outbox>[3];
 
+/** Starts an outbox with the same database, as a reload does. */
 export const startOutbox = (getCrypto: GetRoomCrypto = () => crypto) =>
   (outbox = new Outbox(db, messages, new RoomRepository(db), getCrypto));
 
+/** Writes a text as the composer does: the outbox sends it. */
 export const write = (content: string, room = roomId) =>
   outbox.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
 
-/** Sends a text and resolves to its event id. */
-export async function sent(content: string): Promise<string> {
+/** Writes a text, and resolves to its event id once it is sent. */
+export async function sendText(content: string): Promise<string> {
   const { clientId } = await write(content);
   await until(async () => (await messages.getByClientId(clientId))?.eventId);
   return (await messages.getByClientId(clientId))!.eventId!;
@@ -44,10 +48,11 @@ export async function sent(content: string): Promise<string> {
 
 /** The texts that all members of the room see, in the server's order. */
 export const textsIn = (room = roomId) =>
-  arrived
+  receivedEvents
     .filter((event) => event.getRoomId() === room && event.getType() === "m.room.message" && !event.isRedacted())
     .map((event) => atob(event.getContent().body));
 
+/** Whether nothing waits to be sent. */
 export const isIdle = async () => (await db.pendingOps.count()) === 0;
 
 export const credentials = newCredentials();
@@ -58,7 +63,7 @@ beforeAll(async () => {
   const isWatched = (id?: string) => id === roomId || id === otherRoomId;
   service.setHandlers({
     onTimeline(event) {
-      if (!event.isState() && isWatched(event.getRoomId())) arrived.push(event);
+      if (!event.isState() && isWatched(event.getRoomId())) receivedEvents.push(event);
     },
   });
   await service.init();
@@ -74,7 +79,7 @@ beforeEach(async () => {
   const service = getMatrixClientService();
   roomId = (await service.createRoom({ name: "new" })).room_id; // the previous room may still get events of the previous test
   await until(() => service.getRoom(roomId));
-  arrived.length = 0;
+  receivedEvents.length = 0;
   crypto.hasKeys = true;
   db = new ChatDatabase(`sender-${++accounts}`);
   messages = new MessageRepository(db);

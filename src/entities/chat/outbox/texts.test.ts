@@ -1,14 +1,14 @@
 import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
 import {
-  arrived,
   crypto,
   db,
   isIdle,
   messages,
   otherRoomId,
   outbox,
+  receivedEvents,
   roomId,
-  sent,
+  sendText,
   startOutbox,
   textsIn,
   write,
@@ -71,7 +71,7 @@ describe("texts", () => {
 
   it("are never taken for a transfer, whatever the user types", async () => {
     const typed = JSON.stringify({ _transfer: true, txId: "ab".repeat(32), amount: 100, from: "me", to: "PBen" });
-    await submitEdit(outbox, await sent("hello"), typed);
+    await submitEdit(outbox, await sendText("hello"), typed);
     await write(typed);
     await until(() => textsIn().length === 3);
     expect(textsIn().map((text) => readMessageText(text, "me").type)).toEqual(["text", "text", "text"]);
@@ -199,11 +199,11 @@ describe("texts", () => {
     await write("secret");
     await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
     expect(await db.pendingOps.toCollection().first()).toMatchObject({ status: "pending", retries: 0 });
-    expect(arrived).toEqual([]);
+    expect(receivedEvents).toEqual([]);
     crypto.hasKeys = true;
     await outbox.retryRoom(roomId);
     await until(() => textsIn().length === 1);
-    expect(arrived[0].getContent().msgtype).toBe("m.encrypted");
+    expect(receivedEvents[0].getContent().msgtype).toBe("m.encrypted");
   });
 
   it("wait for a room that the next sync brings", async () => {
@@ -235,7 +235,7 @@ describe("texts", () => {
     const sent = await write("too late");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
     await messages.softDelete(sent.clientId);
-    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+    await until(() => receivedEvents.some((event) => event.getType() === "m.room.redaction"));
     expect(textsIn()).toEqual([]);
   });
 });
@@ -248,8 +248,8 @@ it("uses the event id in replies to and edits of a message that was unsent at fi
   await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() }); // the server may have received it
   await submitEdit(outbox, question.clientId, "better question");
   outbox.setOnline(true);
-  await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);
-  const [sent, answer, edit] = arrived.map((event) => event.getWireContent());
+  await until(() => receivedEvents.filter((event) => event.getType() === "m.room.message").length === 3);
+  const [sent, answer, edit] = receivedEvents.map((event) => event.getWireContent());
   const eventId = (await messages.getByClientId(question.clientId))?.eventId;
   expect(atob(sent.body)).toBe("question");
   expect(answer["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: eventId } });

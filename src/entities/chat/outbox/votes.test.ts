@@ -1,5 +1,5 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { arrived, db, isIdle, messages, outbox, roomId, sent } from "./testOutbox";
+import { receivedEvents, db, isIdle, messages, outbox, roomId, sendText } from "./testOutbox";
 import { expect, it, vi } from "vitest";
 
 const { applyVoteToPollInfo, EventWriter, RoomRepository } = await import("#entities/chat/db/index");
@@ -37,14 +37,14 @@ it("shows votes and the end of a poll at once, and undoes them if they are refus
   const { votes, myVote, ended } = await shown();
   expect({ votes, myVote, ended }).toEqual({ votes: { "opt-0": [db.address] }, myVote: "opt-0", ended: undefined });
   const answers = () =>
-    arrived.flatMap((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers ?? []);
+    receivedEvents.flatMap((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers ?? []);
   await until(() => answers().length > 1);
   expect(answers()).toEqual(["opt-1", "opt-0"]);
 });
 
 it("a vote made while the clock was ahead does not hide a later one from another device", async () => {
   const pollInfo = { question: "Now?", options: ["Yes", "No"].map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
-  const id = await sent("Now?");
+  const id = await sendText("Now?");
   await messages.updatePollInfo(id, pollInfo);
   outbox.setOnline(false);
   const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 86_400_000);
