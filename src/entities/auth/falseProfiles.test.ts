@@ -47,20 +47,21 @@ const newState = (person = alice) =>
   }) as unknown as AuthState;
 
 /** Ends all faults, mines a block, and returns the profile that the chain has then. */
-async function published() {
+async function mineAndLoadProfile() {
   controls.clearFaults();
   controls.mine();
   return firstRecord(await service.api.rpc("getuserprofile", [[alice.address]])) as { n: string; a: string; k: string };
 }
+/** The transactions that the proxies have received, in hex. */
 const transactions = () =>
   controls.calls.filter(({ call }) => call.startsWith("sendraw")).map(({ body }) => String(body.parameters[0]));
 /** Each transaction is sent to both proxies; the second may receive it during the next test. */
 const sentBefore = new Set<string>();
-const sent = () => transactions().filter((hex) => !sentBefore.has(hex)).length;
+const countNewTransactions = () => transactions().filter((hex) => !sentBefore.has(hex)).length;
 
-const ofBoris = boris.chatKeys.join();
+/** What a proxy may return in place of Alice's profile. */
 const lies: [string, (profile: object) => object[]][] = [
-  ["another person's keys", (profile) => [{ ...profile, k: ofBoris }]],
+  ["another person's keys", (profile) => [{ ...profile, k: boris.chatKeys.join() }]],
   ["no keys", (profile) => [{ ...profile, k: "" }]],
   ["another name and no keys", (profile) => [{ ...profile, n: "Mallory", a: "Send me coins", k: "" }]],
   ["another number", (profile) => [{ ...profile, id: 7 }]],
@@ -68,8 +69,8 @@ const lies: [string, (profile: object) => object[]][] = [
   ["invalid data", () => [null, { address: alice.address, n: 5, k: {} }] as object[]],
 ];
 
-/** The second proxy's node lags behind by this many minutes. */
-function holdBack(minutes: number): void {
+/** Makes the second proxy's node lag behind by this many minutes. It doesn't know any profile. */
+function letSecondNodeLag(minutes: number): void {
   type Block = { height: number; time: number };
   const back = ({ height, time }: Block) => ({ height: height - minutes, time: time - minutes * 60 });
   controls.lie(1, "getuserprofile", []);
@@ -77,27 +78,30 @@ function holdBack(minutes: number): void {
   controls.lie(1, "getmissedinfo", ([block]: Block[]) => [back(block)]);
 }
 
-it.each([0, 1])("finds a new account while one node lags behind, when proxy %i is asked first", async (asked) => {
-  const newcomer = accountFromKey(`${asked}d`.repeat(32));
-  await service.api.set.current(service.api.get.proxies()[asked].id);
-  signIn(newcomer);
-  const registered = () => service.loadUsersInfoRaw([newcomer.address]);
+it.each([0, 1])(
+  "finds a new account, but no made-up one, while one node lags behind, when proxy %i is asked first",
+  async (asked) => {
+    const newcomer = accountFromKey(`${asked}d`.repeat(32));
+    await service.api.set.current(service.api.get.proxies()[asked].id);
+    signIn(newcomer);
+    const loadProfile = () => service.loadUsersInfoRaw([newcomer.address]);
 
-  const made = { address: newcomer.address, id: 5, n: "Newcomer", k: newcomer.chatKeys.join() };
-  controls.lie(0, "getuserprofile", [made]);
-  controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, height: 1e9, lastblock: { height: 1e9 } }));
-  expect(await registered(), "nothing was published").not.toMatchObject([{ k: made.k }]);
-  controls.clearFaults();
+    const madeUp = { address: newcomer.address, id: 5, n: "Newcomer", k: newcomer.chatKeys.join() };
+    controls.lie(0, "getuserprofile", [madeUp]);
+    controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, height: 1e9, lastblock: { height: 1e9 } }));
+    expect(await loadProfile(), "nothing was published").not.toMatchObject([{ k: madeUp.k }]);
+    controls.clearFaults();
 
-  controls.createAccount({ secret: newcomer.privateKey, name: `Newcomer ${asked}` });
-  holdBack(200);
-  expect(await registered()).toHaveLength(1);
-  controls.clearFaults();
-});
+    controls.createAccount({ secret: newcomer.privateKey, name: `Newcomer ${asked}` });
+    letSecondNodeLag(200);
+    expect(await loadProfile()).toHaveLength(1);
+    controls.clearFaults();
+  },
+);
 
 it.each([
   ["dead", "0e", () => controls.stopProxy(1)],
-  ["lagging far behind", "1e", async () => holdBack(200)],
+  ["lagging far behind", "1e", async () => letSecondNodeLag(200)],
   [
     "dead, and the other returns no transaction ids",
     "4e",
@@ -118,18 +122,18 @@ it.each([
     controls.mine();
     await startFault();
     const { address } = newcomer;
-    const isThere = async () => (await service.loadUsersInfoRaw([address])).length > 0;
+    const isRegistered = async () => (await service.loadUsersInfoRaw([address])).length > 0;
     const register = () => service.registerUserProfile(address, { name: `Newcomer ${secret}` }, newcomer.chatKeys);
-    await Promise.all([register(), register()]);
+    await Promise.all([register(), register()]); // as after a double click
     expect(service.actions.getAccounts()[address].getActions("userInfo")).toHaveLength(1);
-    expect(await isThere()).toBe(false);
+    expect(await isRegistered()).toBe(false);
     controls.mine();
-    expect(await isThere()).toBe(true);
+    expect(await isRegistered()).toBe(true);
     const auth = newState(newcomer);
     await fetchUserInfo(auth);
     expect(await editUserData(auth, { about: "Edited" })).toHaveProperty("success", true);
     controls.mine();
-    await userInfo.forget(address);
+    await userInfo.forget(address); // as on a new device
     expect(await editUserData(auth, { site: "https://new.example" })).toHaveProperty("success", true);
     controls.mine();
     await controls.startProxy(1);
@@ -183,16 +187,16 @@ it("does not send the home server a name that only one proxy has returned", asyn
     getSyncState: () => "SYNCING",
     setDisplayName,
   } as unknown as MatrixClientService;
-  const show = async () => {
+  const updateDisplayName = async () => {
     await fetchUserInfo(auth, { update: true });
     pushDisplayName(alice.address, auth.userInfo.value, server);
   };
   controls.lie(0, "getuserprofile", ([profile]: object[]) => [{ ...profile, n: "Mallory" }]);
   await controls.stopProxy(1);
-  await show();
+  await updateDisplayName();
   expect(setDisplayName).not.toHaveBeenCalled();
   await controls.startProxy(1);
-  await show();
+  await updateDisplayName();
   expect(setDisplayName).toHaveBeenCalledExactlyOnceWith("Alice");
 });
 
@@ -211,7 +215,8 @@ it("with one proxy left, bases an edit only on a profile that the account has si
     controls.lie(0, "getuserprofile", ([one]: object[]) => lie(one));
     await fetchUserInfo(auth);
     await checkPublishedKeys(auth);
-    expect([await edit("https://new.example"), auth.keyState.value]).toEqual([false, "unknown"]);
+    expect(await edit("https://new.example")).toBe(false);
+    expect(auth.keyState.value).toBe("unknown");
   }
   controls.clearFaults();
   expect(await edit("https://new.example")).toBe(true);
@@ -219,7 +224,7 @@ it("with one proxy left, bases an edit only on a profile that the account has si
   controls.lie(0, "getuserprofile", ([one]: object[]) => [{ ...one, b: '["PMallory"]' }]);
   expect(await edit("https://known.example")).toBe(true);
   await controls.startProxy(1);
-  expect(await published()).toMatchObject({ s: "https://known.example", b: profile.b, r: profile.r });
+  expect(await mineAndLoadProfile()).toMatchObject({ s: "https://known.example", b: profile.b, r: profile.r });
 });
 
 it.each([
@@ -239,7 +244,7 @@ it.each([
     expect(await editUserData(auth, texts)).toHaveProperty("success", true);
   await edit(here, { about: "From here" });
   await edit(here, { site: "https://here.example" }); // while no block has the first
-  expect(await published()).toMatchObject({ a: "From here", s: "https://here.example" });
+  expect(await mineAndLoadProfile()).toMatchObject({ a: "From here", s: "https://here.example" });
 
   const laptop = new Profiles(service.api, () => alice.address);
   await laptop.load([alice.address], false, true);
@@ -284,7 +289,7 @@ it("publishes a temporarily rejected edit together with the next one", async () 
   controls.fail("sendrawtransactionwithmessage", { error: 28 }, 2);
   for (const texts of [{ about: "Refused" }, { site: "https://taken.example" }])
     expect(await editUserData(auth, texts)).toHaveProperty("success", true);
-  expect(await published()).toMatchObject({ a: "Refused", s: "https://taken.example" });
+  expect(await mineAndLoadProfile()).toMatchObject({ a: "Refused", s: "https://taken.example" });
 });
 
 it("an edit keeps the changes just made in another tab", async () => {
@@ -295,9 +300,10 @@ it("an edit keeps the changes just made in another tab", async () => {
   await sendProfile(tab, alice.address, profileRecord({ name: "Alice", about: "Other tab" }, alice.chatKeys, null));
   processing.mockRestore();
   expect(await editUserData(newState(), { site: "https://tab.example" })).toHaveProperty("success", true);
-  expect(await published()).toMatchObject({ a: "Other tab", s: "https://tab.example" });
+  expect(await mineAndLoadProfile()).toMatchObject({ a: "Other tab", s: "https://tab.example" });
 });
 
+/** Edits the profile on another device, which has its own queue. No block has the edit yet. */
 async function editOnPhone(about: string): Promise<void> {
   const stored = new Map<string, string>();
   const phone = new Actions(legacyAppConfig, service.api, {
@@ -318,7 +324,7 @@ it("an edit waits until a block has the one just made on another device, or a ti
   vi.useRealTimers();
   controls.mine();
   expect(await edit()).toHaveProperty("success", true);
-  expect(await published()).toMatchObject({ a: "From my phone", s: "https://laptop.example" });
+  expect(await mineAndLoadProfile()).toMatchObject({ a: "From my phone", s: "https://laptop.example" });
 });
 
 it("an edit keeps the changes of another device that are mined while the nodes are being asked", async () => {
@@ -330,7 +336,7 @@ it("an edit keeps the changes of another device that are mined while the nodes a
   await sleep(250);
   controls.mine();
   expect(await editing).toHaveProperty("success", true);
-  expect(await published()).toMatchObject({ a: "From my phone, just now", s: "https://block.example" });
+  expect(await mineAndLoadProfile()).toMatchObject({ a: "From my phone, just now", s: "https://block.example" });
 });
 
 it("shows a later edit of another device in place of a temporarily rejected one", async () => {
@@ -378,11 +384,13 @@ describe.each([0, 1])("when proxy %i is asked first and proxy 0 returns", (asked
     userInfo.expire();
     await fetchUserInfo(auth);
     await checkPublishedKeys(auth);
-    expect([auth.userInfo.value?.name, auth.keyState.value, sent()]).toEqual(["Alice", "published", 0]);
+    expect(auth.userInfo.value?.name).toBe("Alice");
+    expect(auth.keyState.value).toBe("published");
+    expect(countNewTransactions()).toBe(0);
 
     const about = `Edited ${asked} ${name}`;
     expect(await editUserData(auth, { about })).toMatchObject({ success: true });
-    expect(await published()).toMatchObject({ n: "Alice", a: about, k: alice.chatKeys.join() });
+    expect(await mineAndLoadProfile()).toMatchObject({ n: "Alice", a: about, k: alice.chatKeys.join() });
   });
 
   it("a profile that was changed on another device, the change is shown", async () => {
@@ -400,16 +408,15 @@ describe.each([0, 1])("when proxy %i is asked first and proxy 0 returns", (asked
     controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
     await fetchUserInfo(auth);
     await checkPublishedKeys(auth);
-    expect(sent()).toBe(0);
+    expect(countNewTransactions()).toBe(0);
     const result = await editUserData(auth, { about: "Edited" });
-    const { n, k } = await published();
-    expect([n, k]).toEqual(["Alice", alice.chatKeys.join()]);
+    expect(await mineAndLoadProfile()).toMatchObject({ n: "Alice", k: alice.chatKeys.join() });
     expect(result).toHaveProperty("success", true);
   });
 
   it("a name cut off in the middle, a new device does not sign that", async () => {
     controls.lie(0, "getuserprofile", ([one]: { s: string }[]) => [{ ...one, n: "Ali", s: `ce${one.s}` }]);
     expect(await editUserData(auth, { about: "Edited" })).toHaveProperty("success", false);
-    expect(await published()).toHaveProperty("n", "Alice");
+    expect(await mineAndLoadProfile()).toHaveProperty("n", "Alice");
   });
 });

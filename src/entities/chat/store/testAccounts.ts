@@ -48,6 +48,7 @@ export const newAddress = (start = `P${twoLetters(accountCount)}`) =>
 /** The `close` functions of the devices that are open. */
 const closeFunctions = new Set<() => Promise<void>>();
 
+/** Closes all devices, and ends the faults of the home server. */
 export async function endAll(): Promise<void> {
   await Promise.all([...closeFunctions].map((close) => close()));
   server.controls.clearFaults();
@@ -84,6 +85,7 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
 export async function signIn({ address = newAddress(), device = "", keySeed = "", offline = false } = {}) {
   const client = new MatrixClientService();
   const run = <T>(work: () => T): T => currentClient.run(client, work);
+  /** The names in other people's profiles, by address. */
   const names = new Map<string, string>();
   const profiles = {
     getUser: (who: string) => {
@@ -130,6 +132,7 @@ export async function signIn({ address = newAddress(), device = "", keySeed = ""
   });
   /** The messages shown in the open conversation. */
   const shown = () => timeline.messages;
+  /** The names of the rooms in the chat list, from the top. */
   const listed = () => state.rooms.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
   /** Sends an encrypted text, as the outbox does. */
