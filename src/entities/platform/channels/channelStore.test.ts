@@ -27,6 +27,7 @@ beforeEach(() => {
 afterEach(() => platform.controls.clearFaults());
 afterAll(() => platform.close());
 
+/** A storage for the list. `rows` describes its entries as "0 Name". */
 function openStorage(): { storage: Storage; rows: () => string[] } {
   let rows: Awaited<ReturnType<Storage["getAll"]>> = [];
   const storage: Storage = {
@@ -41,23 +42,38 @@ const untilItFails = (load: () => Promise<void>, error: () => string | null) =>
   expect.poll(() => load().then(error)).toBeTruthy();
 
 const names = () => channels.channels.map(({ name }) => name);
+/** How much of the list, or of the open channel's feed, is loaded. */
+const list = () => ({ count: channels.channels.length, hasMore: channels.hasMoreChannels });
+const feed = () => ({ count: channels.activePosts.length, hasMore: channels.activeHasMorePosts });
 
-test("loads the list page by page, stores it, and shows it offline at the next start", async () => {
+/** After this time, a channel that is opened again loads its posts again. */
+function letMinutePass(): void {
+  vi.setSystemTime(Date.now() + 60_000);
+  onTestFinished(() => void vi.useRealTimers());
+}
+
+test("loads the list page by page, continues after a failure, and stores it", async () => {
   const { storage, rows } = openStorage();
   setChannelStorage(storage);
   await channels.hydrateFromDatabase();
   await channels.fetchChannels(true);
-  expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
+  expect(list()).toEqual({ count: 20, hasMore: true });
 
   platform.controls.fail("getsubscribeschannels", { error: -32000 }, 99);
   await untilItFails(channels.fetchChannels, () => channels.channelError);
-  expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
+  expect(list()).toEqual({ count: 20, hasMore: true });
   platform.controls.clearFaults();
   await channels.fetchChannels();
-  await expect.poll(() => [channels.channels.length, channels.hasMoreChannels]).toEqual([25, false]);
+  await expect.poll(list).toEqual({ count: 25, hasMore: false });
   expect(channels.channelError).toBeNull();
   expect(rows()).toEqual(names().map((name, i) => `${i} ${name}`));
+});
 
+test("shows the stored list offline at the next start; an unfollowed channel disappears once all pages are loaded", async () => {
+  const { storage, rows } = openStorage();
+  setChannelStorage(storage);
+  await channels.fetchChannels(true);
+  await expect.poll(() => channels.fetchChannels().then(list)).toEqual({ count: 25, hasMore: false });
   signIn(boris);
   expect(names()).toEqual([]);
   signIn(alice);
@@ -81,31 +97,30 @@ test("a feed continues after a failure, and is reloaded once the list has a newe
   const { address } = channels.channels[3];
   platform.controls.writeMany(address, 14);
   const captions = () => channels.activePosts.map(({ caption }) => caption);
-  const until = (count: number) => expect.poll(captions).toHaveLength(count);
   await channels.fetchChannels(true); // updates the height, up to which posts are requested
   channels.setActiveChannel(address);
-  await until(10);
+  await expect.poll(captions).toHaveLength(10);
 
   platform.controls.fail("getprofilefeed", { error: -32000 }, 99);
   await untilItFails(
     () => channels.fetchPosts(address),
     () => channels.postsError,
   );
-  expect([captions().length, channels.activeHasMorePosts]).toEqual([10, true]);
+  expect(feed()).toEqual({ count: 10, hasMore: true });
   platform.controls.clearFaults();
   await Promise.all([channels.fetchPosts(address), channels.fetchPosts(address)]);
-  await expect.poll(() => [captions().length, channels.activeHasMorePosts]).toEqual([15, false]);
+  await expect.poll(feed).toEqual({ count: 15, hasMore: false });
   expect(channels.postsError).toBeNull();
 
-  const before = platform.callsOf("getprofilefeed");
+  const callsBefore = platform.callsOf("getprofilefeed");
   channels.setActiveChannel(address);
-  expect(platform.callsOf("getprofilefeed")).toBe(before);
+  expect(platform.callsOf("getprofilefeed")).toBe(callsBefore);
   platform.controls.publish(address, "share", { c: "Just now", m: "", u: "", t: [], i: [] });
   platform.controls.mine();
   await channels.fetchChannels(true);
   channels.setActiveChannel(address);
   expect(captions()).toHaveLength(15);
-  await until(16);
+  await expect.poll(captions).toHaveLength(16);
   expect(captions()[0]).toBe("Just now");
   expect(new Set(channels.activePosts.map(({ txid }) => txid)).size).toBe(16);
 });
@@ -127,8 +142,7 @@ test("deleted posts are gone when a channel is opened again later", async () => 
   platform.controls.publish(address, "contentDelete", { txidEdit: deleted.txid });
   platform.controls.mine();
   channels.clearActiveChannel();
-  vi.setSystemTime(Date.now() + 60_000);
-  onTestFinished(() => void vi.useRealTimers());
+  letMinutePass();
   platform.controls.lie(0, "getprofilefeed", () => []); // it lags
   platform.controls.lie(1, "getprofilefeed", (posts: object[]) => sleep(300).then(() => posts));
   channels.setActiveChannel(address);
@@ -146,8 +160,7 @@ test("deleted posts are gone even while one server doesn't respond", async () =>
   platform.controls.publish(address, "contentDelete", { txidEdit: channels.activePosts[1].txid });
   platform.controls.mine();
   channels.clearActiveChannel();
-  vi.setSystemTime(Date.now() + 60_000);
-  onTestFinished(() => void vi.useRealTimers());
+  letMinutePass();
   platform.controls.lie(1, "getprofilefeed", () => sleep(300).then(() => Promise.reject(new Error("hung"))));
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts, { timeout: 5000 }).toHaveLength(3);
@@ -159,12 +172,12 @@ test("a channel that is opened again offline shows its known posts without an er
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(1);
   channels.clearActiveChannel();
-  vi.setSystemTime(Date.now() + 60_000);
-  onTestFinished(() => void vi.useRealTimers());
+  letMinutePass();
   platform.controls.fail("getprofilefeed", { error: -32000 }, 99);
   channels.setActiveChannel(address);
   await expect.poll(() => channels.isLoadingPosts).toBe(false);
-  expect([channels.activePosts.length, channels.postsError]).toEqual([1, null]);
+  expect(channels.activePosts).toHaveLength(1);
+  expect(channels.postsError).toBeNull();
 });
 
 test.each([0, 1])("server %i alone can neither hide the newest posts nor end a list", async (liar) => {
@@ -188,8 +201,8 @@ test.each([0, 1])("server %i alone can neither hide the newest posts nor end a l
     ...page.filter(({ txid }) => old.some((one) => one.txid === txid)),
   ]);
   await channels.fetchChannels(true);
-  const isNewest = () => channels.channels.find((one) => one.address === address)?.lastContent?.caption;
-  await expect.poll(isNewest).toBe("Just now");
+  const newestCaption = () => channels.channels.find((one) => one.address === address)?.lastContent?.caption;
+  await expect.poll(newestCaption).toBe("Just now");
   expect(channels.channels).toHaveLength(20);
 
   channels.setActiveChannel(address);
@@ -210,7 +223,7 @@ test("a feed loads at once, page by page, while a server doesn't respond", async
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(10);
   await channels.fetchPosts(address);
-  expect([channels.activePosts.length, channels.activeHasMorePosts]).toEqual([15, false]);
+  expect(feed()).toEqual({ count: 15, hasMore: false });
 });
 
 test("invalid entries on a full page end neither the list nor a feed", async () => {
@@ -228,17 +241,20 @@ test("invalid entries on a full page end neither the list nor a feed", async () 
   await channels.fetchChannels(true);
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(9);
-  expect([channels.hasMoreChannels, channels.activeHasMorePosts]).toEqual([true, true]);
+  expect(feed().hasMore).toBe(true);
+  expect(list().hasMore).toBe(true);
 });
 
 test("drops answers to requests of the previous account", async () => {
   const { storage, rows } = openStorage();
   platform.controls.delay("getsubscribeschannels", 100);
-  const late = channels.fetchChannels(true);
+  const fetchingForAlice = channels.fetchChannels(true);
   signIn(boris);
   setChannelStorage(storage);
-  await Promise.all([late, channels.fetchChannels(true)]);
-  expect([names(), rows(), channels.isLoadingChannels]).toEqual([[], [], false]);
+  await Promise.all([fetchingForAlice, channels.fetchChannels(true)]);
+  expect(names()).toEqual([]);
+  expect(rows()).toEqual([]);
+  expect(channels.isLoadingChannels).toBe(false);
 });
 
 test("a single server can neither rename a channel nor forge its posts", async () => {
