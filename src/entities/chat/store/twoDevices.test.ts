@@ -107,7 +107,8 @@ it("clears a history on all devices up to the newest message, even if the device
   phone.run(() => setActiveRoom(phone.state, roomId));
   await phone.run(() => loadRoomMessages(phone.state, roomId));
   expect(await phone.run(() => phone.timeline.showAround(old))).toBe("unknown");
-  expect([phone.shown(), lastText(phone)]).toEqual([[], undefined]);
+  expect(phone.shown()).toEqual([]);
+  expect(lastText(phone)).toBeUndefined();
   const tablet = await signIn({ address: laptop.address, device: "-tablet" });
   await until(() => shownRoom(tablet.state, roomId));
   expect(lastText(tablet)).toBeUndefined();
@@ -136,27 +137,30 @@ it("keeps messages that arrive before a clearing time in the future can be corre
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
   const lastText = () => shownRoom(laptop.state, roomId)?.lastMessage?.content;
-  const say = async (text: string) => {
+  const receive = async (text: string) => {
     await ben.client.sendText(roomId, text);
     await until(() => lastText() === text);
   };
-  await say("old");
+  await receive("old");
   const isUpToDate = vi.spyOn(laptop.client, "isUpToDate").mockReturnValue(false);
-  const start = vi.spyOn(laptop.state.timers, "start");
-  const later = () => start.mock.calls.find(([key]) => key.startsWith("cleared time"));
+  const startTimer = vi.spyOn(laptop.state.timers, "start");
+  const correctionTimer = () => startTimer.mock.calls.find(([key]) => key.startsWith("cleared time"));
   await laptop.client.setRoomAccountData(roomId, "m.merelin.clear_history", { cleared_at_ts: Date.now() + 1e10 });
-  await until(later);
-  await say("new");
+  await until(correctionTimer);
+  await receive("new");
   isUpToDate.mockRestore();
-  const [key, , correct] = later()!;
+  const [key, , correct] = correctionTimer()!;
   laptop.state.timers.clear(key);
   correct();
   await until(() => clearedAtOf(laptop.state, roomId));
   expect(lastText()).toBe("new");
 });
 
-/** Another person invites the user and sends a text. Both devices have the invitation. */
-async function invited(text: string) {
+/**
+ * Another person, Ben, invites the user and sends a text. Both devices have the invitation, and the phone can accept it with
+ * `join`. `inviteAgain` waits until both devices have left the chat; Ben then invites the user again, who joins and opens it.
+ */
+async function inviteToChat(text: string) {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const roomId = (await findOrCreateDirectRoom(ben.client, laptop.address))!;
   await ben.client.sendText(roomId, text);
@@ -167,44 +171,44 @@ async function invited(text: string) {
     await phone.client.joinRoom(roomId);
     await untilMembership("join");
   };
-  const comeBack = async () => {
+  const inviteAgain = async () => {
     await untilMembership(undefined);
     await ben.client.invite(roomId, laptop.userId);
     await untilMembership("invite");
     await join();
     await open(phone, roomId);
   };
-  return { laptop, phone, ben, roomId, join, comeBack };
+  return { laptop, phone, ben, roomId, join, inviteAgain };
 }
 
 it("keeps the messages of a person whose first invitation was declined", async () => {
-  const { laptop, phone, roomId, comeBack } = await invited("It's me, from school");
+  const { laptop, phone, roomId, inviteAgain } = await inviteToChat("It's me, from school");
   await laptop.run(() => declineInvite(laptop.state, roomId));
-  await comeBack();
+  await inviteAgain();
   await sees(phone, ["It's me, from school"]);
 });
 
 it("keeps the messages of a chat that could not be left, and those that arrive while it is being deleted", async () => {
-  const { laptop, phone, ben, roomId, join, comeBack } = await invited("old");
+  const { laptop, phone, ben, roomId, join, inviteAgain } = await inviteToChat("old");
   await join();
-  const say = async (text: string) => {
+  const receive = async (text: string) => {
     await ben.client.sendText(roomId, text);
     await until(() => shownRoom(phone.state, roomId)?.lastMessage?.content === text);
   };
   server.controls.fail("/leave", 500, "M_UNKNOWN", 9);
   expect(await laptop.run(() => deleteChat(laptop.state, roomId))).toBe(false);
   server.controls.clearFaults();
-  await say("new");
+  await receive("new");
   await open(phone, roomId);
   await sees(phone, ["old", "new"]);
 
-  const leave = laptop.client.leaveRoom.bind(laptop.client);
+  const leaveRoom = laptop.client.leaveRoom.bind(laptop.client);
   vi.spyOn(laptop.client, "leaveRoom").mockImplementation(async () => {
-    await say("My number is 7");
-    await leave(roomId);
+    await receive("My number is 7");
+    await leaveRoom(roomId);
   });
   await laptop.run(() => deleteChat(laptop.state, roomId));
-  await comeBack();
+  await inviteAgain();
   await sees(phone, ["My number is 7"]);
 });
 
@@ -301,6 +305,7 @@ it("mutes rooms that another device has muted, and still counts their unread mes
 it("reports that the open chat has ended only if another person has ended it", async () => {
   const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
   const { message } = useToast();
+  /** The message that the laptop shows when its open chat is ended by `end`. */
   const messageAfter = async (end: (roomId: string) => Promise<unknown>) => {
     const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [laptop.userId] });
     await laptop.client.joinRoom(roomId);
