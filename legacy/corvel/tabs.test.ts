@@ -1,7 +1,14 @@
+/**
+ * Random runs: two tabs change all kinds of stored data, while the storage is sometimes full, tabs are closed and accounts change.
+ * At the end, nothing is lost.
+ *
+ * `SEEDS=100 STEPS=1000 npx vitest run --project logic legacy/corvel/tabs` searches for errors; `FIRST=17 SEEDS=1` repeats one run.
+ */
 import { AsyncLocalStorage } from "node:async_hooks";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { accountFromKey } from "../../devnet/accounts";
 import { syncStorage } from "#entities/platform/syncStorage";
+import { randomFrom } from "#shared/lib/testRandom";
 import { hSDK } from "../sdk/index";
 import type { Host } from "./host";
 import { Firebase } from "./notifications/pushTokens";
@@ -9,7 +16,6 @@ import { Platform } from "./platform";
 import type { Sdk } from "./sdk/index";
 import { alice, boris, openHost } from "./testHost";
 
-// to search for errors: SEEDS=100 STEPS=1000 npx vitest run --project logic legacy/corvel/tabs.test.ts
 const FIRST_SEED = Number(process.env.FIRST ?? 1);
 const SEEDS = Number(process.env.SEEDS ?? 3);
 const STEPS = Number(process.env.STEPS ?? 250);
@@ -35,20 +41,10 @@ let isFull = false;
 let failedWrites = 0;
 /** Checks for all data that must be stored at the end. A later change of the same data replaces its check. */
 let expectations: Map<string, Expectation>;
-let random: () => number;
-const randomBelow = (end: number) => Math.floor(random() * end);
-const pick = <T>(list: T[]): T => list[randomBelow(list.length)];
+let random: ReturnType<typeof randomFrom>;
+const happens = (percent: number) => random(100) < percent;
+const pick = <T>(list: T[]): T => list[random(list.length)];
 const pause = (ms = 0) => new Promise((done) => setTimeout(done, ms));
-
-function createRandom(seed: number) {
-  let state = seed * 2_654_435_769;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296;
-  };
-}
 
 beforeEach(async () => {
   for (const kind of ["warn", "error"] as const) vi.spyOn(console, kind).mockImplementation(() => {});
@@ -128,6 +124,7 @@ const textsOf = (draft: any): string[] => draft.content.blocks.map(({ id }: { id
 const editors = new WeakMap<object, any>();
 
 type Expect = (name: string, isStored: (tab: Tab) => unknown) => void;
+/** Changes of an account's data. Each calls `expectStored` with a check for the end, or `forget` to remove an earlier one. */
 const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (name: string) => void) => unknown> = {
   "save a payment": ({ sdk: { payments } }, expectStored) => {
     const hash = uniqueName("payment");
@@ -181,7 +178,7 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
     expectStored(tag, (tab) => tab.sdk.memtags.storage.tags[tag]?.c === 1);
   },
   "watch a video": ({ sdk: { videos } }, expectStored) => {
-    const [video, time] = [`video${randomBelow(20)}`, randomBelow(1000)];
+    const [video, time] = [`video${random(20)}`, random(1000)];
     videos.historyset(video, { time });
     expectStored(video, (tab) => tab.sdk.videos.historyget(video).time === time);
   },
@@ -253,7 +250,7 @@ const accountSteps: Record<string, (tab: Tab, expectStored: Expect, forget: (nam
     expectStored(member, (tab) => !tab.sdk.pool.getPack(me)![0].addresses.includes(member));
   },
   "like an author whose profile loads slowly": ({ sdk: { activity } }) => {
-    host.controls.delay("getuserprofile", randomBelow(20));
+    host.controls.delay("getuserprofile", random(20));
     activity.adduser("like", boris.address, 1);
   },
 };
@@ -264,6 +261,7 @@ function loadNodes({ sdk }: Tab): string[] {
   return sys.userlist.map(({ host: name }) => name);
 }
 
+/** Changes of data that all accounts of the device share. */
 const deviceSteps: typeof accountSteps = {
   "save or delete a post": async ({ sdk: { localshares }, app }, expectStored) => {
     const id = pick(posts);
@@ -324,9 +322,10 @@ const deviceSteps: typeof accountSteps = {
   },
 };
 
-async function step(tab: Tab): Promise<void> {
+/** Carries out a random step. Data that could not be stored since the storage was full is not expected later. */
+async function changeData(tab: Tab): Promise<void> {
   const me = tab.app.user.address.value ?? "";
-  isFull = random() < 0.15;
+  isFull = happens(15);
   failedWrites = 0;
   const expectFor =
     (account: string): Expect =>
@@ -334,7 +333,7 @@ async function step(tab: Tab): Promise<void> {
       if (failedWrites) expectations.delete(`${account} ${name}`);
       else expectations.set(`${account} ${name}`, { account, isStored });
     };
-  const steps = me && random() < 0.7 ? accountSteps : deviceSteps;
+  const steps = me && happens(70) ? accountSteps : deviceSteps;
   const name = pick(Object.keys(steps));
   const account = steps === accountSteps ? me : "";
   await running
@@ -361,20 +360,19 @@ async function changeAccount(tab: Tab): Promise<void> {
 test.each(Array.from({ length: SEEDS }, (_, n) => FIRST_SEED + n))(
   "random changes in two tabs are all stored (seed %i)",
   async (seed) => {
-    random = createRandom(seed);
+    random = randomFrom(seed);
     expectations = new Map();
     count = 0;
     const tabs = [await openTab(users[0]), await openTab(users[0])];
     for (let n = 0; n < STEPS; n++) {
-      const index = randomBelow(2);
-      const chance = random();
-      if (chance < 0.03) {
+      const index = random(2);
+      const chance = random(100);
+      if (chance < 3) {
         tabs[index].isOpen = false;
         tabs[index] = await openTab(tabs[index].app.user);
-      } else if (chance < 0.06) {
-        await changeAccount(tabs[index]);
-      } else await step(tabs[index]);
-      if (random() < 0.1) await pause(randomBelow(5));
+      } else if (chance < 6) await changeAccount(tabs[index]);
+      else await changeData(tabs[index]);
+      if (happens(10)) await pause(random(5));
     }
     for (const tab of tabs) tab.isOpen = false;
     const lost: string[] = [];
