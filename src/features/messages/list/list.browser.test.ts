@@ -341,6 +341,23 @@ test("after an answer to a text longer than the viewport, the list follows new m
   }
 });
 
+test("a text that is a little longer than the viewport stays in place when the next message arrives", async () => {
+  await fillPartlyRead(100, 100);
+  await openAt(100);
+  await endComparison();
+  await receive(`Long. ${"Words. ".repeat(150)}`);
+  const text = messageWith(/^Long\./);
+  await expect.poll(() => text.element().getBoundingClientRect().height).toBeGreaterThan(600);
+  await expect.poll(unreadCount).toBe(0);
+  await new Promise((resolve) => setTimeout(resolve, 600)); // the list takes it for read
+  const { top, bottom } = text.element().getBoundingClientRect();
+  expect(bottom).toBeLessThan(900);
+  await receive("Reply");
+  await expect.element(messageWith("Reply")).toBeInTheDocument();
+  await nextFrame();
+  expect(text.element().getBoundingClientRect().top).toBe(top);
+});
+
 test("the first unread message stays at the top while messages around it grow", async () => {
   await fillPartlyRead(200, 100);
   openList();

@@ -30,6 +30,7 @@ interface Options {
   /** Its children are the rows; one with `data-mark` comes and goes, and can't be the anchor. */
   list: HTMLElement;
   isNewestShown(): boolean;
+  isNewestText(): boolean;
   firstUnreadRow(): Element | undefined;
   /** Called after every move and growth, with the distance that the user has scrolled. */
   onChange(scrolledBy: number): void;
@@ -44,14 +45,17 @@ const VISIBLE_PART = 0.3;
 
 export function createScrollAnchor(
   scroller: HTMLElement,
-  { list, isNewestShown, firstUnreadRow, onChange }: Options,
+  { list, isNewestShown, isNewestText, firstUnreadRow, onChange }: Options,
 ): ScrollAnchor {
   let anchor: { row: Element; top: number } | undefined;
   /** Chosen by `show`, `follow` or `anchorTo`: the anchor until the user scrolls. */
   let chosenRow: Element | null = null;
   /** The unread message at which the list has stopped following, until the user scrolls. */
   let stopRow: Element | null = null;
-  /** The newest message when the list stopped following, if it was visible: the list follows again when the next one arrives. */
+  /**
+   * The newest message when the list stopped following, if it was visible: the list follows again when the next one arrives. Not if it is
+   * a long text: the user may be reading it.
+   */
   let lastAtStop: Element | null = null;
   let scrollTop = 0;
   let height = 0;
@@ -105,8 +109,10 @@ export function createScrollAnchor(
     isAtEnd.value = false;
     chosenRow = unread!;
     stopRow = messageFrom(chosenRow);
+    const newest = list.lastElementChild!;
     const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
-    lastAtStop = isNewestVisible ? list.lastElementChild : null;
+    const isLongText = isNewestText() && newest.clientHeight > scroller.clientHeight / 2;
+    lastAtStop = isNewestVisible && !isLongText ? newest : null;
   }
 
   /** A newer message has come, or a gap was found before the messages that were shown, or filled above them. */
