@@ -658,6 +658,26 @@ test("messages that arrive behind a photo or call are read once it is closed", a
   await expect.poll(readUntil).toBeGreaterThan(before);
 });
 
+test("while the user is away from the visible page, the list stops at the first message that arrives", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  await fillPartlyRead(100, 100);
+  await openAt(100);
+  await endComparison();
+  const before = await readUntil();
+  vi.advanceTimersByTime(10 * MINUTE);
+  for (let n = 1; n <= 40; n++) {
+    await receive(`Missed ${n}.`);
+    if (n % 10 === 0) await new Promise((resolve) => setTimeout(resolve, 700)); // as long as it takes to count as read
+  }
+  await expect.element(messageWith("Missed 40.")).toBeInTheDocument();
+  await expect.element(messageWith("Missed 1.")).toBeInViewport();
+  expect(await readUntil()).toBe(before);
+  dispatchEvent(new Event("mousemove"));
+  await expect.poll(readUntil).toBeGreaterThan(before);
+  await expect.element(messageWith("Missed 1.")).toBeInViewport();
+});
+
 test("shows missed messages also when the keyboard closes at the same time", async () => {
   await fillPartlyRead(100, 100);
   main().style.height = "300px";

@@ -6,10 +6,10 @@
  * scrolling, with the button to the newest message, or by sending. The marker does not pass a gap in the history; when messages
  * appear above the viewport because a gap was filled, the list goes back to them.
  */
-import { until, useDocumentVisibility, useTimeoutFn } from "@vueuse/core";
+import { until, useDocumentVisibility, useIdle, useTimeoutFn } from "@vueuse/core";
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { serverNow } from "#entities/chat/matrix/index";
-import { useChatStore } from "#entities/chat/store/index";
+import { IDLE_AFTER_MS, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/async/timeout";
 import { useConnectivity } from "#shared/lib/page/connectivity";
@@ -41,7 +41,9 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   const chat = useChatStore();
   const { timeline } = chat;
   const visibility = useDocumentVisibility();
-  const isHidden = computed(() => visibility.value === "hidden" || isPageCovered.value);
+  /** The user may have left the device although the page is visible. */
+  const { idle: isAway } = useIdle(IDLE_AFTER_MS);
+  const isHidden = computed(() => visibility.value === "hidden" || isPageCovered.value || isAway.value);
   const { isOnline } = useConnectivity();
   /** The list has its first position, and can be shown. */
   const isOpen = ref(false);
@@ -92,7 +94,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
 
   function updateMarker(scrolledBy = 0): void {
     if (!isOpen.value || isEnded || visibility.value === "hidden" || !anchor().isSettled()) return;
-    if (isPageCovered.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
+    if (isHidden.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
     const newest = newestInView();
     const goesOnFromJump = hasJumped && scrolledBy;
     if (scrolledBy) hasJumped = false;
