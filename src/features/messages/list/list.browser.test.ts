@@ -678,6 +678,19 @@ test("while the user is away from the visible page, the list stops at the first 
   await expect.element(messageWith("Missed 1.")).toBeInViewport();
 });
 
+test("messages stay in place when the keyboard opens and the unread line leaves the viewport", async () => {
+  await fillPartlyRead(200, 100);
+  openList();
+  await expect.element(unreadLine(60)).toBeInViewport();
+  const row = rows().findLast(isInView)!;
+  const distance = () => scroller().getBoundingClientRect().bottom - row.getBoundingClientRect().top;
+  const before = distance();
+  main().style.height = "300px";
+  await expect.element(unreadLine(60)).not.toBeInTheDocument();
+  await nextFrame();
+  expect(distance()).toBeCloseTo(before, 0);
+});
+
 test("shows missed messages also when the keyboard closes at the same time", async () => {
   await fillPartlyRead(100, 100);
   main().style.height = "300px";

@@ -48,7 +48,7 @@ export function createScrollAnchor(
   { list, isNewestShown, isNewestText, firstUnreadRow, onChange }: Options,
 ): ScrollAnchor {
   let anchor: { row: Element; top: number } | undefined;
-  /** Chosen by `show`, `follow` or `anchorTo`: the anchor until the user scrolls. */
+  /** Chosen by `show`, `follow` or `anchorTo`: the anchor until the user scrolls, while it is not above the viewport. */
   let chosenRow: Element | null = null;
   /** The unread message at which the list has stopped following, until the user scrolls. */
   let stopRow: Element | null = null;
@@ -93,7 +93,8 @@ export function createScrollAnchor(
   }
 
   function setAnchor(): void {
-    const row = chosenRow?.isConnected ? chosenRow : middleRow();
+    const isChosenInView = chosenRow?.isConnected && fromTop(chosenRow) + chosenRow.clientHeight > 0;
+    const row = isChosenInView ? chosenRow : middleRow();
     anchor = row ? { row, top: fromBottom(row) } : undefined;
     scrollTop = scroller.scrollTop;
     height = scroller.clientHeight;
