@@ -230,6 +230,22 @@ it("shows messages from before an absence in which many were sent", async () => 
   expect(await readAll(tablet, "Older")).toEqual([...before, ...after]);
 });
 
+it("shows messages that were sent before the user came back to a room that the client had forgotten", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(3);
+  await open(anna, roomId);
+  await sees(anna, said);
+  anna.run(() => setActiveRoom(anna.state, null));
+  await anna.client.leaveRoom(roomId);
+  await anna.client.forgetRoom(roomId);
+  said.push(...(await say(20)));
+  await anna.client.joinRoom(roomId);
+  said.push(...(await say(1)));
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === said.at(-1));
+  await open(anna, roomId);
+  await sees(anna, said);
+});
+
 it("shows all stored messages while the server fails, even if all are the user's own", async () => {
   const { ben, roomId, say } = await group();
   await open(ben, roomId);

@@ -92,7 +92,11 @@ export function listenToClient(state: ChatState, app?: AppHandlers): void {
     onReceipt: (event, room) => handleReceiptEvent(state, event, room),
     onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
     onTyping: (_event, { roomId, userId, typing }) => showTyping(state, roomId, userId, typing),
-    onRoom: ({ roomId }) => markRoomChanged(state, roomId),
+    onRoom({ roomId }) {
+      // perhaps the account was in the room before, and the client has forgotten it since
+      state.chatDbKitRef.value?.history.compareAgain(roomId);
+      markRoomChanged(state, roomId);
+    },
     onRoomRules(roomId) {
       markRoomRulesChanged(state, roomId);
       roomsWithNewRules.add(roomId);
