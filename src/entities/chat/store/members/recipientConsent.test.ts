@@ -136,6 +136,7 @@ it("a new device asks for consent in a group that was made public earlier, but n
   await eve.run(() => joinRoomById(eve.state, roomId));
   await write(eve, roomId, "for all");
   await expect.poll(() => textsAt(anna, roomId)).toEqual({ readable: ["for all"], unencrypted: ["for all"] });
+  expect((await storedRoom(eve, roomId))?.newReaders).toBeUndefined();
 });
 
 it.each(["available", "withheld"])(
