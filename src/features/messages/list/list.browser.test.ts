@@ -492,6 +492,18 @@ test("opens at the message that was chosen elsewhere, and jumps to the next one"
   await expect.poll(() => rows().find(({ tabIndex }) => !tabIndex)?.dataset.messageId).toBe(idOf(2000));
 });
 
+test.each([100, 1000])(
+  "opens at the last of %i messages if the user has searched for it, not at the first unread one",
+  async (count) => {
+    await fillPartlyRead(count, 40);
+    opened.chat.openAtMessage(ROOM, idOf(count));
+    await waitForFirstFrame();
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(numbersInView()).toContain(count);
+    expect(unreadCount()).toBe(count - 40);
+  },
+);
+
 test("after a search result and the newest message, shows what arrives while the page is hidden", async () => {
   await fillPartlyRead(100, 100);
   opened.chat.openAtMessage(ROOM, idOf(95));

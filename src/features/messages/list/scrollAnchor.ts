@@ -142,7 +142,7 @@ export function createScrollAnchor(
     if (isScrolling)
       isAtEnd.value = isAtEnd.value
         ? fromEnd() < END || scroller.scrollTop >= scrollTop
-        : isNewestShown() && fromEnd() < END;
+        : !chosenRow && isNewestShown() && fromEnd() < END;
     setAnchor();
     onChange(scrolledBy);
   }
@@ -170,7 +170,7 @@ export function createScrollAnchor(
     isSettled: () => scroller.scrollHeight === contentHeight,
     show(row) {
       scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
-      isAtEnd.value = isNewestShown() && fromEnd() < END;
+      isAtEnd.value = false; // until the user scrolls on, the list stays at this row
       chosenRow = row;
       stopRow = null;
       setAnchor();
