@@ -1,5 +1,5 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { endAll } from "../testAccounts";
+import { endAll, signIn } from "../testAccounts";
 import { group, open, readAll, sees, texts } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
@@ -64,18 +64,37 @@ it("fills the gap between the last synced message and a newer one that the user 
   expect(await readAll(anna, "Older")).toEqual(said);
 });
 
-it("loads the quoted message of an old reply", async () => {
-  const { anna, ben, roomId, say } = await group();
+/** Opens a group that Eve has just joined, at a reply to a message that only the server has. */
+async function openReplyToOldMessage() {
+  const { ben, roomId, say } = await group();
   const quoted = await ben.client.sendText(roomId, "Who has the key?");
-  await say(60);
+  await say(100);
   const answer = { msgtype: "m.text", body: "me", "m.relates_to": { "m.in_reply_to": { event_id: quoted } } };
-  const reply = await ben.client.sendEncryptedText(roomId, answer);
-  await say(200);
-  await open(anna, roomId);
-  await until(() => texts(anna).length);
-  await anna.run(() => anna.timeline.showAround(reply));
+  await ben.client.sendEncryptedText(roomId, answer);
+  const eve = await signIn();
+  await eve.client.joinRoom(roomId);
+  await until(() => eve.client.getRoom(roomId));
+  await open(eve, roomId);
+  await until(() => texts(eve).at(-1) === "me");
   const quote = { id: quoted, senderId: ben.address, content: "Who has the key?" };
-  await expect.poll(() => anna.shown().find(({ id }) => id === reply)?.replyTo).toMatchObject(quote);
+  return { quote, shownQuote: () => eve.shown().find(({ replyTo }) => replyTo)?.replyTo };
+}
+
+it("loads the quoted message of an old reply", async () => {
+  const { quote, shownQuote } = await openReplyToOldMessage();
+  await expect.poll(shownQuote).toMatchObject(quote);
+});
+
+it("loads the quoted message once the connection is restored", async () => {
+  server.controls.fail("/event/", 502, "M_UNKNOWN", 20);
+  const { quote, shownQuote } = await openReplyToOldMessage();
+  const error = "[matrix-client] fetchRoomEvent error:";
+  await expect.poll(() => console.warn).toHaveBeenCalledWith(error, expect.anything());
+  expect(shownQuote()?.content).toBe("");
+  server.controls.clearFaults();
+  await server.controls.stopPort("main");
+  await server.controls.startPort("main");
+  await expect.poll(shownQuote).toMatchObject(quote);
 });
 
 it("quotes no message of another room, although its members know its id", async () => {

@@ -75,15 +75,13 @@ export function createTimeline(state: ChatState) {
     );
   });
 
-  /** Ids of quoted messages that were requested from the server since the room was opened. */
+  /** Ids of quoted messages that were requested from the server since the room was opened, or the connection restored. */
   let requestedQuotes = new Set<string>();
-  watch(state.activeRoomId, () => void (requestedQuotes = new Set()));
-  watch(
-    () => shown.value.rows,
-    (rows) =>
-      resolveReplyQuotes(state, rows, requestedQuotes).catch((error: unknown) =>
-        console.warn("[chat-store] quotes not completed:", error),
-      ),
+  watch([state.activeRoomId, state.syncState], () => void (requestedQuotes = new Set()));
+  watch([() => shown.value.rows, state.syncState], ([rows]) =>
+    resolveReplyQuotes(state, rows, requestedQuotes).catch((error: unknown) =>
+      console.warn("[chat-store] quotes not completed:", error),
+    ),
   );
 
   /** Resolves when the range is on screen, or another one that was set since. */
