@@ -1,5 +1,5 @@
 import { gzipSync } from "node:zlib";
-import type { Page } from "playwright";
+import { devices, type Page } from "playwright";
 import { expect, test } from "vitest";
 import { waitForToast, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
@@ -41,6 +41,14 @@ test.each([
   expect(afterHash(page)).toBe(route);
   const stored = await page.evaluate(() => ({ ...localStorage }));
   expect(Object.fromEntries(Object.entries(stored).filter(([key]) => key.startsWith("merelin-")))).toEqual(kept);
+});
+
+test("the drawing on the welcome page does not touch the language buttons when a phone shows the download banner", async () => {
+  const page = await openPage("", { ...devices["Pixel 7"], viewport: { width: 360, height: 780 } });
+  await button(page, "Download").waitFor();
+  const { y, height } = (await page.locator(".languages").boundingBox())!;
+  for (const bubble of await page.locator(".mine i:visible").all())
+    expect((await bubble.boundingBox())!.y).toBeGreaterThanOrEqual(y + height);
 });
 
 test("a failed start shows the reason, and clearing the cache keeps accounts, drafts and unsent messages", async () => {
