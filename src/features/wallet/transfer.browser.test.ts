@@ -5,7 +5,11 @@ import { createApp, h, ref, type App } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useWalletStore, type FeeMode, type TransferOffer } from "#entities/platform/wallet/index";
+import { useToast } from "#shared/lib/page/toast";
 import { DonateModal } from "./index";
+
+const isAuthor = vi.hoisted(() => vi.fn<() => Promise<boolean>>());
+vi.mock("#entities/platform/wallet/index", async (original) => ({ ...(await original<object>()), isAuthor }));
 
 const ANNA = `PAnna${"a".repeat(29)}`;
 const BORIS = `PBoris${"b".repeat(28)}`;
@@ -51,6 +55,22 @@ test("no spinner flashes before the form", async () => {
   expect(countDialogs()).toBe(1);
   await expect.poll(countDialogs).toBe(2);
   other.unmount();
+});
+
+test("an author who can't be checked is only reported while the dialog is open", async () => {
+  const { message } = useToast();
+  isAuthor.mockImplementation(async () => Promise.reject(new Error("no node has answered")));
+  const open = () => {
+    const dialog = createApp(DonateModal, { show: true, receiverAddress: ANNA, postId: "1" }).use(createPinia());
+    dialog.mount(document.createElement("main"));
+    return dialog;
+  };
+  open().unmount();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(message.value).toBe("");
+  const dialog = open();
+  await expect.poll(() => message.value).toContain("busy");
+  dialog.unmount();
 });
 
 test("exactly the shown offer is sent, and only by clicking 'Send'", async () => {
