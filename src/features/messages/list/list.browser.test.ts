@@ -716,6 +716,19 @@ test("shows missed messages also when the keyboard closes at the same time", asy
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
+test("when the keyboard closes, the missed messages use the space", async () => {
+  await fillPartlyRead(100, 100);
+  main().style.height = "300px";
+  await openAt(100);
+  await endComparison();
+  await store(messagesAfter(100, 8));
+  await expect.element(unreadLine(8)).toBeInViewport();
+  await expect.element(messageWith("Missed 8.")).not.toBeInViewport();
+  main().style.height = "600px";
+  await expect.element(messageWith("Missed 8.")).toBeInViewport();
+  await expect.element(unreadLine(8)).toBeInViewport();
+});
+
 test("messages that the user scrolls past while the chat opens are read", async () => {
   await fillPartlyRead(100, 60);
   openList();

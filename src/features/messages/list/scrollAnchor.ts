@@ -133,7 +133,10 @@ export function createScrollAnchor(
       stopRow = null;
     }
     if (mayFollowAgain()) isAtEnd.value = true;
+    const isTaller = scroller.clientHeight > height; // then more messages fit below the first unread one
     if (isAtEnd.value && !isScrolling) scrollToNewest();
+    else if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected)
+      scroller.scrollTop += Math.min(fromEnd(), fromTop(chosenRow) - UNREAD_TOP);
     else if (!isAtEnd.value && anchor?.row.isConnected) {
       const moved = fromBottom(anchor.row) - anchor.top + scroller.scrollTop - scrollTop; // by anything but scrolling
       if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
