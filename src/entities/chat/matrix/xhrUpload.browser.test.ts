@@ -8,7 +8,18 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("waits longer for bytes that a phone has buffered, but not after the network was lost", async () => {
+function changeToMobileData(): void {
+  const { connection } = navigator as unknown as { connection: EventTarget };
+  for (const type of ["wifi", "cellular"]) {
+    Object.defineProperty(connection, "type", { value: type, configurable: true });
+    connection.dispatchEvent(new Event("change"));
+  }
+}
+
+test.each([
+  ["the network was lost", announceReconnection],
+  ["a change to mobile data", changeToMobileData],
+])("waits longer for bytes that a phone has buffered, but not after %s", async (_, changeNetwork) => {
   vi.useFakeTimers();
   const stub = {
     upload: {} as { onprogress(event: object): void },
@@ -26,7 +37,7 @@ test("waits longer for bytes that a phone has buffered, but not after the networ
   uploadWithXhr(client, new Blob()).catch(onEnd);
   request.upload.onprogress({ loaded: 1_500_000, total: 1_500_000 });
   await vi.advanceTimersByTimeAsync(200_000);
-  announceReconnection();
+  changeNetwork();
   await vi.advanceTimersByTimeAsync(29_000);
   expect(onEnd).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2000);

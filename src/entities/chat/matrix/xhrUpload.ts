@@ -32,9 +32,9 @@ export async function uploadWithXhr(
     restartStallTimer(Math.min(loaded, MAX_BUFFERED_BYTES));
     onProgress?.({ loaded, total });
   };
-  // bytes that were buffered when the connection was lost never arrive, so no time is added for them
-  const stopWatchingNetwork = onNetworkChange(({ previousConnected }) => {
-    if (!previousConnected) restartStallTimer();
+  // bytes that were buffered for an earlier connection never arrive, so no time is added for them
+  const stopWatchingNetwork = onNetworkChange(({ connected }) => {
+    if (connected) restartStallTimer();
   });
   request.open("POST", http.getUrl("/upload", undefined, MediaPrefix.V3));
   request.setRequestHeader("Authorization", `Bearer ${http.opts.accessToken}`);
