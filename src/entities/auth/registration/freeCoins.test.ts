@@ -1,18 +1,23 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import type { AuthState } from "../state";
 import { fetchCaptcha, isCaptchaSolved, requestFreeCoins, submitCaptcha } from "./freeCoins";
+import type { RegistrationPoll } from "./poll";
+import { askAgainForCoins } from "./register";
 
 const stored = new Map<string, string>();
 vi.mock("#shared/lib/storage/vault", () => ({
   sessionVault: {
     get: (name: string) => stored.get(name),
     set: async (name: string, text: string) => void stored.set(name, text),
+    names: () => [...stored.keys()],
+    remove: async (name: string) => void stored.delete(name),
   },
 }));
 const requestFreeRegistration = vi.fn();
 const platform = {
   requestFreeRegistration,
   getRegistrationProxy: async (others: string[] = []) =>
-    ["first", "second"].filter((id) => !others.includes(id)).map((id) => ({ id }))[0],
+    ["first", "second", "third"].filter((id) => !others.includes(id)).map((id) => ({ id }))[0],
   getCaptcha: async (id: string) => ({ id: `captcha of ${id}`, img: "" }),
   solveCaptcha: async () => ({ done: true }),
   checkUnspents: async () => false,
@@ -26,6 +31,15 @@ async function askWithNewCaptcha() {
 }
 
 beforeEach(() => stored.clear());
+
+it("asks a third proxy when the second one refuses overdue coins", async () => {
+  requestFreeRegistration.mockRejectedValueOnce("iplimit");
+  await fetchCaptcha(["first"]);
+  await submitCaptcha("right");
+  const auth = { address: { value: "address" } } as AuthState;
+  await expect(askAgainForCoins(auth, {} as RegistrationPoll)).rejects.toBe("iplimit");
+  expect((await fetchCaptcha(["first"])).id).toBe("captcha of third");
+});
 
 it("requests coins from another proxy after a refusal", async () => {
   requestFreeRegistration.mockRejectedValueOnce("iplimit");

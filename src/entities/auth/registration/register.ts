@@ -44,7 +44,8 @@ export async function register(
 
 /** Requests coins from another proxy, whose captcha the user has solved. The earlier ones have sent none. */
 export async function askAgainForCoins(auth: AuthState, poll: RegistrationPoll): Promise<void> {
-  const proxy = await requestFreeCoins(auth.address.value!).finally(clearSlot); // a captcha is valid once
+  const proxy = await requestFreeCoins(auth.address.value!);
+  clearSlot(); // a captcha is valid once
   const profile = auth.registrationProfile.value;
   if (!profile) return; // published meanwhile, since the first coins have arrived
   const promisedBy = [...(profile.promisedBy ?? []), proxy];
