@@ -37,10 +37,19 @@ function readProfiles(answer: unknown, addresses: string[]): List {
   return profiles;
 }
 
+function isJsonList(text: string): boolean {
+  try {
+    return Array.isArray(JSON.parse(text));
+  } catch {
+    return false;
+  }
+}
+
 function normalize(profile: RawProfile): RawProfile {
   const clean = { ...profile };
   for (const name of [...LONG_NAMES, ...LOCAL_FIELDS]) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
+  if (clean.b && !isJsonList(clean.b)) clean.b = "";
   if (typeof clean.reputation !== "number") delete clean.reputation;
   return clean;
 }

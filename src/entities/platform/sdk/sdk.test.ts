@@ -95,6 +95,16 @@ test.each([
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 
+test("the own profile is loaded although one proxy returns a malformed one, and none a transaction id", async () => {
+  const { hash } = firstRecord(await api.rpc("getuserprofile", [[people[0]]]));
+  for (const [proxy, b] of ["{", "[]"].entries()) {
+    platform.controls.lie(proxy, "txunspent", [{ txid: hash, vout: 0, confirmations: 1 }]);
+    platform.controls.lie(proxy, "getuserprofile", ([profile]: object[]) => [{ ...profile, b, hash: undefined }]);
+  }
+  await sdk.userInfo.load([people[0]]);
+  expect(sdk.userInfo.get(people[0])).toMatchObject({ name: "Alice", unconfirmed: false });
+});
+
 test("ignores the name of a fake profile from one proxy, but not that of a new account", async () => {
   for (const n of ["Boris", " boris"]) {
     platform.controls.lie(0, "getuserprofile", [{ address: "PMallory", id: 9, n, k: "" }]);
