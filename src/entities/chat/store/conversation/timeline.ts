@@ -77,8 +77,11 @@ export function createTimeline(state: ChatState) {
 
   /** Ids of quoted messages that were requested from the server since the room was opened, or the connection restored. */
   let requestedQuotes = new Set<string>();
-  watch([state.activeRoomId, state.syncState], () => void (requestedQuotes = new Set()));
-  watch([() => shown.value.rows, state.syncState], ([rows]) =>
+  const isConnected = computed(() => state.syncState.value === "SYNCING");
+  watch([state.activeRoomId, isConnected], () => {
+    if (isConnected.value) requestedQuotes = new Set();
+  });
+  watch([() => shown.value.rows, isConnected], ([rows]) =>
     resolveReplyQuotes(state, rows, requestedQuotes).catch((error: unknown) =>
       console.warn("[chat-store] quotes not completed:", error),
     ),
