@@ -8,17 +8,17 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-function changeToMobileData(): void {
+function changeConnection(property: "type" | "effectiveType", values: string[]): void {
   const { connection } = navigator as unknown as { connection: EventTarget };
-  for (const type of ["wifi", "cellular"]) {
-    Object.defineProperty(connection, "type", { value: type, configurable: true });
+  for (const value of values) {
+    Object.defineProperty(connection, property, { value, configurable: true });
     connection.dispatchEvent(new Event("change"));
   }
 }
 
 test.each([
   ["the network was lost", announceReconnection],
-  ["a change to mobile data", changeToMobileData],
+  ["a change to mobile data", () => changeConnection("type", ["wifi", "cellular"])],
 ])("waits longer for bytes that a phone has buffered, but not after %s", async (_, changeNetwork) => {
   vi.useFakeTimers();
   const stub = {
@@ -36,7 +36,9 @@ test.each([
   const client = { http: { getUrl: () => "", opts: {} } } as unknown as MatrixClient;
   uploadWithXhr(client, new Blob()).catch(onEnd);
   request.upload.onprogress({ loaded: 1_500_000, total: 1_500_000 });
-  await vi.advanceTimersByTimeAsync(200_000);
+  await vi.advanceTimersByTimeAsync(100_000);
+  changeConnection("effectiveType", ["2g", "slow-2g"]); // still the same connection
+  await vi.advanceTimersByTimeAsync(100_000);
   changeNetwork();
   await vi.advanceTimersByTimeAsync(29_000);
   expect(onEnd).not.toHaveBeenCalled();

@@ -33,8 +33,10 @@ export async function uploadWithXhr(
     onProgress?.({ loaded, total });
   };
   // bytes that were buffered for an earlier connection never arrive, so no time is added for them
-  const stopWatchingNetwork = onNetworkChange(({ connected }) => {
-    if (connected) restartStallTimer();
+  const stopWatchingNetwork = onNetworkChange(({ connected, previousConnected, type, previousType }) => {
+    // the type also becomes unknown when the same connection gets slower
+    const isReplaced = connected && type !== "unknown" && previousType !== "unknown";
+    if (!previousConnected || isReplaced) restartStallTimer();
   });
   request.open("POST", http.getUrl("/upload", undefined, MediaPrefix.V3));
   request.setRequestHeader("Authorization", `Bearer ${http.opts.accessToken}`);
