@@ -1,3 +1,4 @@
+import { Preset } from "matrix-js-sdk";
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { group, open, pair, sees, texts, write } from "../testConversations";
@@ -81,4 +82,15 @@ it("joining by a link reports a ban that the client didn't know", async () => {
   server.controls.fail("/join/", 403, "M_BAD_STATE", 1);
   const result = await anna.run(() => joinRoomById(anna.state, "!garden:localhost"));
   expect(result).toMatchObject({ ok: false, reason: "banned" });
+});
+
+it("a public group can be joined while the disk is full", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ preset: Preset.PublicChat });
+  await anna.kit.eventWriter.ensureRoomExists(roomId); // its messages may be stored first
+  const writing = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("no room on the disk", "QuotaExceededError");
+  });
+  expect(await anna.run(() => joinRoomById(anna.state, roomId))).toEqual({ ok: true });
+  writing.mockRestore();
 });

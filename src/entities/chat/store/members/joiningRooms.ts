@@ -67,7 +67,10 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   try {
     await state.service.joinRoom(roomId);
     // if the room's row exists already, a message may be sent before the refresh below has the room
-    if (isUnencrypted) await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen: true });
+    if (isUnencrypted)
+      await state.chatDbKitRef.value?.rooms
+        .updateRoom(roomId, { isOpen: true })
+        .catch((error: unknown) => console.warn("[chat-store] joined, but consent not stored:", error));
     // until the sync has the new membership, a refresh would close a room from which the account was removed earlier
     for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
       await sleep(200);
