@@ -504,6 +504,15 @@ test.each([100, 1000])(
   },
 );
 
+test("after a jump to the last message of a read chat, the list follows new ones", async () => {
+  await fillPartlyRead(100, 100);
+  await openAt(100);
+  await endComparison();
+  await opened.list.value!.jumpTo(idOf(100));
+  await receive("News");
+  await expect.element(messageWith("News")).toBeInViewport();
+});
+
 test("after a search result and the newest message, shows what arrives while the page is hidden", async () => {
   await fillPartlyRead(100, 100);
   opened.chat.openAtMessage(ROOM, idOf(95));

@@ -15,8 +15,8 @@ export interface ScrollAnchor {
   lastVisibleRow(): number;
   /** False after rows were added or removed, until the position is corrected. */
   isSettled(): boolean;
-  /** Scrolls a row to the middle of the viewport. */
-  show(row: Element): void;
+  /** Scrolls a row to the middle of the viewport. With `mayFollow`, the list follows new messages if that is its end. */
+  show(row: Element, mayFollow: boolean): void;
   /** Scrolls to the newest message, or to the first unread one if that would leave the viewport. */
   follow(isSmooth?: boolean): void;
   /** Keeps the upper edge of a row in place while the row grows. The list no longer follows the newest messages. */
@@ -171,9 +171,9 @@ export function createScrollAnchor(
     rowAt,
     lastVisibleRow,
     isSettled: () => scroller.scrollHeight === contentHeight,
-    show(row) {
+    show(row, mayFollow) {
       scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
-      isAtEnd.value = false; // until the user scrolls on, the list stays at this row
+      isAtEnd.value = mayFollow && isNewestShown() && fromEnd() < END;
       chosenRow = row;
       stopRow = null;
       setAnchor();
