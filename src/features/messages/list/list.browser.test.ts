@@ -556,6 +556,23 @@ test("the unread line leaves out what was read on another device while the page 
   await expect.element(messageWith("Missed 5.")).toBeInViewport();
 });
 
+test("the list leaves the missed messages that were read on another device", async () => {
+  await fillPartlyRead(100, 100);
+  await openAt(100);
+  await endComparison();
+  setPageVisibility("hidden");
+  const received = messagesAfter(100, 60);
+  await store(received);
+  await expect.element(unreadLine(60)).toBeInViewport();
+  await opened.kit.rooms.markAsRead(ROOM, received[29].timestamp, 30);
+  await expect.element(unreadLine(30)).toBeInViewport();
+  await opened.kit.rooms.markAsRead(ROOM, received[59].timestamp, 0);
+  await expect.element(messageWith("Missed 60.")).toBeInViewport();
+  setPageVisibility("visible");
+  await receive("News");
+  await expect.element(messageWith("News")).toBeInViewport();
+});
+
 test("the button to the newest message first leads back to the unread ones", async () => {
   await fillPartlyRead(500, 300);
   await expect.poll(unreadCount).toBe(200);

@@ -222,7 +222,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const { timestamp = 0 } = divider.value ?? {};
     if (timestamp <= seenUntil || timestamp > readUntil) return;
     divider.value = undefined; // read on another device
-    updateDivider();
+    void scrollToNewest();
   });
   watch(
     () => timeline.completeUntil,
