@@ -742,7 +742,7 @@ test("shows missed messages also when the keyboard closes at the same time", asy
   await expect.element(unreadLine(20)).toBeInViewport();
 });
 
-test("when the keyboard closes, the missed messages use the space", async () => {
+test("when the keyboard closes, the missed messages use the space, and the list follows the next one", async () => {
   await fillPartlyRead(100, 100);
   main().style.height = "300px";
   await openAt(100);
@@ -753,6 +753,9 @@ test("when the keyboard closes, the missed messages use the space", async () => 
   main().style.height = "600px";
   await expect.element(messageWith("Missed 8.")).toBeInViewport();
   await expect.element(unreadLine(8)).toBeInViewport();
+  await expect.poll(readUntil).toBe(timeOf(108));
+  for (let n = 1; n <= 4; n++) await receive(`News ${n}`);
+  await expect.element(messageWith("News 4")).toBeInViewport();
 });
 
 test("messages that the user scrolls past while the chat opens are read", async () => {

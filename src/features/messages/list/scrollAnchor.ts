@@ -110,6 +110,10 @@ export function createScrollAnchor(
     isAtEnd.value = false;
     chosenRow = unread!;
     stopRow = messageFrom(chosenRow);
+    noteLastAtStop();
+  }
+
+  function noteLastAtStop(): void {
     const newest = list.lastElementChild!;
     const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
     const isLongText = isNewestText() && newest.clientHeight > scroller.clientHeight / 2;
@@ -135,9 +139,10 @@ export function createScrollAnchor(
     if (mayFollowAgain()) isAtEnd.value = true;
     const isTaller = scroller.clientHeight > height; // then more messages fit below the first unread one
     if (isAtEnd.value && !isScrolling) scrollToNewest();
-    else if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected)
+    else if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected) {
       scroller.scrollTop += Math.min(fromEnd(), fromTop(chosenRow) - UNREAD_TOP);
-    else if (!isAtEnd.value && anchor?.row.isConnected) {
+      noteLastAtStop();
+    } else if (!isAtEnd.value && anchor?.row.isConnected) {
       const moved = fromBottom(anchor.row) - anchor.top + scroller.scrollTop - scrollTop; // by anything but scrolling
       if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
     }
