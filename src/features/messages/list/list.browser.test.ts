@@ -838,6 +838,19 @@ test("sending below a gap leaves its messages unread; the button to the newest m
   expect(unreadCount()).toBe(0);
 });
 
+test("scrolling on from a search result behind a gap leaves the messages in the gap unread", async () => {
+  await fillPartlyRead(160, 60);
+  await addGap(timeOf(100), timeOf(140));
+  vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  opened.chat.openAtMessage(ROOM, idOf(150));
+  await waitForFirstFrame();
+  await expect.poll(numbersInView).toContain(150);
+  scroller().scrollTop += 100;
+  await new Promise((resolve) => setTimeout(resolve, 500)); // until the messages in the viewport count as seen
+  expect(await readUntil()).toBeLessThanOrEqual(timeOf(100));
+});
+
 test("sending before a gap is found leaves its messages unread", async () => {
   await fillPartlyRead(10, 10);
   const older = { after: 0, before: timeOf(1), token: "older" };

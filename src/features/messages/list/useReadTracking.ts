@@ -98,7 +98,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     const newest = newestInView();
     const goesOnFromJump = hasJumped && scrolledBy;
     if (scrolledBy) hasJumped = false;
-    if (goesOnFromJump) return chat.advanceInboundWatermark(roomId, newest);
+    if (goesOnFromJump) return chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
     if (!isLoadedToMarker()) {
       const isComplete = timeline.completeUntil === Infinity;
       if (isComplete && newest > readMarker() && anchor().isAtEnd.value) void scrollToNewest();
