@@ -51,10 +51,11 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   const divider = shallowRef<Unread>();
   /** All messages in the list up to this time were in the viewport. The read marker follows once none is missing between them. */
   let seenUntil = 0;
-  /** Nothing up to this time holds the list back: the user has gone past it, or the store has found no unread message there. */
-  let skippedUntil = 0;
-  /** When the chat was opened, if it was never read: messages from before count as read. */
-  let readBefore = chat.wasEverRead(roomId) ? 0 : serverNow();
+  /**
+   * No message up to this time is unread, whether it is in the list or not: the store has found none, the user has gone past them, or
+   * the chat was never read before.
+   */
+  let knownReadUntil = chat.wasEverRead(roomId) ? 0 : serverNow();
   /** To a search result, a pinned or a quoted message. Until the user scrolls on from there, unread messages above it stay unread. */
   let hasJumped = false;
   /** Since the chat was opened, or became visible, or the device online again. Messages from before were missed. */
@@ -62,18 +63,22 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   let isEnded = false;
 
   const readMarker = () => chat.getReadMarker(roomId);
+  /** The marker does not pass a gap in the history. */
+  const moveMarker = (time: number) => chat.advanceInboundWatermark(roomId, Math.min(time, timeline.completeUntil));
+  /** The list has no unread message up to this time. */
+  const readUntil = () => Math.max(seenUntil, knownReadUntil, readMarker());
   /** Whether the list reaches back to the read marker. If not, unread messages may be missing above its first one. */
   const isLoadedToMarker = () =>
-    !timeline.hasOlder || timeline.messages[0]?.timestamp <= Math.max(readMarker(), skippedUntil, readBefore) + 1;
+    !timeline.hasOlder || timeline.messages[0]?.timestamp <= Math.max(knownReadUntil, readMarker()) + 1;
   const isIncoming = (message: DisplayMessage) => message.senderId !== chat.accountAddress && !isSystemLine(message);
-  const isUnread = (message: DisplayMessage, readUntil: number) =>
-    message.timestamp > Math.max(readUntil, readBefore) &&
+  const isUnread = (message: DisplayMessage, after: number) =>
+    message.timestamp > after &&
     isIncoming(message) &&
     !message.deleted &&
     (!message.callInfo || !!message.callInfo.missed);
 
-  const firstRowAfter = (readUntil: number) =>
-    items().findIndex((item) => "message" in item && isUnread(item.message, readUntil));
+  const firstUnreadAfter = (time: number) =>
+    items().findIndex((item) => "message" in item && isUnread(item.message, time));
 
   /** Time of the newest message above the lower edge of the viewport. It need not be the last: an old unsent one may follow. */
   function newestInView(): number {
@@ -88,7 +93,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
    * past don't count.
    */
   function isUnreadAbove(scrolledBy = 0): boolean {
-    const row = firstRowAfter(Math.max(seenUntil, skippedUntil, readMarker()));
+    const row = firstUnreadAfter(readUntil());
     return row >= 0 && row < anchor().rowAt(-Math.max(0, scrolledBy));
   }
 
@@ -96,16 +101,15 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     if (!isOpen.value || isEnded || visibility.value === "hidden" || !anchor().isSettled()) return;
     if (isHidden.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
     const newest = newestInView();
-    const goesOnFromJump = hasJumped && scrolledBy;
-    if (scrolledBy) hasJumped = false;
-    if (goesOnFromJump) return chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
-    if (!isLoadedToMarker()) {
-      const isComplete = timeline.completeUntil === Infinity;
-      if (isComplete && newest > readMarker() && anchor().isAtEnd.value) void scrollToNewest();
-    } else {
-      if (!isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
-      chat.advanceInboundWatermark(roomId, Math.min(seenUntil, timeline.completeUntil));
+    if (scrolledBy && hasJumped) {
+      hasJumped = false;
+      moveMarker(newest);
     }
+    if (isLoadedToMarker()) {
+      if (!isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
+      moveMarker(seenUntil);
+    } else if (timeline.completeUntil === Infinity && newest > readMarker() && anchor().isAtEnd.value)
+      void scrollToNewest();
   }
   const updateSoon = useTimeoutFn(updateMarker, SETTLE_MS, { immediate: false });
 
@@ -124,8 +128,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     if (first) {
       const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
       divider.value = { timestamp: first.timestamp, count };
-      skippedUntil = first.timestamp - 1;
-    } else if (timeline.completeUntil === Infinity) skippedUntil = timeline.messages.at(-1)?.timestamp ?? 0;
+      knownReadUntil = first.timestamp - 1;
+    } else if (timeline.completeUntil === Infinity) knownReadUntil = timeline.messages.at(-1)?.timestamp ?? 0;
     if (!first && timeline.hasNewer) await timeline.showNewest();
     else if (first && !timeline.messages.some(({ id }) => id === first.id))
       await timeline.showAround(first.id, () => !hasJumped);
@@ -143,10 +147,10 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     await (isSmooth ? new Promise<void>((resolve) => afterPaint(resolve)) : nextTick());
     if (isEnded) return;
     const newest = timeline.messages.findLast(isIncoming)?.timestamp ?? 0;
-    chat.advanceInboundWatermark(roomId, Math.min(newest, timeline.completeUntil));
+    moveMarker(newest);
     if (isLoadedToMarker()) {
       seenUntil = Math.max(seenUntil, newest);
-      skippedUntil = readMarker();
+      knownReadUntil = Math.max(knownReadUntil, readMarker());
     }
     anchor().follow(isSmooth);
   }
@@ -176,8 +180,8 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
       const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
       const timeout = sleep(readMarker() ? FIRST_UNREAD_TIMEOUT_MS : READ_MARKER_TIMEOUT_MS);
       if (hasUnread) await Promise.race([firstUnread.promise, loading, timeout]);
-      if (!readMarker()) readBefore = serverNow();
       if (!hasJumped) await scrollToNewest();
+      if (!readMarker()) knownReadUntil = serverNow();
     }
     if (isEnded) return;
     isOpen.value = true;
@@ -194,8 +198,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   /** Puts the divider above messages that the user missed while the list followed the newest ones. */
   function updateDivider(): void {
     if (!isOpen.value || timeline.hasNewer || !isLoadedToMarker()) return;
-    const unreadAfter = Math.max(seenUntil, skippedUntil, readMarker());
-    const unread = timeline.messages.filter((one) => isUnread(one, unreadAfter));
+    const unread = timeline.messages.filter((one) => isUnread(one, readUntil()));
     if (!unread.length) return;
     const [{ timestamp }] = unread;
     const isMissed = isHidden.value || timestamp < Math.max(watchedSince, serverNow() - LATE_MS);
@@ -208,19 +211,19 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
     (messages, previous) => {
       const known = new Set(previous.map(({ id }) => id));
       const late = messages.find((one) => isUnread(one, readMarker()) && !known.has(one.id));
-      if (late && late.timestamp <= Math.max(seenUntil, skippedUntil)) {
+      if (readMarker() && late && late.timestamp <= readUntil()) {
         // a gap was filled
         seenUntil = Math.min(seenUntil, late.timestamp - 1);
-        skippedUntil = 0;
+        knownReadUntil = 0;
         void updateCount();
       }
       updateDivider();
     },
     { flush: "sync" },
   );
-  watch(readMarker, (readUntil) => {
+  watch(readMarker, (marker) => {
     const { timestamp = 0 } = divider.value ?? {};
-    if (timestamp <= seenUntil || timestamp > readUntil) return;
+    if (timestamp <= seenUntil || timestamp > marker) return;
     divider.value = undefined; // read on another device
     void scrollToNewest();
   });
@@ -237,8 +240,7 @@ export function useReadTracking(roomId: string, { items, anchor }: List) {
   /** Index of the first row with an unread message, or of the divider and day above it. */
   function firstUnreadRow(): number {
     if (!isLoadedToMarker()) return -1;
-    const readUntil = Math.min(Math.max(seenUntil, readMarker()), serverNow() - READING_MS);
-    let row = firstRowAfter(Math.max(skippedUntil, readUntil));
+    let row = firstUnreadAfter(Math.max(knownReadUntil, Math.min(readUntil(), serverNow() - READING_MS)));
     while (["unread", "day"].includes(items()[row - 1]?.kind)) row--;
     return row;
   }
