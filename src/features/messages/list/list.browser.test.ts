@@ -802,6 +802,17 @@ test("a chat that was never read opens without the server, and is read after one
   await expect.poll(unreadCount).toBe(0);
 });
 
+test("in a chat that was never read before, the list stops at missed messages that arrive after it was opened", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
+  await openAt(100);
+  await endComparison();
+  await expect.poll(readUntil).toBe(timeOf(100));
+  await store(messagesAfter(100, 40));
+  await expect.element(unreadLine(40)).toBeInViewport();
+  expect(await readUntil()).toBeLessThan(timeOf(140));
+});
+
 test("when a gap before the shown messages is filled, the list goes to the first unread one, and the rest stays unread", async () => {
   await fillPartlyRead(100, 60);
   await expect.poll(unreadCount).toBe(40);
