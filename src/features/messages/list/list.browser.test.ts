@@ -668,6 +668,22 @@ test("a jump to a message while the chat is still opening is not undone", async 
   expect(numbersInView()).toContain(50);
 });
 
+test("signing out while the history of the open chat is loading causes no error", async () => {
+  await fillPartlyRead(100, 60);
+  const loading = Promise.withResolvers<void>();
+  vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(loading.promise);
+  openList();
+  await expect.element(unreadLine(24)).toBeInViewport();
+  const onError = vi.fn((event: PromiseRejectionEvent) => event.preventDefault());
+  addEventListener("unhandledrejection", onError);
+  onTestFinished(() => removeEventListener("unhandledrejection", onError));
+  await opened.end();
+  opened = openMessageList();
+  loading.resolve();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(onError).not.toHaveBeenCalled();
+});
+
 test("shows a spinner as long as messages are missing before the newest one", async () => {
   await fillPartlyRead(100, 100);
   opened.chat.syncState = "SYNCING";

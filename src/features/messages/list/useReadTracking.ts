@@ -65,12 +65,13 @@ export function useReadTracking(roomId: string, list: List) {
     isOpen.value = true;
     afterPaint(readView);
     await loading;
+    if (isEnded) return;
     await recount();
     if (!isEarly || isEnded) return;
     await until(() => chat.initialSyncStatus).toBe("ready"); // the first sync may bring more
     if (isEnded) return;
     await chat.loadRoomMessages(roomId);
-    await recount();
+    if (!isEnded) await recount();
   }
 
   /** Or to the first unread message, if that would leave the viewport. */
