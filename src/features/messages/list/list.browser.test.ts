@@ -878,6 +878,19 @@ test("scrolling on from a search result behind a gap leaves the messages in the 
   expect(await readUntil()).toBeLessThanOrEqual(timeOf(100));
 });
 
+test("messages passed by scrolling on from a search result are read once it is known that none is missing", async () => {
+  await fillPartlyRead(400, 350);
+  await opened.kit.db.rooms.update(ROOM, { joinedUpTo: timeOf(360) }); // a gap may begin there
+  vi.spyOn(opened.chat, "loadRoomMessages").mockResolvedValue();
+  opened.chat.openAtMessage(ROOM, idOf(385));
+  await waitForFirstFrame();
+  await expect.poll(numbersInView).toContain(385);
+  scroller().scrollTop += 100;
+  await expect.poll(readUntil).toBe(timeOf(360));
+  await endComparison();
+  await expect.poll(readUntil).toBeGreaterThan(timeOf(380));
+});
+
 test("sending before a gap is found leaves its messages unread", async () => {
   await fillPartlyRead(10, 10);
   const older = { after: 0, before: timeOf(1), token: "older" };

@@ -67,7 +67,7 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     const newest = newestInView();
     if (isFromJump) move(newest);
     if (!isInList()) return;
-    if (!isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
+    if (isFromJump || !isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
     move(seenUntil);
   }
 
