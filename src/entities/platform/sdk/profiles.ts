@@ -1,4 +1,5 @@
 /** Loads profiles in batches, merges the answers of the proxies, and caches the result. */
+import type { Transaction } from "#entities/platform/chain/index";
 import { batched } from "#entities/platform/lib/batch";
 import { InflightDeduper } from "#entities/platform/profiles/inflightDeduper";
 import {
@@ -37,19 +38,10 @@ function readProfiles(answer: unknown, addresses: string[]): List {
   return profiles;
 }
 
-function isJsonList(text: string): boolean {
-  try {
-    return Array.isArray(JSON.parse(text));
-  } catch {
-    return false;
-  }
-}
-
 function normalize(profile: RawProfile): RawProfile {
   const clean = { ...profile };
   for (const name of [...LONG_NAMES, ...LOCAL_FIELDS]) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
-  if (clean.b && !isJsonList(clean.b)) clean.b = "";
   if (typeof clean.reputation !== "number") delete clean.reputation;
   return clean;
 }
@@ -62,6 +54,15 @@ function keepKeysOfDeleted(answer: RawProfile | null, known?: RawProfile): RawPr
   if (!answer?.deleted || !known) return answer;
   const { n, k, unconfirmed, isSigned } = known;
   return { ...answer, n: answer.n || (unconfirmed ? "" : n), k: answer.k || (unconfirmed && !isSigned ? "" : k) };
+}
+
+/** Whether the transaction has published this version of the profile. */
+function hasPublished(transaction: Transaction, version: RawProfile): boolean {
+  try {
+    return carries(transaction, signedTextOf(version));
+  } catch {
+    return false; // a proxy has returned a malformed version
+  }
 }
 
 const METHOD = "getuserprofile";
@@ -309,7 +310,7 @@ export class Profiles {
     if (answers.some((one) => one?.hash)) return newestSigned(this.#transactions, versions);
     if (!isOwn || !versions.length) return undefined;
     const { own } = await transactionsSince(this.#transactions, versions[0].address); // these nodes return no transaction id
-    return own.flatMap((transaction) => versions.find((one) => carries(transaction, signedTextOf(one))) ?? [])[0];
+    return own.flatMap((transaction) => versions.find((one) => hasPublished(transaction, one)) ?? [])[0];
   }
 
   get #hasOtherProxies(): boolean {
