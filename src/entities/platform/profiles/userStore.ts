@@ -54,7 +54,10 @@ export const useUserStore = defineStore("user", () => {
 
   const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
 
-  /** Updates the views if a profile has changed. Without a change, this could go on forever: they then request missing profiles. */
+  /**
+   * Updates the views if a profile has changed. They request missing profiles after each update, so updates without a change
+   * would never end.
+   */
   function notifyViews(): void {
     if (isChanged) triggerRef(users);
     isChanged = false;

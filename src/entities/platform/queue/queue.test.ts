@@ -63,7 +63,7 @@ test("a profile passes all stages: queued, sent, mined, completed", async () => 
   await minutes(2);
   expect(action.completed).toBe(true);
   expect(account.getStatus()).toBe("registered");
-  expect(events).toEqual(["relay", "completed"]); // "relay" is the status of a sent action
+  expect(events).toEqual(["relay", "completed"]); // "relay" covers the time until the transaction is mined
   expect(account.actualBalance().total).toBeCloseTo(0.4 - 1e-8, 8);
   expect(countRecords()).toBe(1);
 });
