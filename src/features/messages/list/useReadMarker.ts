@@ -1,6 +1,11 @@
 /**
  * Decides which messages of the open chat are read: all up to the newest one that was in the viewport. That is one time for each chat, the
- * read marker. It only moves forward, and does not pass a gap in the history.
+ * read marker, which the store keeps. It only moves forward, and does not pass a gap in the history.
+ *
+ * The list may have only a part of the history, and messages may be missing in it. So two more times are kept here:
+ *
+ * - `unreadFrom`: no message before it is unread, whether it is in the list or not
+ * - `seenUntil`: all messages in the list up to it were seen. The marker follows once none is missing between them.
  */
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -20,21 +25,16 @@ export interface List {
 export function useReadMarker(roomId: string, { items, anchor }: List) {
   const chat = useChatStore();
   const { timeline } = chat;
-  /** All messages in the list up to this time were in the viewport. The marker follows once none is missing between them. */
+  let unreadFrom = chat.wasEverRead(roomId) ? 0 : serverNow();
   let seenUntil = 0;
-  /**
-   * No message up to this time is unread, whether it is in the list or not: the store has found none, the user has gone past them, or
-   * the chat was never read before.
-   */
-  let knownReadUntil = chat.wasEverRead(roomId) ? 0 : serverNow();
 
-  const getTime = () => chat.getReadMarker(roomId);
-  const move = (time: number) => chat.advanceInboundWatermark(roomId, Math.min(time, timeline.completeUntil));
+  const marker = () => chat.getReadMarker(roomId);
+  const moveMarker = (time: number) => chat.advanceInboundWatermark(roomId, Math.min(time, timeline.completeUntil));
   /** No message in the list up to this time is unread. */
-  const readUntil = () => Math.max(seenUntil, knownReadUntil, getTime());
-  /** Whether the list reaches back to the marker. If not, unread messages may be missing above its first one. */
-  const isInList = () =>
-    !timeline.hasOlder || timeline.messages[0]?.timestamp <= Math.max(knownReadUntil, getTime()) + 1;
+  const readUntil = () => Math.max(seenUntil, unreadFrom - 1, marker());
+  /** If not, unread messages may be missing above the first one in the list. */
+  const hasAllUnread = () =>
+    !timeline.hasOlder || timeline.messages[0]?.timestamp <= Math.max(unreadFrom, marker() + 1);
 
   const isReceived = (message: DisplayMessage) => message.senderId !== chat.accountAddress && !isSystemLine(message);
   const isUnread = (message: DisplayMessage, after: number) =>
@@ -62,56 +62,51 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     return row >= 0 && row < anchor().rowAt(-Math.max(0, scrolledBy));
   }
 
-  /** With `isFromJump`, the user scrolls on from a message that they have jumped to: all above it are read, too. */
-  function readView(scrolledBy: number, isFromJump: boolean): void {
-    const newest = newestInView();
-    if (isFromJump) move(newest);
-    if (!isInList()) return;
-    if (isFromJump || !isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
-    move(seenUntil);
+  /** The user goes past all messages up to this time, even if some have only just arrived, or were never in the viewport. */
+  function readPast(time: number): void {
+    moveMarker(time);
+    if (!hasAllUnread()) return;
+    seenUntil = Math.max(seenUntil, time);
+    unreadFrom = Math.max(unreadFrom, marker() + 1);
   }
 
-  /** The user goes past all messages of the list, even if they have only just arrived. */
-  function readAll(): void {
-    const newest = timeline.messages.findLast(isReceived)?.timestamp ?? 0;
-    move(newest);
-    if (!isInList()) return;
-    seenUntil = Math.max(seenUntil, newest);
-    knownReadUntil = Math.max(knownReadUntil, getTime());
+  /** With `isFromJump`, the user scrolls on from a message that they have jumped to: all above it are read, too. */
+  function readViewport(scrolledBy: number, isFromJump: boolean): void {
+    const newest = newestInView();
+    if (isFromJump) return readPast(newest);
+    if (!hasAllUnread()) return;
+    if (!isUnreadAbove(scrolledBy)) seenUntil = Math.max(seenUntil, newest);
+    moveMarker(seenUntil);
   }
 
   /** Messages that fill a gap are unread, and so are all after them. Returns whether there are any. */
   function checkForLate(messages: readonly DisplayMessage[], previous: readonly DisplayMessage[]): boolean {
     const known = new Set(previous.map(({ id }) => id));
-    const late = messages.find((one) => isUnread(one, getTime()) && !known.has(one.id));
-    if (!getTime() || !late || late.timestamp > readUntil()) return false;
+    const late = messages.find((one) => isUnread(one, marker()) && !known.has(one.id));
+    if (!marker() || !late || late.timestamp > readUntil()) return false;
     seenUntil = Math.min(seenUntil, late.timestamp - 1);
-    knownReadUntil = 0;
+    unreadFrom = 0;
     return true;
   }
 
   /** Index of the first row with an unread message, or of the line and day above it. The list doesn't scroll past it by itself. */
   function firstUnreadRow(): number {
-    if (!isInList()) return -1;
-    let row = firstUnreadAfter(Math.max(knownReadUntil, Math.min(readUntil(), serverNow() - READING_MS)));
+    if (!hasAllUnread()) return -1;
+    let row = firstUnreadAfter(Math.max(unreadFrom - 1, Math.min(readUntil(), serverNow() - READING_MS)));
     while (["unread", "day"].includes(items()[row - 1]?.kind)) row--;
     return row;
   }
 
   return {
-    getTime,
-    /** The unread messages in the list, if none can be missing before them. */
-    getUnread: () => (isInList() ? timeline.messages.filter((one) => isUnread(one, readUntil())) : []),
+    hasAllUnread,
+    getUnread: () => (hasAllUnread() ? timeline.messages.filter((one) => isUnread(one, readUntil())) : []),
+    firstUnreadRow,
     wasSeen: (time: number) => time <= seenUntil,
     /** Whether the viewport is where the user has read to. */
-    isInView: () => isInList() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, getTime()),
-    /** Whether unread messages are missing above the list, and can be loaded now. */
-    isBehindList: () => !isInList() && timeline.completeUntil === Infinity && newestInView() > getTime(),
-    firstUnreadRow,
-    readView,
-    readAll,
-    /** For messages that are not unread although nobody has seen them. */
-    noteRead: (time: number) => void (knownReadUntil = time),
+    isInView: () => hasAllUnread() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, marker()),
+    readViewport,
+    readAll: () => readPast(timeline.messages.findLast(isReceived)?.timestamp ?? 0),
+    setUnreadFrom: (time: number) => void (unreadFrom = time),
     checkForLate,
   };
 }

@@ -56,14 +56,14 @@ export function useReadTracking(roomId: string, list: List) {
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
     if (!(await showWanted())) {
       const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
-      const timeout = sleep(marker.getTime() ? FIRST_UNREAD_TIMEOUT_MS : READ_MARKER_TIMEOUT_MS);
+      const timeout = sleep(chat.getReadMarker(roomId) ? FIRST_UNREAD_TIMEOUT_MS : READ_MARKER_TIMEOUT_MS);
       if (hasUnread) await Promise.race([firstUnread.promise, loading, timeout]);
       if (!hasJumped) await scrollToNewest();
-      if (!marker.getTime()) marker.noteRead(serverNow());
+      if (!chat.getReadMarker(roomId)) marker.setUnreadFrom(serverNow());
     }
     if (isEnded) return;
     isOpen.value = true;
-    afterPaint(readView);
+    afterPaint(updateMarker);
     await loading;
     if (isEnded) return;
     await recount();
@@ -83,29 +83,29 @@ export function useReadTracking(roomId: string, list: List) {
     if (first) {
       const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
       line.value = { timestamp: first.timestamp, count };
-      marker.noteRead(first.timestamp - 1);
+      marker.setUnreadFrom(first.timestamp);
       if (!timeline.messages.some(({ id }) => id === first.id)) await timeline.showAround(first.id, () => !hasJumped);
     } else {
-      if (timeline.completeUntil === Infinity) marker.noteRead(timeline.messages.at(-1)?.timestamp ?? 0);
+      if (timeline.completeUntil === Infinity) marker.setUnreadFrom((timeline.messages.at(-1)?.timestamp ?? 0) + 1);
       if (timeline.hasNewer) await timeline.showNewest();
     }
     await nextTick();
     if (!isEnded && !hasJumped) anchor().follow(isSmooth);
   }
 
-  function readView(scrolledBy = 0): void {
+  function updateMarker(scrolledBy = 0): void {
     if (!isOpen.value || isEnded || !anchor().isSettled()) return;
     if (isHidden.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
-    marker.readView(scrolledBy, hasJumped && !!scrolledBy);
+    marker.readViewport(scrolledBy, hasJumped && !!scrolledBy);
     if (scrolledBy) hasJumped = false;
-    if (isAtEnd() && marker.isBehindList()) void scrollToNewest();
+    if (isAtEnd() && !marker.hasAllUnread() && timeline.completeUntil === Infinity) void scrollToNewest();
   }
-  const readSoon = useTimeoutFn(readView, SETTLE_MS, { immediate: false });
+  const updateSoon = useTimeoutFn(updateMarker, SETTLE_MS, { immediate: false });
 
   /** To be called whenever the viewport may show other messages. */
   function onViewChange(scrolledBy = 0): void {
-    if (scrolledBy) readView(scrolledBy);
-    if (!readSoon.isPending.value) afterPaint(readSoon.start);
+    if (scrolledBy) updateMarker(scrolledBy);
+    if (!updateSoon.isPending.value) afterPaint(updateSoon.start);
   }
 
   /** The user goes past all unread messages. */
@@ -123,7 +123,7 @@ export function useReadTracking(roomId: string, list: List) {
 
   /** For the button to the newest message. If the user is elsewhere than where they have read to, it first leads back there. */
   async function goToNewest(isSmooth: boolean): Promise<void> {
-    readView();
+    updateMarker();
     if (!marker.isInView()) return await scrollToNewest(isSmooth);
     void chat.markRoomAsRead(roomId); // includes messages that are still being loaded
     await skipToNewest(isSmooth);

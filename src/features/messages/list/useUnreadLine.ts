@@ -46,12 +46,15 @@ export function useUnreadLine(roomId: string, marker: ReadMarker, { isOpen, isHi
     if (count && counted === line.value) line.value = { ...counted, count };
   }
 
-  watch(marker.getTime, (readUntil) => {
-    const { timestamp = 0 } = line.value ?? {};
-    if (marker.wasSeen(timestamp) || timestamp > readUntil) return;
-    line.value = undefined; // read on another device
-    scrollToNewest();
-  });
+  watch(
+    () => chat.getReadMarker(roomId),
+    (readUntil) => {
+      const { timestamp = 0 } = line.value ?? {};
+      if (marker.wasSeen(timestamp) || timestamp > readUntil) return;
+      line.value = undefined; // read on another device
+      scrollToNewest();
+    },
+  );
 
   return { line, update, recount };
 }
