@@ -70,7 +70,7 @@ export class CacheDirMediaStore implements MediaStore {
     await removeOpenedFiles();
   }
 
-  /** Deletes all files but those with these keys, and the copies that were opened in other applications. */
+  /** Deletes the copies that were opened in other applications, and all files except those with these keys. */
   async clearExcept(keys: readonly string[]): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     const directory = Directory.Cache;
