@@ -172,10 +172,11 @@ test("a payment from another device lowers the balance by its amount, even befor
   await broadcastPayment(openPage(), 1);
   switchDevice();
   const page = openPage();
+  // the nodes list the coins just before the payment, and then its change in the mempool
+  const late = [outputsBefore];
   nextReplies.txunspent = [() => outputsBefore];
-  secondNode.reply = (method, call) => (method === "txunspent" ? outputsBefore : call());
-  expect(await loadBalanceFromBoth(page)).toBe(5); // the nodes have listed the coins just before the payment
-  secondNode.reply = honest;
+  secondNode.reply = (method, call) => (method === "txunspent" && late.pop()) || call();
+  expect(await loadBalanceFromBoth(page)).toBe(5);
   expect(await loadBalanceFromBoth(page)).toBe(4);
   chain.mine();
   expect(await loadBalanceFromBoth(page)).toBe(4);
