@@ -106,6 +106,7 @@ test("while one proxy is offline, the comments of the other are not corrected", 
   onTestFinished(() => controls.startProxy(1));
   const onCorrected = vi.fn();
   expect(await posts.loadPostComments(post, onCorrected)).toMatchObject([{ id: comment, message: "True" }]);
+  await sleep(500); // until the answers are compared
   expect(onCorrected).not.toHaveBeenCalled();
 });
 
