@@ -243,6 +243,7 @@ it("syncs mutes, cleared histories and contact aliases that were changed offline
   vi.mocked(console.warn).mockClear();
   await laptop.run(() => setContactAlias(laptop.state, ben, "Benny"));
   await expect.poll(() => vi.mocked(console.warn).mock.calls.join()).toContain("setContactAlias");
+  expect(laptop.state.timers.isRunning("publish aliases")).toBe(true); // it is sent again
   server.controls.clearFaults();
   const muted = ({ state }: typeof laptop) => [...state.rooms.mutedRoomIds.value];
   await laptop.run(() => refreshRoomsNow(laptop.state));

@@ -8,6 +8,7 @@ import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
 import type { ChatState } from "../state";
 
 const SYNC_TIMEOUT_MS = 5000;
+const RETRY_MS = 30_000;
 
 async function applyAlias(state: ChatState, address: string, alias: string, updatedAt: number): Promise<void> {
   const aliases = new Map(state.people.localAliases.value);
@@ -32,11 +33,12 @@ async function publishAliases(state: ChatState): Promise<void> {
   if (entries.size) await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
 }
 
-function schedulePublishing(state: ChatState): void {
-  state.timers.start("publish aliases", 0, () => {
-    publishAliases(state).catch((error: unknown) =>
-      console.warn("[chat-store] setContactAlias: account_data sync failed (best-effort):", error),
-    );
+function schedulePublishing(state: ChatState, delayMs = 0): void {
+  state.timers.start("publish aliases", delayMs, () => {
+    publishAliases(state).catch((error: unknown) => {
+      console.warn("[chat-store] setContactAlias: account_data sync failed (best-effort):", error);
+      schedulePublishing(state, RETRY_MS);
+    });
   });
 }
 
