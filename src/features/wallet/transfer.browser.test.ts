@@ -120,10 +120,11 @@ test("a fee is discarded when the amount changes, also if it arrives later", asy
   await expect.element(button("Send")).toBeDisabled();
 });
 
-test("the receiver is shown with the user's own name for them and the name from the chain", async () => {
+test("the receiver is shown with the name from the chain, not with the user's own name for them", async () => {
   app.runWithContext(useChatStore).localAliases = new Map([ANNA, BORIS].map((address) => [address, "Cara"]));
   for (const address of [ANNA, BORIS]) useUserStore().setUser(address, { address, name: address.slice(1, 5) } as never);
-  await expect.element(page.getByRole("dialog")).toHaveTextContent(`CaraAnna${ANNA}`);
+  await expect.element(page.getByRole("dialog")).toHaveTextContent(`Anna${ANNA}`);
+  await expect.element(page.getByRole("dialog")).not.toHaveTextContent("Cara");
   wallet.openTransfer = sent;
   await expect.element(page.getByRole("status")).toHaveTextContent("to Bori.");
 });
