@@ -28,11 +28,12 @@ export function handleNewClient(state: ChatState): void {
 
 /**
  * Records a gap if there is one before the events that the client holds of the room, unless that was done since the sync may last
- * have skipped events. Returns false before the first room list: live events are not stored yet, and would seem to be missing.
+ * have skipped events. Returns false before the first room list: live events are not stored yet, and would seem to be missing. Also
+ * returns false for a room that the account was removed from: the client's timeline may have a gap before the removal.
  */
 export async function checkForGaps(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
-  if (!kit || !state.roomsInitialized.value) return false;
+  if (!kit || !state.roomsInitialized.value || room.getMyMembership() !== "join") return false;
   await kit.history.compareOnce(room.roomId, (isCurrent) => compareWithStored(state, kit, room, isCurrent));
   return true;
 }

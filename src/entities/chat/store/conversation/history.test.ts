@@ -246,6 +246,27 @@ it("shows messages that were sent before the user came back to a room that the c
   await sees(anna, said);
 });
 
+it("shows messages that were sent in a burst before the user was removed from a group, also after a restart", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const said = await say(3);
+  await open(anna, roomId);
+  await sees(anna, said);
+  server.controls.delay("/sync", 500, 2);
+  said.push(...(await say(20)));
+  await ben.client.kick(roomId, anna.userId, "");
+  await until(async () =>
+    (await anna.kit.messages.getMessages(roomId, 2)).some(({ content }) => content === said.at(-1)),
+  );
+  await anna.run(() => fetchRecentMessages(anna.state, roomId)); // as a load that was retried since
+  await anna.close();
+  const later = await signIn({ address: anna.address });
+  await later.client.joinRoom(roomId);
+  said.push(...(await say(1)));
+  await until(async () => (await later.kit.messages.getMessages(roomId, 1))[0].content === said.at(-1));
+  await open(later, roomId);
+  await sees(later, said);
+});
+
 it("shows all stored messages while the server fails, even if all are the user's own", async () => {
   const { ben, roomId, say } = await group();
   await open(ben, roomId);
