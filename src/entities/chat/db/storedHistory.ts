@@ -1,23 +1,28 @@
 /**
- * Knows which messages of a room are stored, and where others may be missing. The sync brings only the last few events of each
- * room, so the stored history can look like this:
+ * Knows which messages of a room may be missing on this device. The sync brings only the last few events of each room, so the
+ * stored history can look like this:
  *
  *   ░░ gap ░░ ██ messages ██ ░░ gap ░░ ██ messages ██ ░ ? ░ ██ messages ██▶ new events
  *            │             │                        │
  *          after          upTo                  joinedUpTo
  *
- * A gap is found by comparing the stored messages with those that the client holds of the room (`findGaps.ts` in the chat store),
- * and shrinks as pages of history are loaded. A room is compared when it is needed, and again after the sync may have skipped
- * events. Messages that arrive before that are stored all the same, and may follow on a gap that is not recorded yet.
+ * Messages may be missing in two places:
+ * - in a gap. It is recorded, and shrinks as pages of history are loaded.
+ * - right after `joinedUpTo`. Later messages are stored, but the sync may have skipped some before them.
  *
- * | mark         | kept in        | meaning                                      | set by               | cleared by       |
- * | ------------ | -------------- | -------------------------------------------- | -------------------- | ---------------- |
- * | gaps         | `syncState`    | messages are missing between two times       | `recordGap`          | `markPageLoaded` |
- * | comparison   | memory         | all gaps are recorded, and new events follow | `endComparison`      | `compareAgain`   |
- * | `joinedUpTo` | row of a room  | an unrecorded gap may begin at this time     | `findUnrecordedGap`, | `endComparison`, |
- * |              |                |                                              | `markPageLoaded`     | the next message |
- * | `isTraced`   | row of message | this version has stored it: older ones don't | `mergeMessages.ts`   | never            |
- * |              |                | record all gaps, and the user may go back    |                      |                  |
+ * The second case ends when the room is compared: if its stored messages don't overlap with those that the client holds, the gap
+ * between them is recorded (`findGaps.ts` in the chat store). A room is compared when it is needed, and again after the sync may
+ * have skipped events.
+ *
+ * | mark         | kept in        | meaning                                      | set by               | cleared by        |
+ * | ------------ | -------------- | -------------------------------------------- | -------------------- | ----------------- |
+ * | gaps         | `syncState`    | messages are missing between two times       | `recordGap`,         | `markPageLoaded`, |
+ * |              |                |                                              | `markIncomplete`     | `markRangeLoaded` |
+ * | `joinedUpTo` | row of a room  | an unrecorded gap may begin at this time     | `findUnrecordedGap`, | `endComparison`,  |
+ * |              |                |                                              | `markPageLoaded`     | the next message  |
+ * | comparison   | memory         | all gaps are recorded, and new events follow | `endComparison`      | `compareAgain`    |
+ * | `isTraced`   | row of message | gaps before it are recorded: older versions, | `mergeMessages.ts`   | never             |
+ * |              |                | which don't set this mark, have missed some  |                      |                   |
  */
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import { KeyedMutex } from "#shared/lib/async/keyedMutex";
