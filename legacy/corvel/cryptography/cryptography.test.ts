@@ -66,6 +66,8 @@ test("chat messages need a key pair, are encrypted for the sender, too, and cont
   expect(encrypted.b).toBe(""); // an empty text stays empty
   expect(await answerOf((done) => chat.decryptions(sharedKeys[0].key, encrypted, done))).toEqual(texts);
 
-  const withoutMarker = (await answerOf<any>((done) => encryption([{ key: keys.publicKey, user: 1 }], "Hi", done)))!;
+  const longText = "Longer than the marker";
+  const sender = { key: keys.publicKey, user: 1 };
+  const withoutMarker = (await answerOf<any>((done) => encryption([sender], longText, done)))!;
   expect(await answerOf((done) => chat.decryption(withoutMarker.keys[0].key, withoutMarker.message, done))).toBe("");
 });
