@@ -311,10 +311,13 @@ describe("a payment is not sent later", () => {
     fund(5, 4);
     const queue = openPage();
     const offer = await plan(queue, 1);
-    nextReplies.txunspent = [(call) => minutesLater(90, call)];
-    const result = resultOf(sendTransfer(queue, offer, {}));
+    const sleepBeforeReply = (call: () => unknown) => {
+      vi.setSystemTime(Date.now() + 90 * 60_000); // no timer runs meanwhile
+      return call();
+    };
+    nextReplies.txunspent = [sleepBeforeReply];
+    await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_rejectedByTime");
     await minutes(100);
-    expect(await result).toBe("actions_rejectedByTime");
     expect(paymentsOf(queue).received).toBe(0);
   });
 
