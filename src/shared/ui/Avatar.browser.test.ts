@@ -50,7 +50,12 @@ test("the initials show until the picture has loaded, also if it showed before",
   count.value = 2;
   await nextTick();
   expect(place.textContent).toBe("AB");
+  expect(place.innerText.trim()).toBe(""); // hidden at first, since a cached picture with transparent parts would show them
   await expect.poll(() => place.textContent).toBe("");
+  // a profile that is read again mounts its picture again, which may fail this time
+  place.querySelector("img")!.dispatchEvent(new Event("error"));
+  await nextTick();
+  expect(place.textContent).toBe("AB");
   app.unmount();
   place.remove();
 });
