@@ -197,7 +197,9 @@ async function run(reader: Reader, seed: number): Promise<void> {
 
   try {
     await write(garden, 1 + random(30));
-    await vi.waitFor(async () => (await rowOf(page, garden)).click(quick), { timeout: 60_000 });
+    // the list would stop at the first text that arrives after the chat was opened
+    await expect.poll(() => countUnread(page, garden)).toBeGreaterThanOrEqual(garden.texts.length);
+    await (await rowOf(page, garden)).click();
     await vi.waitFor(async () => expect(await reader.countRead(garden)).toBe(garden.texts.length), { timeout: 60_000 });
     reader.requireRead(garden.texts);
     await write(harbour, 1 + random(40));
