@@ -80,6 +80,7 @@ export function useReadTracking(roomId: string, list: List) {
     const first = await chat.findFirstUnread(roomId);
     await until(() => timeline.isReady || isEnded).toBe(true);
     if (isEnded || hasJumped) return; // the user has just chosen another message
+    if (first && first.timestamp <= chat.getReadMarker(roomId)) return await scrollToNewest(isSmooth); // was read meanwhile
     if (first) {
       const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
       line.value = { timestamp: first.timestamp, count };
