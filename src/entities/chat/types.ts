@@ -175,7 +175,10 @@ export interface LocalRoom {
   clearedAtTs?: number;
   /** When the account was invited or joined, if known. Earlier messages are not encrypted for it. */
   joinedAt?: number;
-  /** Messages with later times may follow on a gap that is not recorded. Undefined if there is none: see `StoredHistory`. */
+  /**
+   * Messages with later times may follow on a gap that is not recorded. Undefined if there is none: see `StoredHistory`.
+   * The name is about joined messages, not about joining the room.
+   */
   joinedUpTo?: number;
   isDeleted: boolean;
   deletedAt: number | null;

@@ -7,6 +7,10 @@ import type { PairwiseCipher, Recipients } from "./pairwiseCipher";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 
+/**
+ * Existing clients require this type. Matrix's own encryption, which is off, uses it with an empty state key; a group key
+ * has that of `stateKey`.
+ */
 const EVENT_TYPE = "m.room.encryption";
 
 /**

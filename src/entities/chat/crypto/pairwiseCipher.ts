@@ -46,9 +46,9 @@ interface ParsedBody {
 
 /**
  * Encrypts a text separately for each person in a room, and decrypts such texts: with AES-SIV (RFC 5297), whose key is
- * the secret shared by sender and recipient. The same text with the same secret gives the same ciphertext, since only
- * the length of the nonce matters. Encryption takes microseconds and runs here. Shared secrets take milliseconds: they
- * are computed in a worker, and cached.
+ * the secret shared by sender and recipient. The same text with the same secret gives the same ciphertext: existing
+ * clients use only the length of the nonce, as the number of empty associated strings (`AesSiv`). Encryption takes
+ * microseconds and runs here. Shared secrets take milliseconds: they are computed in a worker, and cached.
  */
 export class PairwiseCipher {
   readonly members: RoomMembers;

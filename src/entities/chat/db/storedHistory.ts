@@ -6,6 +6,9 @@
  *            │             │                        │
  *          after          upTo                  joinedUpTo
  *
+ * `after` and `upTo` are the ends of a range without a gap (`ContiguousRange`). The `after` and `before` of a
+ * `HistoryGap` are the ends of the gap.
+ *
  * Messages may be missing in two places:
  * - in a gap. It is recorded, and shrinks as pages of history are loaded.
  * - right after `joinedUpTo`. Later messages are stored, but the sync may have skipped some before them.
@@ -17,7 +20,8 @@
  * | mark         | kept in        | meaning                                      | set by               | cleared by        |
  * | ------------ | -------------- | -------------------------------------------- | -------------------- | ----------------- |
  * | gaps         | `syncState`    | messages are missing between two times       | `recordGap`,         | `markPageLoaded`, |
- * |              |                |                                              | `markIncomplete`     | `markRangeLoaded` |
+ * |              |                |                                              | `addGapAfter`,       | `markRangeLoaded` |
+ * |              |                |                                              | `markIncomplete`     |                   |
  * | `joinedUpTo` | row of a room  | an unrecorded gap may begin at this time     | `findUnrecordedGap`, | `endComparison`,  |
  * |              |                |                                              | `markPageLoaded`     | the next message  |
  * | comparison   | memory         | all gaps are recorded, and new events follow | `endComparison`      | `compareAgain`    |

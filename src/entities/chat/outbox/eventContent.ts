@@ -1,4 +1,7 @@
-/** The contents of the events that the outbox sends. Only their body is encrypted, other fields are not. */
+/**
+ * The contents of the events that the outbox sends. Only the texts of messages, edits and transfers are encrypted, not
+ * captions, names of files, polls or any other field.
+ */
 import type { FileSecrets, ForwardedFrom } from "#entities/chat/types";
 import type { Attachment, OperationPayloads } from "#entities/chat/db/index";
 

@@ -14,7 +14,7 @@ import { isSystemLine } from "../bubble/index";
 import type { ScrollAnchor } from "./scrollAnchor";
 import type { ListItem } from "./timelineItems";
 
-/** In a burst, the list doesn't scroll past messages that nobody can have read yet. */
+/** In a burst, the list doesn't scroll past messages that nobody can have read yet, even if they count as read. */
 const READING_MS = 500;
 
 export interface List {

@@ -1,7 +1,11 @@
 /**
- * Opens a chat at its first unread message, and leads to the newest one. The list never scrolls past an unread message by itself. Only the
- * user does: by scrolling, with the button to the newest message, or by sending. `useReadMarker` decides what is read, `useUnreadLine`
- * where the line above the unread messages stands.
+ * Opens a chat at its first unread message, and leads to the newest one. The list doesn't scroll past an unread message by itself:
+ * `scrollAnchor` stops it there. Only the user goes past it: by scrolling, with the button to the newest message, or by sending.
+ *
+ * While messages may be missing above those in the list, it follows the newest ones, which stay unread. It goes back to the first
+ * unread message once none is missing.
+ *
+ * `useReadMarker` decides what is read, `useUnreadLine` where the line above the unread messages stands.
  */
 import { until, useDocumentVisibility, useIdle, useTimeoutFn } from "@vueuse/core";
 import { computed, nextTick, onScopeDispose, ref, watch } from "vue";

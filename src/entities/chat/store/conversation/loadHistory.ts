@@ -1,6 +1,7 @@
 /**
- * Decides when a room's history is loaded from the server, and how much of it. In the open room, the gaps before the newest
- * messages are filled at once. For other rooms, a few pages are loaded.
+ * Decides when a room's history is loaded from the server, and how much of it. In the open room, new and unread messages
+ * are loaded at once, and enough to fill the screen. For other rooms, a few pages are loaded, for example when the room list
+ * shows them. Older messages are loaded when the user scrolls to them (`timeline.ts`) or searches the room.
  */
 import type { Room } from "matrix-js-sdk";
 import { yieldToEventLoop } from "#shared/lib/async/eventLoop";
@@ -82,8 +83,8 @@ async function findRoom(state: ChatState, roomId: string, wait: boolean): Promis
 }
 
 /**
- * Fills the gaps before the newest messages: all of them in the open room, a few pages in others. Returns false if the room could
- * not be checked for gaps yet, and throws if the server can't be reached.
+ * Loads missing messages as long as `needsMessages` is true, but only a few pages for a room that is not open. Returns
+ * false if the room could not be checked for gaps yet, and throws if the server can't be reached.
  */
 export async function fetchRecentMessages(
   state: ChatState,

@@ -63,7 +63,10 @@ export function createTimeline(state: ChatState) {
   watch(data, ({ stored }) => unstored.forget(stored), { flush: "sync" });
   /** Right after a change of rooms, the last result of the query still belongs to the previous one. */
   const shown = computed(() => (data.value.range?.roomId === range.value?.roomId ? data.value : NOTHING_SHOWN));
-  /** Computed by itself: any change of the room list would have all messages built again. */
+  /**
+   * Up to when others have read the user's messages. Computed by itself: any change of the room list would have all
+   * messages built again.
+   */
   const readUntil = computed(() => roomOf(state, state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0);
   const messages = computed<DisplayMessage[]>((previous) => {
     const { range: shownRange, rows, ownOutside } = shown.value;
