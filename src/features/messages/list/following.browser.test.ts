@@ -191,6 +191,24 @@ describe("the list never scrolls past an unread message by itself", () => {
       setPageVisibility("visible");
       await expect.element(messageWith("Missed 5.")).toBeInViewport();
     });
+
+    test("unless another device reads it while the list looks for it", async () => {
+      await openReadChat();
+      setPageVisibility("hidden");
+      const missed = messagesAfter(100, 5);
+      await store(missed);
+      await expect.element(unreadLine(5)).toBeInTheDocument();
+      const { findFirstUnread } = opened.chat;
+      const lookUp = vi.spyOn(opened.chat, "findFirstUnread").mockImplementationOnce(async (roomId) => {
+        const first = await findFirstUnread(roomId);
+        await opened.kit.rooms.markAsRead(ROOM, missed[4].timestamp, 0);
+        await expect.poll(() => opened.chat.getReadMarker(ROOM)).toBe(missed[4].timestamp);
+        return first;
+      });
+      await opened.kit.rooms.markAsRead(ROOM, missed[2].timestamp, 2);
+      await expect.poll(() => lookUp.mock.settledResults[0]?.type).toBe("fulfilled");
+      await expect.element(page.getByText(/unread message/)).not.toBeInTheDocument();
+    });
   });
 
   describe("that was missed, and is loaded later", () => {
