@@ -92,12 +92,13 @@ test.each([
   const page = await signIn(await newAccount(`Karla_${reason.length}`));
   const own = [new URL(page.url()).origin, (await readSettings()).matrixHost];
   const strangers: string[] = [];
-  page.on("request", (request) => {
-    if (/^https?:/.test(request.url()) && !own.includes(new URL(request.url()).origin)) strangers.push(request.url());
+  await page.route("**/settings.js", (route) => {
+    // not earlier: the page before the reload may still send requests
+    page.on("request", (request) => {
+      if (/^https?:/.test(request.url()) && !own.includes(new URL(request.url()).origin)) strangers.push(request.url());
+    });
+    return body ? route.fulfill({ body, contentType: "text/javascript" }) : route.abort();
   });
-  await page.route("**/settings.js", (route) =>
-    body ? route.fulfill({ body, contentType: "text/javascript" }) : route.abort(),
-  );
   await page.reload();
   await page.getByText(reason).waitFor();
   await page.unroute("**/settings.js");
