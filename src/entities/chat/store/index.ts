@@ -76,7 +76,7 @@ import { getReadMarker, wasEverRead } from "./reading/readMarker";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
-export { IDLE_AFTER_MS } from "./reading/sendReceipts";
+export { IDLE_AFTER_MS, INPUT_EVENTS } from "./reading/sendReceipts";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
 

@@ -79,6 +79,16 @@ describe("at its end, the list follows new messages", () => {
     await expect.element(messageWith("News")).toBeInViewport();
   });
 
+  test("after a search result at its end, if no unread message is above the viewport", async () => {
+    await fillPartlyRead(104, 102);
+    await expect.poll(unreadCount).toBe(2);
+    await endComparison();
+    await openAtResult(104);
+    await expect.poll(readUntil).toBe(timeOf(104));
+    await receiveMany("News", 5);
+    await expect.element(messageWith("News 5.")).toBeInViewport();
+  });
+
   test("after the user's answer to a text longer than the viewport", async () => {
     await openReadChat();
     for (const n of [1, 2]) {
@@ -152,7 +162,7 @@ describe("the list never scrolls past an unread message by itself", () => {
     }
     await expect.element(messageWith("Missed 40.")).toBeInTheDocument();
     await expect.element(messageWith("Missed 1.")).toBeInViewport();
-    dispatchEvent(new Event("mousemove"));
+    dispatchEvent(new Event("pointermove"));
     await expect.poll(readUntil).toBeGreaterThan(before);
     await expect.element(messageWith("Missed 1.")).toBeInViewport();
   });

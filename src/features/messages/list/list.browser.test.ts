@@ -174,6 +174,23 @@ describe("the list keeps its scroll position", () => {
     expect(distance()).toBeCloseTo(before, 0);
   });
 
+  test("with a long text that was read, when the user deletes a line of the answer", async () => {
+    await openReadChat();
+    await receive(`Long. ${"Words. ".repeat(150)}`);
+    await expect.poll(readUntil).toBeGreaterThan(timeOf(100));
+    await expect.poll(async () => Date.now() - (await readUntil())).toBeGreaterThan(600); // the user may have read it
+    const { offsetTop } = messageWith("Long.").element() as HTMLElement;
+    const distance = () => scroller().scrollTop + scroller().clientHeight - offsetTop;
+    main().style.height = "300px"; // the keyboard opens
+    await nextFrame();
+    main().style.height = "280px"; // the answer gets a second line
+    await nextFrame();
+    const before = distance();
+    main().style.height = "300px";
+    await nextFrame();
+    expect(distance()).toBeCloseTo(before, 0);
+  });
+
   test("when the rest of a long message appears, below the button that shows it", async () => {
     openList();
     await receive(`First ${"word ".repeat(4000)}`);

@@ -21,6 +21,7 @@ import {
   setPageVisibility,
   showNewest,
   signOut,
+  stopLoading,
   timeOf,
   unreadCount,
   unreadLine,
@@ -121,6 +122,14 @@ describe("a chat without unread messages opens at the newest one", () => {
     expect(numbersInView().at(-1)).toBe(100);
     opened.chat.setActiveRoom(null);
     await expect.poll(unreadCount).toBe(0);
+  });
+
+  test("and looks for unread ones only once while its messages can't be loaded", async () => {
+    stopLoading();
+    openList();
+    await waitForFirstFrame();
+    const lookUp = vi.spyOn(opened.chat, "findFirstUnread");
+    await expectForAWhile(() => expect(lookUp).not.toHaveBeenCalled());
   });
 });
 

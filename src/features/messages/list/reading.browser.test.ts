@@ -39,6 +39,7 @@ import {
   useTestChat,
   waitForFirstFrame,
 } from "./testChat";
+import { MINUTE } from "./testList";
 
 useTestChat();
 
@@ -58,6 +59,17 @@ describe("all messages up to the newest one that was in the viewport are read", 
     setPageVisibility("visible");
     await expect.poll(readUntil).toBeGreaterThan(timeOf(400));
     expect(await readUntil()).toBeLessThanOrEqual(timeOf(numbersInView().at(-1)!));
+  });
+
+  test("once the user returns to the window after a break, also without moving the mouse", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    onTestFinished(() => void vi.useRealTimers());
+    await openReadChat();
+    const before = await readUntil();
+    vi.advanceTimersByTime(10 * MINUTE);
+    await receive("News");
+    dispatchEvent(new Event("focus"));
+    await expect.poll(readUntil).toBeGreaterThan(before);
   });
 
   test("once the photo or call in front of them is closed", async () => {

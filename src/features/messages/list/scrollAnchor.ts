@@ -15,8 +15,8 @@ export interface ScrollAnchor {
   lastVisibleRow(): number;
   /** False after rows were added or removed, until the position is corrected. */
   isSettled(): boolean;
-  /** Scrolls a row to the middle of the viewport. With `mayFollow`, the list follows new messages if that is its end. */
-  show(row: Element, mayFollow: boolean): void;
+  /** Scrolls a row to the middle of the viewport. */
+  show(row: Element): void;
   /** Scrolls to the newest message, or to the first unread one if that would leave the viewport. */
   follow(isSmooth?: boolean): void;
   /** Keeps the upper edge of a row in place while the row grows. The list no longer follows the newest messages. */
@@ -31,6 +31,8 @@ interface Options {
   list: HTMLElement;
   isNewestShown(): boolean;
   isNewestText(): boolean;
+  /** Whether unread messages may be above the viewport. The list would scroll back to them if it followed new ones. */
+  hasUnreadAbove(): boolean;
   firstUnreadRow(): Element | undefined;
   /** Called after every move and growth, with the distance that the user has scrolled. */
   onChange(scrolledBy: number): void;
@@ -45,8 +47,10 @@ const VISIBLE_PART = 0.3;
 
 export function createScrollAnchor(
   scroller: HTMLElement,
-  { list, isNewestShown, isNewestText, firstUnreadRow, onChange }: Options,
+  { list, isNewestShown, isNewestText, hasUnreadAbove, firstUnreadRow, onChange }: Options,
 ): ScrollAnchor {
+  // The list follows new messages (`isAtEnd`), has stopped at an unread one (`stopRow`, also the `chosenRow`), was placed by a jump or
+  // by a message that grows (`chosenRow`), or was scrolled by the user (neither: the row in the middle is the anchor).
   let anchor: { row: Element; top: number } | undefined;
   /** Chosen by `show`, `follow` or `anchorTo`: the anchor until the user scrolls, while it is not above the viewport. */
   let chosenRow: Element | null = null;
@@ -139,12 +143,13 @@ export function createScrollAnchor(
     if (mayFollowAgain()) isAtEnd.value = true;
     const isTaller = scroller.clientHeight > height; // then more messages fit below the first unread one
     if (isAtEnd.value && !isScrolling) scrollToNewest();
-    else if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected) {
-      scroller.scrollTop += Math.min(fromEnd(), fromTop(chosenRow) - UNREAD_TOP);
-      noteLastAtStop();
-    } else if (!isAtEnd.value && anchor?.row.isConnected) {
+    else if (!isAtEnd.value && anchor?.row.isConnected) {
       const moved = fromBottom(anchor.row) - anchor.top + scroller.scrollTop - scrollTop; // by anything but scrolling
       if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
+    }
+    if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected) {
+      scroller.scrollTop += Math.max(0, Math.min(fromEnd(), fromTop(chosenRow) - UNREAD_TOP));
+      noteLastAtStop();
     }
     // while a gap keeps the newest messages out of the list, it still follows them
     if (isScrolling)
@@ -176,9 +181,9 @@ export function createScrollAnchor(
     rowAt,
     lastVisibleRow,
     isSettled: () => scroller.scrollHeight === contentHeight,
-    show(row, mayFollow) {
+    show(row) {
       scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
-      isAtEnd.value = mayFollow && isNewestShown() && fromEnd() < END;
+      isAtEnd.value = isNewestShown() && fromEnd() < END && !hasUnreadAbove();
       chosenRow = row;
       stopRow = null;
       setAnchor();

@@ -62,6 +62,9 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     return row >= 0 && row < anchor().rowAt(-Math.max(0, scrolledBy));
   }
 
+  /** Or may have: messages may be missing there. */
+  const hasUnreadAbove = () => !hasAllUnread() || isUnreadAbove();
+
   /** The user goes past all messages up to this time, even if some have only just arrived, or were never in the viewport. */
   function readPast(time: number): void {
     moveMarker(time);
@@ -89,6 +92,13 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     return true;
   }
 
+  /** The store has looked in the whole history. `first` is undefined if all is read, nothing ever was, or messages are missing. */
+  function setFirstUnread(first?: { timestamp: number }): void {
+    if (first) unreadFrom = first.timestamp;
+    else if (!marker()) unreadFrom = serverNow();
+    else if (timeline.completeUntil === Infinity) unreadFrom = (timeline.messages.at(-1)?.timestamp ?? 0) + 1;
+  }
+
   /** Index of the first row with an unread message, or of the line and day above it. The list doesn't scroll past it by itself. */
   function firstUnreadRow(): number {
     if (!hasAllUnread()) return -1;
@@ -101,12 +111,13 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     hasAllUnread,
     getUnread: () => (hasAllUnread() ? timeline.messages.filter((one) => isUnread(one, readUntil())) : []),
     firstUnreadRow,
+    hasUnreadAbove,
     wasSeen: (time: number) => time <= seenUntil,
     /** Whether the viewport is where the user has read to. */
-    isInView: () => hasAllUnread() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, marker()),
+    isInView: () => !hasUnreadAbove() && newestInView() >= Math.max(seenUntil, marker()),
     readViewport,
     readAll: () => readPast(timeline.messages.findLast(isReceived)?.timestamp ?? 0),
-    setUnreadFrom: (time: number) => void (unreadFrom = time),
+    setFirstUnread,
     checkForLate,
   };
 }

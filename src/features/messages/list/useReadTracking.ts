@@ -9,8 +9,7 @@
  */
 import { until, useDocumentVisibility, useIdle, useTimeoutFn } from "@vueuse/core";
 import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
-import { serverNow } from "#entities/chat/matrix/index";
-import { IDLE_AFTER_MS, useChatStore } from "#entities/chat/store/index";
+import { IDLE_AFTER_MS, INPUT_EVENTS, useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/async/timeout";
 import { isPageCovered } from "#shared/lib/page/pageCover";
 import { type List, useReadMarker } from "./useReadMarker";
@@ -32,7 +31,7 @@ export function useReadTracking(roomId: string, list: List) {
   const { timeline } = chat;
   const visibility = useDocumentVisibility();
   /** The user may have left the device although the page is visible. */
-  const { idle: isAway } = useIdle(IDLE_AFTER_MS);
+  const { idle: isAway } = useIdle(IDLE_AFTER_MS, { events: [...INPUT_EVENTS, "focus"] });
   const isHidden = computed(() => visibility.value === "hidden" || isPageCovered.value || isAway.value);
   /** The list has its first position, and can be shown. */
   const isOpen = ref(false);
@@ -63,7 +62,6 @@ export function useReadTracking(roomId: string, list: List) {
       const timeout = sleep(chat.getReadMarker(roomId) ? FIRST_UNREAD_TIMEOUT_MS : READ_MARKER_TIMEOUT_MS);
       if (hasUnread) await Promise.race([firstUnread.promise, loading, timeout]);
       if (!hasJumped) await scrollToNewest();
-      if (!chat.getReadMarker(roomId)) marker.setUnreadFrom(serverNow());
     }
     if (isEnded) return;
     isOpen.value = true;
@@ -85,15 +83,12 @@ export function useReadTracking(roomId: string, list: List) {
     await until(() => timeline.isReady || isEnded).toBe(true);
     if (isEnded || hasJumped) return; // the user has just chosen another message
     if (first && first.timestamp <= chat.getReadMarker(roomId)) return await scrollToNewest(isSmooth); // was read meanwhile
+    marker.setFirstUnread(first);
     if (first) {
       const count = first.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
       line.value = { timestamp: first.timestamp, count };
-      marker.setUnreadFrom(first.timestamp);
       if (!timeline.messages.some(({ id }) => id === first.id)) await timeline.showAround(first.id, () => !hasJumped);
-    } else {
-      if (timeline.completeUntil === Infinity) marker.setUnreadFrom((timeline.messages.at(-1)?.timestamp ?? 0) + 1);
-      if (timeline.hasNewer) await timeline.showNewest();
-    }
+    } else if (timeline.hasNewer) await timeline.showNewest();
     await nextTick();
     if (!isEnded && !hasJumped) anchor().follow(isSmooth);
   }
@@ -103,7 +98,9 @@ export function useReadTracking(roomId: string, list: List) {
     if (isHidden.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
     marker.readViewport(scrolledBy, hasJumped && !!scrolledBy);
     if (scrolledBy) hasJumped = false;
-    if (isAtEnd() && !marker.hasAllUnread() && timeline.completeUntil === Infinity) void scrollToNewest();
+    // `scrollToNewest` leads here again: with an empty list, that would go on until its messages are loaded
+    const mayMissUnread = !!timeline.messages.length && !marker.hasAllUnread();
+    if (isAtEnd() && mayMissUnread && timeline.completeUntil === Infinity) void scrollToNewest();
   }
   const updateSoon = useTimeoutFn(updateMarker, SETTLE_MS, { immediate: false });
 
@@ -145,6 +142,16 @@ export function useReadTracking(roomId: string, list: List) {
   watch([isHidden, () => timeline.completeUntil], () => onViewChange());
 
   const onJump = () => void (hasJumped = true);
-  const { firstUnreadRow } = marker;
-  return { isOpen, open, unreadLine: line, onViewChange, onJump, firstUnreadRow, skipToNewest, goToNewest };
+  const { hasUnreadAbove, firstUnreadRow } = marker;
+  return {
+    isOpen,
+    open,
+    unreadLine: line,
+    onViewChange,
+    onJump,
+    hasUnreadAbove,
+    firstUnreadRow,
+    skipToNewest,
+    goToNewest,
+  };
 }

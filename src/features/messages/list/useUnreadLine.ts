@@ -50,7 +50,7 @@ export function useUnreadLine(roomId: string, marker: ReadMarker, { isOpen, isHi
     () => chat.getReadMarker(roomId),
     (readUntil) => {
       const { timestamp = 0 } = line.value ?? {};
-      if (marker.wasSeen(timestamp) || timestamp > readUntil) return;
+      if (marker.wasSeen(timestamp) || timestamp > readUntil || !marker.hasAllUnread()) return;
       line.value = undefined; // read on another device
       scrollToNewest();
     },
