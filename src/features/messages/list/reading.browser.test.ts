@@ -61,6 +61,18 @@ describe("all messages up to the newest one that was in the viewport are read", 
     expect(await readUntil()).toBeLessThanOrEqual(timeOf(numbersInView().at(-1)!));
   });
 
+  test("but not because the list gets shorter while the page is hidden", async () => {
+    await openReadChat();
+    const before = await readUntil();
+    setPageVisibility("hidden");
+    const missed = messagesAfter(100, 5);
+    await store(missed);
+    await expect.element(messageWith("Missed 5.")).toBeInViewport();
+    scroller().lastElementChild!.querySelector("li:last-of-type")!.remove();
+    void scroller().scrollTop; // has the browser scroll before the list knows
+    await expectForAWhile(async () => expect(await readUntil()).toBe(before));
+  });
+
   test("once the user returns to the window after a break, also without moving the mouse", async () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
     onTestFinished(() => void vi.useRealTimers());

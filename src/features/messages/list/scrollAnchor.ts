@@ -134,8 +134,10 @@ export function createScrollAnchor(
   }
 
   function settle(isScrolling: boolean): void {
-    const isResized = scroller.clientHeight !== height; // when the keyboard goes, the browser scrolls by itself
-    const scrolledBy = isScrolling && !isResized ? scroller.scrollTop - scrollTop : 0; // by the user
+    // the browser scrolls by itself when the keyboard goes, and when the list gets shorter at its end
+    const isResized = scroller.clientHeight !== height;
+    const isPulledUp = scroller.scrollHeight < contentHeight && scroller.scrollTop < scrollTop;
+    const scrolledBy = isScrolling && !isResized && !isPulledUp ? scroller.scrollTop - scrollTop : 0; // by the user
     if (scrolledBy) {
       chosenRow = null;
       stopRow = null;
