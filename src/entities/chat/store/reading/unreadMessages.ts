@@ -50,7 +50,8 @@ export async function findCompleteUntil(state: ChatState, roomId: string): Promi
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
   const row = await kit?.rooms.getRoom(roomId);
-  const readUntil = getReadMarker(state, roomId, row);
+  // another tab may have moved the stored marker; the user may have rejoined the group, which is not stored yet
+  const readUntil = Math.max(getReadMarker(state, roomId, row), getReadMarker(state, roomId));
   if (!kit || !readUntil) return undefined;
   const upTo = await findCompleteUntil(state, roomId);
   const own = state.accountAddress.value;
