@@ -89,6 +89,15 @@ describe("at its end, the list follows new messages", () => {
     await expect.element(messageWith("News 5.")).toBeInViewport();
   });
 
+  test("after a search result at its end that follows many messages of the user", async () => {
+    await fillPartlyRead(100, 60, 0);
+    await opened.kit.db.messages.filter(({ timestamp }) => timestamp > timeOf(60)).modify({ senderId: ME });
+    await endComparison();
+    await openAtResult(100);
+    await receive("News");
+    await expect.element(messageWith("News")).toBeInViewport();
+  });
+
   test("after the user's answer to a text longer than the viewport", async () => {
     await openReadChat();
     for (const n of [1, 2]) {

@@ -1,21 +1,26 @@
 /** Where a chat opens: at its first unread message, or at the newest one if all are read. */
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { nextTick } from "vue";
-import { incoming, PEER, ROOM } from "#entities/chat/db/testSetup";
+import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import {
+  addGap,
   endComparison,
   expectForAWhile,
   fillChat,
   fillNeverRead,
   fillPartlyRead,
   idOf,
+  isInView,
+  inNextFrame,
   jumpTo,
+  messageWith,
   nextFrame,
   numbersInView,
   openAt,
   openAtResult,
   opened,
   openList,
+  receive,
   rows,
   scroller,
   setPageVisibility,
@@ -79,6 +84,16 @@ describe("a chat opens at its first unread message", () => {
     await expect.element(unreadLine(6)).toBeInViewport();
   });
 
+  test("after the user has rejoined a group, also if the disk is full", async () => {
+    await fillPartlyRead(140, 100);
+    await endComparison();
+    vi.spyOn(opened.kit.rooms, "bulkSyncRooms").mockRejectedValue(new DOMException("full", "QuotaExceededError"));
+    await opened.chat.addRoom({ id: ROOM, name: "Lake house", isGroup: true, joinedAt: timeOf(130.5) });
+    openList();
+    await waitForFirstFrame();
+    expect(numbersInView()).toContain(132);
+  });
+
   test("or at the first of many missed calls", async () => {
     await fillPartlyRead(100, 100, 20);
     const call = (n: number) =>
@@ -131,6 +146,25 @@ describe("a chat without unread messages opens at the newest one", () => {
     const lookUp = vi.spyOn(opened.chat, "findFirstUnread");
     await expectForAWhile(() => expect(lookUp).not.toHaveBeenCalled());
   });
+
+  test("and lets the user scroll up, also if many own messages and an old unsent one are the last", async () => {
+    await fillPartlyRead(100, 60, 0);
+    await opened.kit.db.messages.filter(({ timestamp }) => timestamp > timeOf(60)).modify({ senderId: ME });
+    const unsent = { eventId: null, senderId: ME, status: "failed" as const };
+    await opened.kit.db.messages.where("eventId").equals(idOf(45)).modify(unsent);
+    await endComparison();
+    await addGap(timeOf(40), timeOf(50));
+    stopLoading();
+    await openAt(45);
+    await nextFrame();
+    const { scrollTop } = scroller();
+    for (let step = 0; step < 20; step++)
+      await inNextFrame(
+        () => (scroller().scrollTop -= 10),
+        () => {},
+      );
+    expect(scroller().scrollTop).toBe(scrollTop - 200);
+  });
 });
 
 describe("a chat opens elsewhere only if the user has chosen a message there", () => {
@@ -141,6 +175,18 @@ describe("a chat opens elsewhere only if the user has chosen a message there", (
       expect(numbersInView()).toContain(count);
       expect(unreadCount()).toBe(count - 40);
     });
+  });
+
+  test("also below an unread text that is longer than the viewport", async () => {
+    await fillPartlyRead(100, 100);
+    await receive(`Long. ${"Words. ".repeat(150)}`);
+    await receive("Short");
+    await opened.kit.rooms.setUnreadCount(ROOM, 2);
+    await expect.poll(unreadCount).toBe(2);
+    await endComparison();
+    opened.chat.openAtMessage(ROOM, "$Short");
+    await waitForFirstFrame();
+    await expectForAWhile(() => expect(isInView(messageWith("Short").element())).toBe(true));
   });
 
   test("and then another one, until the user sends a message", async () => {

@@ -15,8 +15,8 @@ export interface ScrollAnchor {
   lastVisibleRow(): number;
   /** False after rows were added or removed, until the position is corrected. */
   isSettled(): boolean;
-  /** Scrolls a row to the middle of the viewport. */
-  show(row: Element): void;
+  /** Scrolls a row to the middle of the viewport. With `mayFollow`, the list follows new messages if that is its end. */
+  show(row: Element, mayFollow: boolean): void;
   /** Scrolls to the newest message, or to the first unread one if that would leave the viewport. */
   follow(isSmooth?: boolean): void;
   /** Keeps the upper edge of a row in place while the row grows. The list no longer follows the newest messages. */
@@ -31,8 +31,6 @@ interface Options {
   list: HTMLElement;
   isNewestShown(): boolean;
   isNewestText(): boolean;
-  /** Whether unread messages may be above the viewport. The list would scroll back to them if it followed new ones. */
-  hasUnreadAbove(): boolean;
   firstUnreadRow(): Element | undefined;
   /** Called after every move and growth, with the distance that the user has scrolled. */
   onChange(scrolledBy: number): void;
@@ -47,7 +45,7 @@ const VISIBLE_PART = 0.3;
 
 export function createScrollAnchor(
   scroller: HTMLElement,
-  { list, isNewestShown, isNewestText, hasUnreadAbove, firstUnreadRow, onChange }: Options,
+  { list, isNewestShown, isNewestText, firstUnreadRow, onChange }: Options,
 ): ScrollAnchor {
   // The list follows new messages (`isAtEnd`), has stopped at an unread one (`stopRow`, also the `chosenRow`), was placed by a jump or
   // by a message that grows (`chosenRow`), or was scrolled by the user (neither: the row in the middle is the anchor).
@@ -183,9 +181,11 @@ export function createScrollAnchor(
     rowAt,
     lastVisibleRow,
     isSettled: () => scroller.scrollHeight === contentHeight,
-    show(row) {
+    show(row, mayFollow) {
       scroller.scrollTop += fromTop(row) - Math.max(0, (scroller.clientHeight - row.clientHeight) / 2);
-      isAtEnd.value = isNewestShown() && fromEnd() < END && !hasUnreadAbove();
+      const unread = firstUnreadRow();
+      const wouldScrollBack = !!unread && fromTop(unread) < UNREAD_TOP;
+      isAtEnd.value = mayFollow && isNewestShown() && fromEnd() < END && !wouldScrollBack;
       chosenRow = row;
       stopRow = null;
       setAnchor();

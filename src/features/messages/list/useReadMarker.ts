@@ -62,9 +62,6 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     return row >= 0 && row < anchor().rowAt(-Math.max(0, scrolledBy));
   }
 
-  /** Or may have: messages may be missing there. */
-  const hasUnreadAbove = () => !hasAllUnread() || isUnreadAbove();
-
   /** The user goes past all messages up to this time, even if some have only just arrived, or were never in the viewport. */
   function readPast(time: number): void {
     moveMarker(time);
@@ -96,7 +93,8 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
   function setFirstUnread(first?: { timestamp: number }): void {
     if (first) unreadFrom = first.timestamp;
     else if (!marker()) unreadFrom = serverNow();
-    else if (timeline.completeUntil === Infinity) unreadFrom = (timeline.messages.at(-1)?.timestamp ?? 0) + 1;
+    else if (timeline.completeUntil === Infinity)
+      unreadFrom = Math.max(0, ...timeline.messages.map(({ timestamp }) => timestamp)) + 1; // the last may be an old unsent one
   }
 
   /** Index of the first row with an unread message, or of the line and day above it. The list doesn't scroll past it by itself. */
@@ -111,10 +109,11 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
     hasAllUnread,
     getUnread: () => (hasAllUnread() ? timeline.messages.filter((one) => isUnread(one, readUntil())) : []),
     firstUnreadRow,
-    hasUnreadAbove,
     wasSeen: (time: number) => time <= seenUntil,
+    /** Whether the viewport shows messages after unread ones that may be missing above the list. */
+    isPastUnread: () => !hasAllUnread() && newestInView() > marker(),
     /** Whether the viewport is where the user has read to. */
-    isInView: () => !hasUnreadAbove() && newestInView() >= Math.max(seenUntil, marker()),
+    isInView: () => hasAllUnread() && !isUnreadAbove() && newestInView() >= Math.max(seenUntil, marker()),
     readViewport,
     readAll: () => readPast(timeline.messages.findLast(isReceived)?.timestamp ?? 0),
     setFirstUnread,

@@ -98,9 +98,7 @@ export function useReadTracking(roomId: string, list: List) {
     if (isHidden.value && !scrolledBy) return; // a scroll may end behind a photo that the user has just opened
     marker.readViewport(scrolledBy, hasJumped && !!scrolledBy);
     if (scrolledBy) hasJumped = false;
-    // `scrollToNewest` leads here again: with an empty list, that would go on until its messages are loaded
-    const mayMissUnread = !!timeline.messages.length && !marker.hasAllUnread();
-    if (isAtEnd() && mayMissUnread && timeline.completeUntil === Infinity) void scrollToNewest();
+    if (isAtEnd() && marker.isPastUnread() && timeline.completeUntil === Infinity) void scrollToNewest();
   }
   const updateSoon = useTimeoutFn(updateMarker, SETTLE_MS, { immediate: false });
 
@@ -142,14 +140,14 @@ export function useReadTracking(roomId: string, list: List) {
   watch([isHidden, () => timeline.completeUntil], () => onViewChange());
 
   const onJump = () => void (hasJumped = true);
-  const { hasUnreadAbove, firstUnreadRow } = marker;
+  const { hasAllUnread, firstUnreadRow } = marker;
   return {
     isOpen,
     open,
     unreadLine: line,
     onViewChange,
     onJump,
-    hasUnreadAbove,
+    hasAllUnread,
     firstUnreadRow,
     skipToNewest,
     goToNewest,
