@@ -167,8 +167,8 @@ test("unplugging the microphone ends the recording and keeps it", async () => {
   await hold();
   await hasRecorded(1);
   for (const track of streams[0].getTracks()) track.stop();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("The microphone was disconnected"); // goes away soon
   await expect.element(button("Discard")).toBeVisible();
-  await expect.element(page.getByRole("alert")).toHaveTextContent("The microphone was disconnected");
   await mouse("mouseReleased");
   await expect.element(button("Discard")).toBeVisible();
 });
