@@ -95,6 +95,15 @@ test("each folder lists its rooms, and only those near the viewport are rendered
   await expect.element(row("Room 75")).toBeVisible();
 });
 
+test("a folder whose list gets the focus while it slides in still arrives", async () => {
+  await tab("Personal").click();
+  const pager = document.querySelector(".pager")!;
+  await expect.poll(() => pager.scrollLeft, { interval: 5 }).toBeGreaterThan(40);
+  pager.querySelector<HTMLElement>(":not([inert]) > [role=list]")!.focus();
+  await expect.poll(rows).toEqual(["Anna"]);
+  expect(focused()).toBe("Anna");
+});
+
 test("a chat can be clicked as soon as the list has been scrolled to it", async () => {
   await expect.element(row("Lake house")).toBeVisible();
   const list = page.getByRole("list", { name: "Chats" }).element();
