@@ -35,6 +35,31 @@ export async function setAccountData(service: MatrixClientService, type: string,
   service.runningClient.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
 }
 
+/**
+ * Changes the content as the server has it, since another device may have changed it, too; a retry does that again. The client's
+ * own copy has the new content at once, however late the sync returns it.
+ */
+const changeAccountData = (
+  service: MatrixClientService,
+  type: string,
+  change: (content: Content) => Content,
+): Promise<void> =>
+  service.runExclusive(type, () =>
+    retryNetworkOperation(2, async () => {
+      const { runningClient } = service;
+      const path = `/user/${encodeURIComponent(service.getUserId() ?? "")}/account_data/${type}`;
+      const current = await runningClient.http
+        .authedRequest<Content>(Method.Get, path)
+        .catch((error: unknown): Content => {
+          if (error instanceof MatrixError && error.httpStatus === 404) return {};
+          throw error;
+        });
+      const content = change(current);
+      await untyped(runningClient).setAccountDataRaw(type, content);
+      runningClient.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
+    }),
+  );
+
 export async function setRoomAccountData(
   service: MatrixClientService,
   roomId: string,
@@ -57,19 +82,10 @@ export function getIgnoredMatrixUserIds({ client }: MatrixClientService): string
 export const isMatrixUserIgnored = (service: MatrixClientService, userId: string): boolean =>
   getIgnoredMatrixUserIds(service).includes(userId);
 
-/** Changes the list as the server has it, since another device may have changed it, too. */
 export const setIgnored = (service: MatrixClientService, userId: string, isIgnored: boolean): Promise<void> =>
-  service.runExclusive(IGNORED, async () => {
-    const path = `/user/${encodeURIComponent(service.getUserId() ?? "")}/account_data/${IGNORED}`;
-    const list = await service.runningClient.http
-      .authedRequest<Content>(Method.Get, path)
-      .catch((error: unknown): Content => {
-        if (error instanceof MatrixError && error.httpStatus === 404) return {};
-        throw error;
-      });
+  changeAccountData(service, IGNORED, (list) => {
     const { [userId]: _, ...others } = (list.ignored_users ?? {}) as Content;
-    const ignored_users = isIgnored ? { ...others, [userId]: {} } : others;
-    await setAccountData(service, IGNORED, { ...list, ignored_users });
+    return { ...list, ignored_users: isIgnored ? { ...others, [userId]: {} } : others };
   });
 
 /**

@@ -156,6 +156,17 @@ it("keeps messages that arrive before a clearing time in the future can be corre
   expect(lastText()).toBe("new");
 });
 
+it("keeps a person blocked whom another device has blocked before a failed request is repeated", async () => {
+  const [laptop, phone] = await twoDevices();
+  const [ben, zoe] = ["5be", "520e"].map((name) => laptop.client.matrixId(name));
+  server.controls.dropAnswer(/PUT.*ignored/);
+  const blocking = laptop.client.setIgnored(ben, true);
+  await until(() => phone.client.isMatrixUserIgnored(ben));
+  await phone.client.setIgnored(zoe, true);
+  await blocking;
+  expect(laptop.client.getIgnoredMatrixUserIds()).toEqual(expect.arrayContaining([ben, zoe]));
+});
+
 /**
  * Another person, Ben, invites the user and sends a text. Both devices have the invitation, and the phone can accept it with
  * `join`. `inviteAgain` waits until both devices have left the chat; Ben then invites the user again, who joins and opens it.
