@@ -29,17 +29,11 @@ export async function searchUserDirectory({ runningClient }: MatrixClientService
 export const getAccountData = ({ client }: MatrixClientService, type: string): Content | null =>
   (client && untyped(client).getAccountData(type)?.getContent()) ?? null;
 
-/** The client's own copy has the new content at once, however late the sync returns it. */
-export async function setAccountData(service: MatrixClientService, type: string, content: Content): Promise<void> {
-  await retryNetworkOperation(5, () => untyped(service.runningClient).setAccountDataRaw(type, content));
-  service.runningClient.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
-}
-
 /**
  * Changes the content as the server has it, since another device may have changed it, too; a retry does that again. The client's
  * own copy has the new content at once, however late the sync returns it.
  */
-const changeAccountData = (
+export const changeAccountData = (
   service: MatrixClientService,
   type: string,
   change: (content: Content) => Content,

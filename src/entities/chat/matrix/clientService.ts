@@ -354,7 +354,7 @@ export class MatrixClientService {
   setAvatarMxc = this.bind(account.setAvatarMxc);
   searchUserDirectory = this.bind(account.searchUserDirectory);
   getAccountData = this.bind(account.getAccountData);
-  setAccountData = this.bind(account.setAccountData);
+  changeAccountData = this.bind(account.changeAccountData);
   setRoomAccountData = this.bind(account.setRoomAccountData);
   getIgnoredMatrixUserIds = this.bind(account.getIgnoredMatrixUserIds);
   isMatrixUserIgnored = this.bind(account.isMatrixUserIgnored);

@@ -48,6 +48,25 @@ it("syncs contact aliases between devices, including offline changes", async () 
   await until(() => nameOn(tablet, eva) === "Eva");
 });
 
+it("keeps the names that another device has given to contacts while this one was asleep", async () => {
+  const [laptop, phone] = await twoDevices();
+  const [ben, zoe] = [newAddress(), newAddress()];
+  const rename = async ({ run, state, client }: typeof phone, who: string, name: string) => {
+    await run(() => setContactAlias(state, who, name));
+    await until(() => JSON.stringify(client.getAccountData("m.merelin.contact_aliases")).includes(name));
+  };
+  server.controls.hang("/sync", 99);
+  laptop.client.noticeNetworkChange();
+  await rename(phone, zoe, "Zo");
+  await phone.close();
+  await rename(laptop, ben, "Benny"); // before its next sync
+  server.controls.clearFaults();
+  const tablet = await signIn({ address: laptop.address, device: "-tablet" });
+  const nameOf = (who: string) => tablet.run(() => getDisplayName(tablet.state, who));
+  await until(() => nameOf(ben) === "Benny");
+  expect(nameOf(zoe)).toBe("Zo");
+});
+
 it("shares contact aliases with an earlier version, but ignores outdated ones from the server", async () => {
   const TYPE = "m.merelin.contact_aliases";
   type Aliases = Record<string, { name: string; updatedAt: number }>;
@@ -59,7 +78,7 @@ it("shares contact aliases with an earlier version, but ignores outdated ones fr
   await nameEva("Evi");
   await until(() => unencryptedAliases()[eva]?.name === "Evi");
   const aliases = { ...unencryptedAliases(), [ben]: { name: "Benny", updatedAt: Date.now() } };
-  await laptop.client.setAccountData(TYPE, { aliases }); // by the earlier version
+  await laptop.client.changeAccountData(TYPE, () => ({ aliases })); // by the earlier version
   await until(() => nameOn(laptop, ben) === "Benny");
 
   await nameEva("Eva");
@@ -67,7 +86,7 @@ it("shares contact aliases with an earlier version, but ignores outdated ones fr
   await until(() => laptop.client.getAccountData("m.merelin.sealed_aliases"));
   await endAll();
   const phone = await signIn({ address: laptop.address, device: "-phone" });
-  await phone.client.setAccountData(TYPE, { aliases });
+  await phone.client.changeAccountData(TYPE, () => ({ aliases }));
   const tablet = await signIn({ address: laptop.address, device: "-tablet" });
   await until(() => nameOn(tablet, eva) === "Eva" && nameOn(tablet, ben) === "Benny");
 });

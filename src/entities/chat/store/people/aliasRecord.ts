@@ -32,25 +32,34 @@ function readEntries(...records: unknown[]): AliasEntries {
 
 export const privateKeysOf = ({ hcrypto }: ChatState) => hcrypto.value?.privateKeys ?? [];
 
-function decryptAliases(state: ChatState): unknown {
-  const encrypted = state.service.getAccountData(ENCRYPTED_ALIASES_TYPE)?.sealed;
-  if (typeof encrypted !== "string") return undefined;
+type Content = Record<string, unknown>;
+
+/** The aliases in one of the two records. */
+function aliasesIn(state: ChatState, { aliases, sealed }: Content): unknown {
+  if (typeof sealed !== "string") return aliases;
   try {
-    return decryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, encrypted);
+    return decryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, sealed);
   } catch (error) {
     console.warn("[chat-store] these names for contacts are not the account's own:", error);
     return undefined;
   }
 }
 
-export const readAliasRecord = (state: ChatState): AliasEntries =>
-  readEntries(decryptAliases(state), state.service.getAccountData(ALIASES_TYPE)?.aliases);
+export function readAliasRecord(state: ChatState): AliasEntries {
+  const records = [ENCRYPTED_ALIASES_TYPE, ALIASES_TYPE].map((type) => state.service.getAccountData(type) ?? {});
+  return readEntries(...records.map((record) => aliasesIn(state, record)));
+}
 
+/** Keeps later entries that other devices have written since the last sync. */
 export async function writeAliasRecord(state: ChatState, entries: AliasEntries): Promise<void> {
-  const aliases = Object.fromEntries(entries);
-  const write = async (type: string, content: Record<string, unknown>) => {
-    if (!isEqual(state.service.getAccountData(type), content)) await state.service.setAccountData(type, content);
+  const { service } = state;
+  const known = Object.fromEntries(entries);
+  const write = async (type: string, recordOf: (aliases: object) => Content) => {
+    if (isEqual(service.getAccountData(type), recordOf(known))) return;
+    const merge = (record: Content) => recordOf(Object.fromEntries(readEntries(known, aliasesIn(state, record))));
+    await service.changeAccountData(type, merge);
   };
-  await write(ALIASES_TYPE, { aliases });
-  await write(ENCRYPTED_ALIASES_TYPE, { sealed: encryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, aliases) });
+  const encrypt = (aliases: object) => encryptRecord(privateKeysOf(state), ENCRYPTED_ALIASES_TYPE, aliases);
+  await write(ALIASES_TYPE, (aliases) => ({ aliases }));
+  await write(ENCRYPTED_ALIASES_TYPE, (aliases) => ({ sealed: encrypt(aliases) }));
 }
