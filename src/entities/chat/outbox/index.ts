@@ -3,6 +3,7 @@ export { submitEdit } from "./edits";
 export { EVERYBODY, recipientsOf } from "./unapprovedRecipients";
 export { isSentUnencrypted } from "./unencryptedRooms";
 export { toggleReaction } from "./reactions";
+export { isRefusal } from "./sendFailures";
 export { Outbox, withContent, type Submission } from "./outbox";
 export { useUnsentCounts } from "./unsentCounts";
 export { MAX_FILE_SIZE_BYTES } from "./uploadFile";

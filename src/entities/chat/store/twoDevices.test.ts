@@ -291,6 +291,15 @@ it("syncs mutes, cleared histories and contact aliases that were changed offline
   await expect.poll(() => muted(phone)).toEqual([]);
 });
 
+it("sends a contact's name only once if the server refuses it", async () => {
+  const { run, state } = await signIn();
+  vi.mocked(console.warn).mockClear();
+  server.controls.fail(/PUT.*aliases/, 403, "M_FORBIDDEN");
+  await run(() => setContactAlias(state, newAddress(), "Benny"));
+  await expect.poll(() => vi.mocked(console.warn).mock.calls.join()).toContain("setContactAlias");
+  expect(state.timers.isRunning("publish aliases")).toBe(false);
+});
+
 it("keeps a room muted that another device has muted, although an older list arrives later", async () => {
   const { client, run, state } = await signIn();
   const { room_id: roomId } = await client.createRoom({ name: "Garden" });

@@ -3,6 +3,7 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
 import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { isRefusal } from "#entities/chat/outbox/index";
 import { withTimeout } from "#shared/lib/async/timeout";
 import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
 import type { ChatState } from "../state";
@@ -37,7 +38,7 @@ function schedulePublishing(state: ChatState, delayMs = 0): void {
   state.timers.start("publish aliases", delayMs, () => {
     publishAliases(state).catch((error: unknown) => {
       console.warn("[chat-store] setContactAlias: account_data sync failed (best-effort):", error);
-      schedulePublishing(state, RETRY_MS);
+      if (!isRefusal(error)) schedulePublishing(state, RETRY_MS);
     });
   });
 }
