@@ -96,13 +96,12 @@ export async function getMutedRoomIds(service: MatrixClientService): Promise<str
   return mutedRoomsIn(await service.runningClient.getPushRules());
 }
 
-export const setRoomMuted = (service: MatrixClientService, roomId: string, muted: boolean): Promise<void> =>
-  service.runExclusive(`mute ${roomId}`, async () => {
-    const client = service.runningClient;
-    if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: MUTE });
-    else if ((await getMutedRoomIds(service)).includes(roomId))
-      await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
-  });
+export async function setRoomMuted(service: MatrixClientService, roomId: string, muted: boolean): Promise<void> {
+  const client = service.runningClient;
+  if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: MUTE });
+  else if ((await getMutedRoomIds(service)).includes(roomId))
+    await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
+}
 
 const POLL_RULE = "m.merelin.poll";
 

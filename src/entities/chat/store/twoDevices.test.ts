@@ -17,6 +17,7 @@ const { refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
 const { declineInvite, deleteChat } = await import("./members/leavingRooms");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+const { sleep } = await import("#shared/lib/async/timeout");
 const { useToast } = await import("#shared/lib/page/toast");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -312,6 +313,27 @@ it("keeps a room muted that another device has muted, although an older list arr
   respond([]);
   await syncing;
   expect(muted()).toEqual([roomId]);
+});
+
+it.each([
+  ["unmutes a room that was muted a moment before", [true, false]],
+  ["keeps a room muted that was unmuted for a moment", [true, false, true]],
+])("%s, although the connection is slow and then fails", async (_what, choices) => {
+  const { client, run, state } = await signIn();
+  const { room_id: roomId } = await client.createRoom({ name: "Garden" });
+  server.controls.delay(/PUT.*global.room/, 500);
+  const requests: Promise<void>[] = [];
+  for (const isMuted of choices) {
+    requests.push(run(() => setRoomMute(state, roomId, isMuted)));
+    await sleep(50);
+  }
+  await requests[0];
+  const expected = choices.at(-1) ? [roomId] : [];
+  server.controls.fail(expected.length ? /PUT.*global.room/ : "DELETE", 503, "M_UNKNOWN");
+  await Promise.all(requests);
+  await run(() => syncMutedRoomsFromMatrix(state)); // the next attempt
+  expect(await client.getMutedRoomIds()).toEqual(expected);
+  expect([...state.rooms.mutedRoomIds.value]).toEqual(expected);
 });
 
 it("mutes rooms that another device has muted, and still counts their unread messages", async () => {

@@ -72,17 +72,19 @@ export async function setRoomMute(state: ChatState, roomId: string, muted: boole
   await pushMute(state, roomId);
 }
 
-async function pushMute(state: ChatState, roomId: string): Promise<void> {
-  const isMuted = () => readIds(state, "muted").has(roomId);
-  const muted = isMuted();
-  try {
-    await state.service.setRoomMuted(roomId, muted);
-    if (isMuted() === muted) changeList(state, "unsynced", (ids) => ids.delete(roomId));
-  } catch (error) {
-    console.warn("[chat-store] Failed to push mute rule to server:", roomId, muted, error);
-    state.timers.start("sync mutes", SYNC_RETRY_MS, () => void syncMutedRoomsFromMatrix(state));
-  }
-}
+/** Sends the user's latest choice, after the requests for earlier ones. */
+const pushMute = (state: ChatState, roomId: string): Promise<void> =>
+  state.service.runExclusive(`mute ${roomId}`, async () => {
+    const isMuted = () => readIds(state, "muted").has(roomId);
+    const muted = isMuted();
+    try {
+      await state.service.setRoomMuted(roomId, muted);
+      if (isMuted() === muted) changeList(state, "unsynced", (ids) => ids.delete(roomId));
+    } catch (error) {
+      console.warn("[chat-store] Failed to push mute rule to server:", roomId, muted, error);
+      state.timers.start("sync mutes", SYNC_RETRY_MS, () => void syncMutedRoomsFromMatrix(state));
+    }
+  });
 
 export const toggleMuteRoom = (state: ChatState, roomId: string): Promise<void> =>
   setRoomMute(state, roomId, !state.rooms.mutedRoomIds.value.has(roomId));
