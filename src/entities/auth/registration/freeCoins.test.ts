@@ -48,6 +48,13 @@ it("requests coins from another proxy after a refusal", async () => {
   expect(await askWithNewCaptcha()).toBe("second");
 });
 
+it("looks only once for another proxy after a refusal, since each search may take 15 seconds", async () => {
+  requestFreeRegistration.mockRejectedValueOnce("iplimit");
+  await expect(askWithNewCaptcha()).rejects.toBe("iplimit");
+  vi.spyOn(platform, "getRegistrationProxy").mockResolvedValueOnce(undefined!);
+  expect((await fetchCaptcha()).id).toBe("captcha of first");
+});
+
 it("retries the same proxy once when its response was lost, then another one", async () => {
   requestFreeRegistration.mockRejectedValueOnce(new TypeError()).mockRejectedValueOnce(new TypeError());
   await expect(askWithNewCaptcha()).rejects.toThrow();
