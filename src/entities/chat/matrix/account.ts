@@ -31,26 +31,26 @@ export const getAccountData = ({ client }: MatrixClientService, type: string): C
 
 /**
  * Changes the content as the server has it, since another device may have changed it, too; a retry does that again. The client's
- * own copy has the new content at once, however late the sync returns it.
+ * own copy has the new content at once, however late the sync returns it, unless it is the data of a room.
  */
 export const changeAccountData = (
   service: MatrixClientService,
   type: string,
   change: (content: Content) => Content,
+  roomId = "",
 ): Promise<void> =>
-  service.runExclusive(type, () =>
+  service.runExclusive(`${type} ${roomId}`, () =>
     retryNetworkOperation(2, async () => {
-      const { runningClient } = service;
-      const path = `/user/${encodeURIComponent(service.getUserId() ?? "")}/account_data/${type}`;
-      const current = await runningClient.http
-        .authedRequest<Content>(Method.Get, path)
-        .catch((error: unknown): Content => {
-          if (error instanceof MatrixError && error.httpStatus === 404) return {};
-          throw error;
-        });
+      const { http, store } = service.runningClient;
+      const owner = `/user/${encodeURIComponent(service.getUserId() ?? "")}`;
+      const path = `${owner}${roomId && `/rooms/${encodeURIComponent(roomId)}`}/account_data/${type}`;
+      const current = await http.authedRequest<Content>(Method.Get, path).catch((error: unknown): Content => {
+        if (error instanceof MatrixError && error.httpStatus === 404) return {};
+        throw error;
+      });
       const content = change(current);
-      await untyped(runningClient).setAccountDataRaw(type, content);
-      runningClient.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
+      await http.authedRequest(Method.Put, path, undefined, content);
+      if (!roomId) store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
     }),
   );
 

@@ -5,7 +5,6 @@ export type Content = Record<string, unknown>;
 /** The library's types know the event types of the standard only. These methods take any. */
 interface UntypedClient {
   sendStateEvent(roomId: string, type: string, content: object, stateKey: string): Promise<{ event_id: string }>;
-  setAccountDataRaw(type: string, content: object): Promise<unknown>;
   setRoomAccountData(roomId: string, type: string, content: object): Promise<unknown>;
   getAccountData(type: string): MatrixEvent | undefined;
 }

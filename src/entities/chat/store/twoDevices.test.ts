@@ -137,6 +137,23 @@ it("clears a history on all devices up to the newest message, even if the device
   await until(() => lastText(laptop) === "new" && lastText(phone) === "new");
 });
 
+it("keeps a message cleared that another device has cleared while this one was asleep", async () => {
+  const [laptop, phone] = await twoDevices();
+  const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });
+  const lastText = ({ state }: typeof phone) => shownRoom(state, roomId)?.lastMessage?.content;
+  await laptop.client.sendText(roomId, "old");
+  await until(() => lastText(laptop) === "old" && lastText(phone) === "old");
+  laptop.client.client!.stopClient();
+  await phone.client.sendText(roomId, "new");
+  await until(() => lastText(phone) === "new");
+  await phone.run(() => clearHistory(phone.state, roomId));
+  await phone.close();
+  await laptop.run(() => clearHistory(laptop.state, roomId)); // before its next sync
+  const tablet = await signIn({ address: laptop.address, device: "-tablet" });
+  await until(async () => (await tablet.kit.rooms.getRoom(roomId))?.clearedAtTs);
+  expect(lastText(tablet)).toBeUndefined();
+});
+
 it("keeps later messages after a device with a clock far ahead has cleared the history", async () => {
   const [laptop, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
