@@ -10,7 +10,23 @@ import {
 /** The event id, or the client id until the server has the message. */
 export const localMessageTimelineId = (row: LocalMessage): string => row.eventId ?? row.clientId;
 
-export const isDeletedMessage = (row: LocalMessage): boolean => row.softDeleted || !!row.deleted;
+export const isDeletedMessage = (row: Partial<Pick<LocalMessage, "softDeleted" | "deleted">>): boolean =>
+  !!row.softDeleted || !!row.deleted;
+
+/**
+ * Whether a message after the read marker is unread. All are, except
+ *
+ * - the user's own
+ * - deleted ones
+ * - system messages, unless they record a missed call
+ *
+ * `store/reading/unreadCount.ts` has the same rule for the events that the client has. There, missed calls that the user has
+ * returned don't count either. Here they do, since that depends on later messages.
+ */
+export const countsAsUnread = (message: LocalMessage | DisplayMessage, ownAddress: string): boolean =>
+  message.senderId !== ownAddress &&
+  !isDeletedMessage(message) &&
+  (message.type !== "system" || !!message.callInfo?.missed);
 
 /** The quote of a deleted message: only the deletion is shown. */
 export const emptiedQuote = (quote: ReplyQuote): ReplyQuote => ({ ...quote, deleted: true, senderId: "", content: "" });

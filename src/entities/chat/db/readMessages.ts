@@ -3,7 +3,7 @@ import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { lacksServerTime } from "./serverTimes";
-import { isDeletedMessage, isLocalOnlyTombstone, sortLocalMessagesTimelineAsc } from "./displayMessage";
+import { countsAsUnread, isDeletedMessage, isLocalOnlyTombstone, sortLocalMessagesTimelineAsc } from "./displayMessage";
 
 interface TimeRange {
   /** Exclusive. */
@@ -189,10 +189,7 @@ export async function getLastNonDeleted(
     .first();
 }
 
-/**
- * Counts messages of others, up to `max`. Ignores those with their event id in `except`. Of system messages only missed calls
- * count.
- */
+/** Counts the messages that `countsAsUnread` accepts, up to `max`. Ignores those with their event id in `except`. */
 export async function countInbound(
   db: ChatDatabase,
   roomId: string,
@@ -201,11 +198,7 @@ export async function countInbound(
   max = Infinity,
   except?: ReadonlySet<string>,
 ): Promise<number> {
-  const isInbound = (row: LocalMessage) =>
-    row.senderId !== myAddress &&
-    !isDeletedMessage(row) &&
-    (row.type !== "system" || !!row.callInfo?.missed) &&
-    !except?.has(row.eventId!);
+  const isInbound = (row: LocalMessage) => countsAsUnread(row, myAddress) && !except?.has(row.eventId!);
   const rows = await inRoom(db, roomId, range).limit(max).toArray(); // all at once: far faster than row by row
   const count = rows.filter(isInbound).length;
   if (rows.length < max || count === max) return count;

@@ -7,6 +7,7 @@
  * - `unreadFrom`: no message before it is unread, whether it is in the list or not
  * - `seenUntil`: all messages in the list up to it were seen. The marker follows once none is missing between them.
  */
+import { countsAsUnread } from "#entities/chat/db/index";
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
@@ -38,10 +39,7 @@ export function useReadMarker(roomId: string, { items, anchor }: List) {
 
   const isReceived = (message: DisplayMessage) => message.senderId !== chat.accountAddress && !isSystemLine(message);
   const isUnread = (message: DisplayMessage, after: number) =>
-    message.timestamp > after &&
-    isReceived(message) &&
-    !message.deleted &&
-    (!message.callInfo || !!message.callInfo.missed);
+    message.timestamp > after && countsAsUnread(message, chat.accountAddress);
   const firstUnreadAfter = (time: number) =>
     items().findIndex((item) => "message" in item && isUnread(item.message, time));
 

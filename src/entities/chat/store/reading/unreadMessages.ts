@@ -1,16 +1,11 @@
 /** Finds unread messages in the database. */
-import { isDeletedMessage } from "#entities/chat/db/index";
+import { countsAsUnread } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { getReadMarker } from "./readMarker";
 import type { ChatState } from "../state";
 
 const PAGE_SIZE = 100;
-
-const countsAsUnread = (message: LocalMessage, ownAddress: string): boolean =>
-  message.senderId !== ownAddress &&
-  !isDeletedMessage(message) &&
-  (message.type !== "system" || !!message.callInfo?.missed);
 
 /** Stored messages after a time, oldest first. Many may come before an unread one: own messages, and people who joined or left. */
 async function* pagesAfter(state: ChatState, roomId: string, time: number): AsyncGenerator<LocalMessage[]> {
