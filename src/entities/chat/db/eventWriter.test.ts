@@ -35,6 +35,7 @@ describe("an own message and its event from the server", () => {
     writer.writeMessages([incoming({ eventId: "$own", senderId: ME, content: "hi", clientId })]);
 
   it.each<[string, ((clientId: string) => Promise<unknown>)[]]>([
+    ["response only", [confirm]],
     ["response, then sync", [confirm, echo]],
     ["sync, then response", [echo, confirm]],
     ["sync without its transaction id, then response", [() => echo(), confirm]],
