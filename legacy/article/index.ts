@@ -31,7 +31,10 @@ function tryRead<T>(read: () => T, fallback: T): T {
   }
 }
 
-/** Returns a factory for renderers. It accepts additional parsers, which may replace the built-in ones. */
+/**
+ * Returns a factory for renderers. It accepts additional parsers, which may replace the built-in ones. The name is a global of the
+ * older client: "edjs" is the editor that has written the articles.
+ */
 export const edjsHTMLCnt =
   (_: unknown, app: LinkChecker = {}) =>
   (customParsers: Record<string, Parser & ImageExtractor> | null = {}) => {

@@ -84,8 +84,8 @@ test("texts that two tabs write into one draft are both kept, even if an editor 
   tab.save();
   write(tab, "a", "old");
   write(tab, "a", "older");
-  expect(texts(tab.storage)).toEqual([["a", "older"], ["b"], ["a", "new"]]);
-  write(articles(), "a", "new", "newer"); // contains all conflict copies
+  expect(texts(tab.storage)).toEqual([["a", "older"], ["b"], ["a", "new"]]); // the last is a copy of the other tab's text
+  write(articles(), "a", "new", "newer"); // adds a copy of "older"
   articles().init();
   expect(texts()).toEqual([["a", "new", "newer"], ["b"], ["a", "new"], ["a", "older"]]);
   write(articles(), "a", "changed");
@@ -105,7 +105,7 @@ test("editing a draft in two tabs by turns gives one copy, not one for each turn
     tabs[turn % 2].save();
   }
   articles().init();
-  const longest = articles().storage.filter(({ content }: any) => content.blocks.length === 11);
+  const longest = articles().storage.filter(({ content }: any) => content.blocks.length === 11); // "a" and the ten turns of a tab
   expect(longest).toHaveLength(2);
   expect(articles().storage.length).toBeLessThan(4);
 });

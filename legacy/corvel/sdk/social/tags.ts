@@ -30,7 +30,7 @@ export class Tags {
     all: { default: commonTags },
   };
   readonly additional = [{ tag: "nuvot_commerce", new: true, class: "bright", info: "nuvot_commerce_info" }];
-  /** Too general to show what a user likes. */
+  /** Excluded by `filterEx`: too general to show what a user likes. */
   readonly ex = ["news", "images", "videos", "politics", "funny", "art", "photo"];
 
   constructor(platform: Platform) {
@@ -105,6 +105,7 @@ export class Tags {
     return { tag, count: rarest / 2, loc: this.#language() };
   };
 
+  /** The tags of all languages, by their text. */
   getcloudall = (): Record<string, CloudTag> => {
     const all: Record<string, CloudTag> = Object.create(null);
     for (const [, cloud] of this.#clouds()) for (const entry of cloud) all[entry.tag] = entry;

@@ -35,11 +35,11 @@ test.each([
   const onEnd = vi.fn();
   const client = { http: { getUrl: () => "", opts: {} } } as unknown as MatrixClient;
   uploadWithXhr(client, new Blob()).catch(onEnd);
-  request.upload.onprogress({ loaded: 1_500_000, total: 1_500_000 });
+  request.upload.onprogress({ loaded: 1_500_000, total: 1_500_000 }); // up to 1 MB is buffered: that may take 250 s more
   await vi.advanceTimersByTimeAsync(100_000);
   changeConnection("effectiveType", ["2g", "slow-2g"]); // still the same connection
   await vi.advanceTimersByTimeAsync(100_000);
-  changeNetwork();
+  changeNetwork(); // from now on, only the usual 30 s
   await vi.advanceTimersByTimeAsync(29_000);
   expect(onEnd).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2000);

@@ -1,6 +1,7 @@
 /**
- * Sends the service worker's requests to the desktop shell, which fetches them through Tor. The page forwards the messages.
- * The response arrives in parts: status and headers ("InitialData"), the body ("Data", "End"), or an "Error" at any time.
+ * Sends the service worker's requests to the desktop shell, which fetches them through Tor, and receives the responses.
+ * The page forwards the messages. A response arrives in parts: status and headers ("InitialData"), the body ("Data", "End"),
+ * or an "Error" at any time.
  */
 import { openChannel } from "./broadcaster";
 
