@@ -191,6 +191,19 @@ describe("the list keeps its scroll position", () => {
     expect(distance()).toBeCloseTo(before, 0);
   });
 
+  test("near its end, when it gets shorter and the keyboard closes", async () => {
+    main().style.height = "300px";
+    await openReadChat();
+    scroller().scrollTop -= 100;
+    const distance = () => scroller().scrollHeight - scroller().clientHeight - scroller().scrollTop;
+    expect(await readInNextFrame(distance)).toBeCloseTo(100, 0);
+    await edit(idOf(96), "Short now");
+    await expect.element(messageWith("Short now")).toBeInTheDocument();
+    expect(await readInNextFrame(distance)).toBeCloseTo(100, 0);
+    main().style.height = "600px";
+    expect(await readInNextFrame(distance)).toBeCloseTo(100, 0);
+  });
+
   test("when the rest of a long message appears, below the button that shows it", async () => {
     openList();
     await receive(`First ${"word ".repeat(4000)}`);

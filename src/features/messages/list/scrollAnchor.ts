@@ -134,8 +134,9 @@ export function createScrollAnchor(
   function settle(isScrolling: boolean): void {
     // the browser scrolls by itself when the keyboard goes, and when the list gets shorter at its end
     const isResized = scroller.clientHeight !== height;
-    const isPulledUp = scroller.scrollHeight < contentHeight && scroller.scrollTop < scrollTop;
-    const scrolledBy = isScrolling && !isResized && !isPulledUp ? scroller.scrollTop - scrollTop : 0; // by the user
+    const isPulledUp = scroller.scrollTop < scrollTop && fromEnd() < 1;
+    const scrolled = isPulledUp ? 0 : scroller.scrollTop - scrollTop;
+    const scrolledBy = isScrolling && !isResized ? scrolled : 0; // by the user
     if (scrolledBy) {
       chosenRow = null;
       stopRow = null;
@@ -144,7 +145,7 @@ export function createScrollAnchor(
     const isTaller = scroller.clientHeight > height; // then more messages fit below the first unread one
     if (isAtEnd.value && !isScrolling) scrollToNewest();
     else if (!isAtEnd.value && anchor?.row.isConnected) {
-      const moved = fromBottom(anchor.row) - anchor.top + scroller.scrollTop - scrollTop; // by anything but scrolling
+      const moved = fromBottom(anchor.row) - anchor.top + scrolled; // by anything but scrolling
       if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
     }
     if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected) {
