@@ -126,6 +126,9 @@ describe("at its end, the list follows new messages", () => {
     const missed = messagesAfter(100, 60);
     await store(missed);
     await expect.element(unreadLine(60)).toBeInViewport();
+    setPageVisibility("visible");
+    await expect.poll(readUntil).toBeGreaterThan(timeOf(100));
+    setPageVisibility("hidden");
     await opened.kit.rooms.markAsRead(ROOM, missed[29].timestamp, 30);
     await expect.element(unreadLine(30)).toBeInViewport();
     await opened.kit.rooms.markAsRead(ROOM, missed[59].timestamp, 0);

@@ -49,8 +49,9 @@ export function useUnreadLine(roomId: string, marker: ReadMarker, { isOpen, isHi
   watch(
     () => chat.getReadMarker(roomId),
     (readUntil) => {
-      const { timestamp = 0 } = line.value ?? {};
-      if (marker.wasSeen(timestamp) || timestamp > readUntil || !marker.hasAllUnread()) return;
+      const { timestamp = Infinity } = line.value ?? {};
+      const wasReadHere = marker.wasSeen(isHidden.value ? readUntil : timestamp); // a visible list stays where the user reads
+      if (timestamp > readUntil || wasReadHere || !marker.hasAllUnread()) return;
       line.value = undefined; // read on another device
       scrollToNewest();
     },
