@@ -111,6 +111,20 @@ describe("at its end, the list follows new messages", () => {
     }
   });
 
+  test("while the keyboard is open, also after a text that nearly fills the viewport", async () => {
+    main().style.height = "300px";
+    await openReadChat();
+    await receive(`Lines.${"\n.".repeat(10)}`);
+    const text = messageWith(/^Lines\./);
+    await expect.element(text).toBeInViewport();
+    await expect.poll(unreadCount).toBe(0);
+    await expectForAWhile(() => expect(unreadCount()).toBe(0)); // the user has had time to look at it
+    for (const n of [1, 2, 3]) {
+      await receive(`News ${n}.`);
+      await expect.element(messageWith(`News ${n}.`)).toBeInViewport();
+    }
+  });
+
   test("when a gap is found before them", async () => {
     await fillChat(100);
     await openAt(100);

@@ -42,6 +42,8 @@ const END = 30;
 const UNREAD_TOP = 40;
 /** A row counts as visible when this part of it is in the viewport, or when it covers this part of the viewport. */
 const VISIBLE_PART = 0.3;
+/** A higher text takes a while to read, unless the viewport shows far more. */
+const LONG_TEXT = 300;
 
 export function createScrollAnchor(
   scroller: HTMLElement,
@@ -118,7 +120,7 @@ export function createScrollAnchor(
   function noteLastAtStop(): void {
     const newest = list.lastElementChild!;
     const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
-    const isLongText = isNewestText() && newest.clientHeight > scroller.clientHeight / 2;
+    const isLongText = isNewestText() && newest.clientHeight > Math.max(LONG_TEXT, scroller.clientHeight / 2);
     lastAtStop = isNewestVisible && !isLongText ? newest : null;
   }
 
