@@ -59,6 +59,13 @@ describe("one-to-one texts", () => {
     expect(base64.decode(entries.bb.nonce)).toHaveLength(32);
   });
 
+  it("never have the same ciphertext while the height of the chain is unknown", async () => {
+    const { parties } = await meet(true, "aa", "bb");
+    const contents = await Promise.all(["hi", "hi"].map((text) => parties[0].room.encryptEvent(text)));
+    const [first, second] = contents.map(({ body }) => JSON.parse(base64Text.decode(body)).bb.encrypted);
+    expect(first).not.toBe(second);
+  });
+
   it("use the same shared secret with and without precomputed tables", async () => {
     const { parties } = await meet(true, "aa", "bb");
     const [a, b] = parties.map(({ hcrypto }) => hcrypto);
@@ -95,6 +102,7 @@ describe("one-to-one texts", () => {
 
   it("are decrypted together with one request for keys and one computed secret", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
+    parties[0].hcrypto.setBlock({ height: 2 });
     const events = await Promise.all(
       Array.from({ length: 20 }, async (_, i) => eventOf("aa", await parties[0].room.encryptEvent(`text ${i}`))),
     );

@@ -84,7 +84,7 @@ export class PairwiseCipher {
     await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
     if (missing.length) console.warn(`[hcrypto] ${missing.length} member(s) missing encryption keys:`, missing);
-    const block = isDirect ? this.session.currentblock.height : FIXED_BLOCK;
+    const block = isDirect ? heightOf(this.session) : FIXED_BLOCK;
     return { users: this.members.participants(ids, 2), block, version: 2 };
   }
 
@@ -229,6 +229,13 @@ export class PairwiseCipher {
     return [this.members.revision, block, targetUserId, ...users.map(({ id }) => id)].join();
   }
 }
+
+/**
+ * The height of the chain. While it is unknown, each text gets a random one, which is sent with it: with a fixed one, the home
+ * server would recognise repeated texts.
+ */
+const heightOf = ({ currentblock: { height } }: CryptoSession): number =>
+  height > 1 ? height : 2 + Math.floor(Math.random() * 1_000_000);
 
 function decryptEntry(cipher: AesSiv, { encrypted, nonce }: EncryptedEntry): string {
   return new TextDecoder().decode(cipher.decrypt(base64.decode(encrypted), base64.decode(nonce).length));

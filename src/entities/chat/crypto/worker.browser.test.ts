@@ -9,6 +9,7 @@ let b: Party;
 beforeAll(async () => {
   const shared = new TestRoom(true);
   [a, b] = [await shared.join("aa"), await shared.join("bb")];
+  a.hcrypto.setBlock({ height: 2 });
 });
 afterEach(() => void posted.mockClear());
 
@@ -33,7 +34,7 @@ it("runs the pending jobs of a crashed worker on the page, and starts another wo
   posted.mockImplementationOnce(function (this: Worker) {
     queueMicrotask(() => this.dispatchEvent(new ErrorEvent("error", { message: "out of memory" })));
   });
-  a.hcrypto.setBlock({ height: 2 }); // needs another secret
+  a.hcrypto.setBlock({ height: 3 }); // needs another secret
   expect(await say(a, "still there", b)).toEqual(["still there"]);
   expect(posted).toHaveBeenCalledTimes(2);
   expect(getCryptoWorker()).not.toBe(crashed);
