@@ -176,8 +176,8 @@ export interface LocalRoom {
   /** When the account was invited or joined, if known. Earlier messages are not encrypted for it. */
   joinedAt?: number;
   /**
-   * Messages with later times may follow on a gap that is not recorded. Undefined if there is none: see `StoredHistory`.
-   * The name is about joined messages, not about joining the room.
+   * The time at which an unrecorded gap in the history may begin. Undefined if there is none: see `StoredHistory`. The name is
+   * about joined messages, not about joining the room.
    */
   joinedUpTo?: number;
   isDeleted: boolean;

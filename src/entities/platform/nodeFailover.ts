@@ -1,6 +1,7 @@
 /**
- * Calls nodes through the proxies without the older client's scripts. The proxy that responded last is tried first, and
- * one that has failed is tried last for a while.
+ * Calls nodes through the proxies without the older client's scripts: a fallback for their node client, `legacy.Api`, when
+ * the messenger searches for people or fetches the height of the chain. The proxy that responded last is tried first, and
+ * one that has failed is tried last for a while. The "nodes" in the names below are the URLs of proxies.
  */
 import { settings, type PlatformProxy } from "#shared/config/settings";
 

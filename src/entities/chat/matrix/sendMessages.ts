@@ -12,6 +12,7 @@ const sendAs =
   async (service: MatrixClientService, roomId: string, content: Content, transactionId?: string): Promise<string> =>
     await sendRoomEvent(service.runningClient, roomId, type, content, transactionId);
 
+/** Sends any "m.room.message" event: also files, edits, and texts that are not encrypted. */
 export const sendEncryptedText = sendAs("m.room.message");
 export const sendPollStart = sendAs("org.matrix.msc3381.poll.start");
 export const sendPollResponse = sendAs("org.matrix.msc3381.poll.response");
