@@ -68,6 +68,19 @@ it("keeps the names that another device has given to contacts while this one was
   expect(nameOf(zoe)).toBe("Zo");
 });
 
+it("sends names that were given to several contacts on a slow line together", async () => {
+  const { client, run, state } = await signIn();
+  const write = vi.spyOn(client, "changeAccountData");
+  server.controls.delay(/account_data/, 200, 99);
+  for (let n = 0; n < 6; n++) {
+    await run(() => setContactAlias(state, newAddress(), "Benny"));
+    await sleep(20);
+  }
+  await until(() => Object.keys(client.getAccountData("m.merelin.contact_aliases")?.aliases ?? {}).length === 6);
+  expect(write.mock.calls.length).toBeLessThan(6);
+  server.controls.clearFaults();
+});
+
 it("shares contact aliases with an earlier version, but ignores outdated ones from the server", async () => {
   const TYPE = "m.merelin.contact_aliases";
   type Aliases = Record<string, { name: string; updatedAt: number }>;

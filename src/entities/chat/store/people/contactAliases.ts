@@ -4,11 +4,9 @@ import { readUserAliases } from "#entities/chat/kit/index";
 import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isRefusal } from "#entities/chat/outbox/index";
-import { withTimeout } from "#shared/lib/async/timeout";
 import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
 import type { ChatState } from "../state";
 
-const SYNC_TIMEOUT_MS = 5000;
 const RETRY_MS = 30_000;
 
 async function applyAlias(state: ChatState, address: string, alias: string, updatedAt: number): Promise<void> {
@@ -31,12 +29,13 @@ async function publishAliases(state: ChatState): Promise<void> {
   for (const [address, updatedAt] of state.people.aliasTimes)
     if (updatedAt > (entries.get(address)?.updatedAt ?? 0))
       entries.set(address, { name: state.people.localAliases.value.get(address) ?? "", updatedAt });
-  if (entries.size) await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
+  if (entries.size) await writeAliasRecord(state, entries);
 }
 
 function schedulePublishing(state: ChatState, delayMs = 0): void {
   state.timers.start("publish aliases", delayMs, () => {
-    publishAliases(state).catch((error: unknown) => {
+    const publishing = state.service.runExclusive("publish aliases", () => publishAliases(state));
+    publishing.catch((error: unknown) => {
       console.warn("[chat-store] setContactAlias: account_data sync failed (best-effort):", error);
       if (!isRefusal(error)) schedulePublishing(state, RETRY_MS);
     });
