@@ -48,11 +48,18 @@ it("requests coins from another proxy after a refusal", async () => {
   expect(await askWithNewCaptcha()).toBe("second");
 });
 
-it("looks only once for another proxy after a refusal, since each search may take 15 seconds", async () => {
+it.each([
+  ["looks again for another proxy after a refusal", 0, "second"],
+  ["doesn't look again if that takes long", 15_000, "first"],
+])("%s", async (_what, ms, expected) => {
   requestFreeRegistration.mockRejectedValueOnce("iplimit");
   await expect(askWithNewCaptcha()).rejects.toBe("iplimit");
-  vi.spyOn(platform, "getRegistrationProxy").mockResolvedValueOnce(undefined!);
-  expect((await fetchCaptcha()).id).toBe("captcha of first");
+  vi.spyOn(platform, "getRegistrationProxy").mockImplementationOnce(async () => {
+    vi.setSystemTime(Date.now() + ms);
+    return undefined!;
+  });
+  expect((await fetchCaptcha()).id).toBe(`captcha of ${expected}`);
+  vi.useRealTimers();
 });
 
 it("retries the same proxy once when its response was lost, then another one", async () => {

@@ -23,25 +23,23 @@ const save = (captcha: Captcha) => sessionVault.set(recordName(NAME), JSON.strin
 
 export const isCaptchaSolved = (): boolean => load()?.isSolved ?? false;
 
-/** Finds a proxy that has coins for new accounts, and is not excluded. */
-export async function findRegistrationProxy(
-  excluded?: string[],
-  maxRequests = MAX_PROXY_REQUESTS,
-): Promise<{ id: string }> {
+/** Finds a proxy that has coins for new accounts, and is not excluded. After `retryMs`, there is no further attempt. */
+export async function findRegistrationProxy(excluded?: string[], retryMs = Infinity): Promise<{ id: string }> {
   const platform = await loadPlatform();
-  for (let attempt = 0; attempt < maxRequests; attempt++) {
+  const end = Date.now() + retryMs;
+  for (let attempt = 0; attempt < MAX_PROXY_REQUESTS && Date.now() < end; attempt++) {
     const proxy = await platform.getRegistrationProxy(excluded);
     if (!proxy) continue;
     await save({ proxyId: proxy.id });
     return proxy;
   }
-  throw new Error(`All registration proxies failed (${maxRequests} attempts)`);
+  throw new Error(`All registration proxies failed (${MAX_PROXY_REQUESTS} attempts)`);
 }
 
 /** Fetches a captcha from the last proxy, or from another one if that fails or has refused; never from an excluded one. */
 export async function fetchCaptcha(excluded: string[] = []): Promise<{ id: string; img: string }> {
   const last = load();
-  if (last?.isRefused) await findRegistrationProxy([...excluded, last.proxyId], 1).catch(() => {}); // there may be no other
+  if (last?.isRefused) await findRegistrationProxy([...excluded, last.proxyId], 5000).catch(() => {}); // there may be no other
   const captcha = load();
   if (captcha) {
     try {
