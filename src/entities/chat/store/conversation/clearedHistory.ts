@@ -37,13 +37,17 @@ export async function clearHistory(state: ChatState, roomId: string, upTo?: numb
  * `syncClearedFromMatrix` does that.
  */
 export async function sendClearedAt(state: ChatState, roomId: string): Promise<void> {
+  const { service } = state;
+  const clearedAt = clearedAtOf(state, roomId);
   /** Another device may have cleared the room up to a later time since the last sync. */
   const latest = ({ cleared_at_ts: sent }: { cleared_at_ts?: unknown }) => {
-    const isLater = typeof sent === "number" && sent > clearedAtOf(state, roomId) && sent === clampToNow(sent);
-    return { cleared_at_ts: isLater ? sent : clearedAtOf(state, roomId) };
+    const isLater = typeof sent === "number" && sent > clearedAt && sent === clampToNow(sent);
+    return { cleared_at_ts: isLater ? sent : clearedAt };
   };
   try {
-    await state.service.changeAccountData(CLEAR_TYPE, latest, roomId);
+    // without a request before it, since the user may close the page
+    if (service.isUpToDate()) await service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
+    else await service.changeAccountData(CLEAR_TYPE, latest, roomId);
   } catch (error) {
     console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
     state.timers.start(`send cleared time ${roomId}`, RETRY_MS, () => void sendClearedAt(state, roomId));
