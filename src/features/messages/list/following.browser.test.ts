@@ -111,6 +111,17 @@ describe("at its end, the list follows new messages", () => {
     }
   });
 
+  test("after a text longer than the viewport was deleted", async () => {
+    await openReadChat();
+    await receive(`Long. ${"Words. ".repeat(500)}`);
+    await expect.poll(() => scroller().scrollHeight - scroller().scrollTop).toBeGreaterThan(700);
+    const [newest] = await opened.kit.messages.getMessages(ROOM, 1);
+    await opened.kit.messages.softDelete(newest.eventId!);
+    await expect.poll(() => scroller().scrollHeight - scroller().scrollTop).toBeLessThan(700);
+    await receiveMany("News", 3);
+    await expect.element(messageWith("News 3.")).toBeInViewport();
+  });
+
   test("while the keyboard is open, also after a text that nearly fills the viewport", async () => {
     main().style.height = "300px";
     await openReadChat();

@@ -37,6 +37,7 @@ import {
   receive,
   rows,
   scroller,
+  setPageVisibility,
   stopTimersOf,
   store,
   timeOf,
@@ -202,6 +203,18 @@ describe("the list keeps its scroll position", () => {
     expect(await readInNextFrame(distance)).toBeCloseTo(100, 0);
     main().style.height = "600px";
     expect(await readInNextFrame(distance)).toBeCloseTo(100, 0);
+  });
+
+  test("far up after a jump, when another device reads the new messages while the window is hidden", async () => {
+    await fillPartlyRead(500, 400);
+    await endComparison();
+    openList();
+    await expect.element(unreadLine(60)).toBeInViewport();
+    await expect.poll(readUntil).toBeGreaterThan(timeOf(400));
+    await jumpTo(20);
+    setPageVisibility("hidden");
+    await opened.kit.rooms.markAsRead(ROOM, timeOf(500), 0);
+    await expectForAWhile(() => expect(numbersInView()).toContain(20));
   });
 
   test("when the rest of a long message appears, below the button that shows it", async () => {

@@ -42,7 +42,7 @@ const END = 30;
 const UNREAD_TOP = 40;
 /** A row counts as visible when this part of it is in the viewport, or when it covers this part of the viewport. */
 const VISIBLE_PART = 0.3;
-/** A higher text takes a while to read, unless the viewport shows far more. */
+/** In pixels. A higher text takes a while to read, and so does one that doesn't fit into the viewport. */
 const LONG_TEXT = 300;
 
 export function createScrollAnchor(
@@ -120,7 +120,9 @@ export function createScrollAnchor(
   function noteLastAtStop(): void {
     const newest = list.lastElementChild!;
     const isNewestVisible = lastVisibleRow() === list.children.length - 1 && fromEnd() < scroller.clientHeight / 2;
-    const isLongText = isNewestText() && newest.clientHeight > Math.max(LONG_TEXT, scroller.clientHeight / 2);
+    // in a high viewport, even a text of `LONG_TEXT` is a small part
+    const longText = Math.max(scroller.clientHeight / 2, Math.min(LONG_TEXT, scroller.clientHeight - UNREAD_TOP));
+    const isLongText = isNewestText() && newest.clientHeight > longText;
     lastAtStop = isNewestVisible && !isLongText ? newest : null;
   }
 
@@ -136,7 +138,7 @@ export function createScrollAnchor(
   function settle(isScrolling: boolean): void {
     // the browser scrolls by itself when the keyboard goes, and when the list gets shorter at its end
     const isResized = scroller.clientHeight !== height;
-    const isPulledUp = scroller.scrollTop < scrollTop && fromEnd() < 1;
+    const isPulledUp = scroller.scrollTop < scrollTop && Math.abs(fromEnd()) < 1;
     const scrolled = isPulledUp ? 0 : scroller.scrollTop - scrollTop;
     const scrolledBy = isScrolling && !isResized ? scrolled : 0; // by the user
     if (scrolledBy) {
@@ -144,13 +146,13 @@ export function createScrollAnchor(
       stopRow = null;
     }
     if (mayFollowAgain()) isAtEnd.value = true;
-    const isTaller = scroller.clientHeight > height; // then more messages fit below the first unread one
+    const hasSpace = isPulledUp || scroller.clientHeight > height; // then more messages fit below the first unread one
     if (isAtEnd.value && !isScrolling) scrollToNewest();
     else if (!isAtEnd.value && anchor?.row.isConnected) {
       const moved = fromBottom(anchor.row) - anchor.top + scrolled; // by anything but scrolling
       if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
     }
-    if (!isAtEnd.value && isTaller && stopRow && chosenRow?.isConnected) {
+    if (!isAtEnd.value && hasSpace && stopRow && chosenRow?.isConnected) {
       scroller.scrollTop += Math.max(0, Math.min(fromEnd(), fromTop(chosenRow) - UNREAD_TOP));
       noteLastAtStop();
     }

@@ -50,7 +50,9 @@ export function useUnreadLine(roomId: string, marker: ReadMarker, { isOpen, isHi
     () => chat.getReadMarker(roomId),
     (readUntil) => {
       const { timestamp = Infinity } = line.value ?? {};
-      const wasReadHere = marker.wasSeen(isHidden.value ? readUntil : timestamp); // a visible list stays where the user reads
+      const isInList = chat.timeline.messages.some((one) => one.timestamp >= timestamp); // not after a jump far up
+      // a visible list stays where the user reads
+      const wasReadHere = marker.wasSeen(isHidden.value && isInList ? readUntil : timestamp);
       if (timestamp > readUntil || wasReadHere || !marker.hasAllUnread()) return;
       line.value = undefined; // read on another device
       scrollToNewest();
