@@ -32,8 +32,8 @@ function tryRead<T>(read: () => T, fallback: T): T {
 }
 
 /**
- * Returns a factory for renderers. It accepts additional parsers, which may replace the built-in ones. The name is a global of the
- * older client: "edjs" is the editor that has written the articles.
+ * Returns a factory for renderers. It accepts additional parsers, which may replace the built-in ones. The older client calls
+ * it by this global name. "edjs" is the editor in which its articles were written.
  */
 export const edjsHTMLCnt =
   (_: unknown, app: LinkChecker = {}) =>

@@ -1,7 +1,7 @@
 /**
  * Calls nodes through the proxies without the older client's scripts: a fallback for their node client, `legacy.Api`, when
  * the messenger searches for people or fetches the height of the chain. The proxy that responded last is tried first, and
- * one that has failed is tried last for a while. The "nodes" in the names below are the URLs of proxies.
+ * one that has failed is tried last for a while. Except for `NodeCall.node`, a "node" in the names below is a proxy's URL.
  */
 import { settings, type PlatformProxy } from "#shared/config/settings";
 

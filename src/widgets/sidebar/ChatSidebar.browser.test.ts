@@ -95,7 +95,7 @@ test("each folder lists its rooms, and only those near the viewport are rendered
   await expect.element(row("Room 75")).toBeVisible();
 });
 
-test("a folder whose list gets the focus while it slides in still arrives", async () => {
+test("a folder is shown even if its list gets the focus while it slides in", async () => {
   await tab("Personal").click();
   const pager = document.querySelector(".pager")!;
   await expect.poll(() => pager.scrollLeft, { interval: 5 }).toBeGreaterThan(40);

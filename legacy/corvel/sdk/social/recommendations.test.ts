@@ -46,7 +46,7 @@ test("rated posts lead to recommendations with the same tags, each of them only 
   await runTasks();
   expect(asked("gettopfeed").map(({ body }) => body.parameters.slice(2, 5))).toEqual([[15, "", ["birds"]]]);
   const waiting = txids(recommendations.shares);
-  expect(waiting).toEqual(ids.slice(0, 12)); // the newest of the 15 requested ones
+  expect(waiting).toEqual(ids.slice(0, 12)); // of the 15 requested posts, the best 12 are kept; newer ones rank higher
   const offered = txids(recommendations.getshares(7));
   await runTasks(); // five remain
   expect(txids(recommendations.shares).filter((txid) => offered.includes(txid))).toEqual([]);
@@ -102,7 +102,7 @@ test("a started video ranks higher, and a seen or rated one lower", () => {
     videos.historyset(post.txid, { percent, time: 1 });
     return recommendations.point(post);
   });
-  // its score, 10 for each comment, 50 for the repost and 10 for any author; ten times as much for a started video
+  // 50 (score) + 2 × 10 (comments) + 50 (repost) + 10 (every author); × 10 for a started video, ÷ 100 for a seen one
   expect(points).toEqual([130, 130, 1300, 1300, 1.3]);
   post.myVal = 5;
   expect(recommendations.point(post)).toBe(0.13);

@@ -59,7 +59,7 @@ describe("one-to-one texts", () => {
     expect(base64.decode(entries.bb.nonce)).toHaveLength(32);
   });
 
-  it("never have the same ciphertext while the height of the chain is unknown", async () => {
+  it("have different ciphertexts, even for the same text, while the height of the chain is unknown", async () => {
     const { parties } = await meet(true, "aa", "bb");
     const contents = await Promise.all(["hi", "hi"].map((text) => parties[0].room.encryptEvent(text)));
     const [first, second] = contents.map(({ body }) => JSON.parse(base64Text.decode(body)).bb.encrypted);

@@ -13,7 +13,7 @@ import type { CryptoSession, HcryptoHelpers, MemberKeys, RoomService } from "./t
 export class Hcrypto implements CryptoSession {
   user: HcryptoUser | null = null;
   privateKeys: string[] = [];
-  /** Its height is 1 until it is known. */
+  /** `height` is 1 until the device knows the height of the chain. */
   currentblock = { height: 1 };
   helpers: HcryptoHelpers | null = null;
   texts: DecryptedTexts | null = null;

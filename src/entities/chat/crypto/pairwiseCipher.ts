@@ -231,8 +231,8 @@ export class PairwiseCipher {
 }
 
 /**
- * The height of the chain. While it is unknown, each text gets a random one, which is sent with it: with a fixed one, the home
- * server would recognise repeated texts.
+ * The height of the chain. Until the device knows it, each text gets a random height, which its message contains for the
+ * recipients. With a fixed height, the home server would recognise repeated texts.
  */
 const heightOf = ({ currentblock: { height } }: CryptoSession): number =>
   height > 1 ? height : 2 + Math.floor(Math.random() * 1_000_000);

@@ -21,7 +21,7 @@ export const isDeletedMessage = (row: Partial<Pick<LocalMessage, "softDeleted" |
  * - system messages, unless they record a missed call
  *
  * `store/reading/unreadCount.ts` has the same rule for the events that the client has. There, missed calls that the user has
- * returned don't count either. Here they do, since that depends on later messages.
+ * returned don't count either. Here they do, since this function sees only one message.
  */
 export const countsAsUnread = (message: LocalMessage | DisplayMessage, ownAddress: string): boolean =>
   message.senderId !== ownAddress &&

@@ -30,8 +30,8 @@ export const getAccountData = ({ client }: MatrixClientService, type: string): C
   (client && untyped(client).getAccountData(type)?.getContent()) ?? null;
 
 /**
- * Changes the content as the server has it, since another device may have changed it, too; a retry does that again. The client's
- * own copy has the new content at once, however late the sync returns it, unless it is the data of a room.
+ * Fetches the content from the server before changing it, since another device may have changed it, too. A retry fetches it
+ * again. The client's own copy has the new content at once, however late the sync returns it, unless it is the data of a room.
  */
 export const changeAccountData = (
   service: MatrixClientService,

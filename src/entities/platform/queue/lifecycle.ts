@@ -50,7 +50,7 @@ export abstract class Lifecycle {
   /** The action must be signed before, and is forgotten then. */
   until: Time = null;
 
-  // `ttxid` and `transaction` have the same id, one after the other, and `txid` returns it in both cases
+  // once a node has the transaction, its id moves from `ttxid` to `transaction`; `txid` returns it in both cases
   /** The id of the signed transaction until a node has it. */
   readonly ttxid?: string;
   /** The id once a node has it. */

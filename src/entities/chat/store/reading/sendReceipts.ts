@@ -20,7 +20,7 @@ const HIDDEN_GRACE_MS = 5000;
 const STALE_MS = 30_000;
 /** After so long without input, the user may be away although the page is visible. */
 export const IDLE_AFTER_MS = 300_000;
-/** These events show that the user is at the page, and so does the focus of the window. `useReadTracking` goes by the same. */
+/** These events show that the user is at the page, and so does the focus of the window. `useReadTracking` uses them, too. */
 export const INPUT_EVENTS = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"] as const;
 
 export async function sendReceiptSoon(state: ChatState, roomId: string): Promise<void> {
