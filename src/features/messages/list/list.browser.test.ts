@@ -29,6 +29,7 @@ import {
   nextFrame,
   numbersInView,
   openAt,
+  openAtResult,
   opened,
   openList,
   openReadChat,
@@ -239,6 +240,16 @@ describe("the list keeps its scroll position", () => {
     await nextFrame();
     await expect.poll(numbersInView).not.toContain(100);
   });
+});
+
+test("the user can scroll up slowly from a message at the end to which they have jumped", async () => {
+  await fillPartlyRead(160, 60);
+  await endComparison();
+  await openAtResult(160);
+  const distance = () => scroller().scrollHeight - scroller().clientHeight - scroller().scrollTop;
+  await expect.poll(() => readInNextFrame(distance)).toBe(0);
+  for (let n = 0; n < 5; n++) await inNextFrame(() => (scroller().scrollTop -= 1), distance);
+  expect(await readInNextFrame(distance)).toBe(5);
 });
 
 describe("while messages are missing before the newest one", () => {

@@ -138,7 +138,9 @@ export function createScrollAnchor(
   function settle(isScrolling: boolean): void {
     // the browser scrolls by itself when the keyboard goes, and when the list gets shorter at its end
     const isResized = scroller.clientHeight !== height;
-    const isPulledUp = scroller.scrollTop < scrollTop && Math.abs(fromEnd()) < 1;
+    const isAtBottom = Math.abs(fromEnd()) < 2; // on a zoomed page, it can be more than 1
+    const isPulledUp =
+      (isResized || scroller.scrollHeight < contentHeight) && scroller.scrollTop < scrollTop && isAtBottom;
     const scrolled = isPulledUp ? 0 : scroller.scrollTop - scrollTop;
     const scrolledBy = isScrolling && !isResized ? scrolled : 0; // by the user
     if (scrolledBy) {

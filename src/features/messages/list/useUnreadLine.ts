@@ -50,7 +50,7 @@ export function useUnreadLine(roomId: string, marker: ReadMarker, { isOpen, isHi
     () => chat.getReadMarker(roomId),
     (readUntil) => {
       const { timestamp = Infinity } = line.value ?? {};
-      const isInList = chat.timeline.messages.some((one) => one.timestamp >= timestamp); // not after a jump far up
+      const isInList = chat.timeline.messages.some((one) => one.timestamp === timestamp); // not after a jump to another part
       // a visible list stays where the user reads
       const wasReadHere = marker.wasSeen(isHidden.value && isInList ? readUntil : timestamp);
       if (timestamp > readUntil || wasReadHere || !marker.hasAllUnread()) return;
