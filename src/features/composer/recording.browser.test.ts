@@ -8,6 +8,7 @@ import { useCallStore } from "#features/calls/index";
 import { openConversation, roomOf, rowWith } from "#features/messages/testConversation";
 import { kind } from "#features/recording/recordings";
 import MessageComposer from "./MessageComposer.vue";
+import { clearSendError } from "./sendError";
 
 const OTHER = "!other:test";
 let chat: ChatStore;
@@ -33,6 +34,7 @@ beforeEach(async () => {
 afterEach(async () => {
   ready.getTracks().forEach((track) => track.stop());
   await end();
+  clearSendError(); // else the next test begins with its banner, which moves the button when it goes away
   vi.restoreAllMocks();
 });
 
