@@ -1,4 +1,5 @@
 /** Calls between two users with fake cameras and microphones. The tests check the sound and picture that arrive. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright";
 import { beforeEach, expect, test } from "vitest";
 import { newPhrase } from "../../devnet/accounts";
@@ -149,7 +150,7 @@ test("a page opened during an incoming call rings for that one, and not for an e
   for (const text of ["Are", "you", "there", "at", "all?"]) await act(anna, "sendText", roomId, text);
   await messageOf(anna, roomId, "all?");
 
-  await ben.profile.route(/\/sync\?/, (route) => setTimeout(() => route.continue(), 1000));
+  await ben.profile.route(/\/sync\?/, (route) => sleep(1000).then(() => route.continue()));
   ben.page = await openChat(ben.profile);
   const callIdOf = ({ page }: Person) => page.evaluate(() => engine.call.activeCall?.callId);
   await ben.page.waitForFunction(() => engine.call.activeCall);

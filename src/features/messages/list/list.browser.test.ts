@@ -219,8 +219,8 @@ describe("the list keeps its scroll position", () => {
   });
 
   test("when the rest of a long message appears, below the button that shows it", async () => {
-    openList();
     await receive(`First ${"word ".repeat(4000)}`);
+    openList();
     const more = page.getByRole("button", { name: "Read more" });
     await expect.element(more).toBeInViewport();
     const [row] = rows();
