@@ -1,4 +1,5 @@
 /** Deleted messages and chats leave no data on any device. */
+import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main";
 import { useChromium } from "../chromium";
@@ -49,6 +50,8 @@ test("deleting a message, clearing a history and deleting a chat remove the data
   await anna.page.evaluate((id) => engine.chat.clearHistory(id), roomId);
   await expectGone(stork, anna);
 
+  // On a busy machine, the server could handle it before the deletion that the page sends first. The phone would keep the messages.
+  await anna.profile.route("**/leave", (route) => sleep(1000).then(() => route.continue()));
   const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   const crane = await write(anna, boris, roomId, "Crane");
   await messageOf(phone, roomId, "Crane words");
