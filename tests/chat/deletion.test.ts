@@ -50,7 +50,7 @@ test("deleting a message, clearing a history and deleting a chat remove the data
   await anna.page.evaluate((id) => engine.chat.clearHistory(id), roomId);
   await expectGone(stork, anna);
 
-  // On a busy machine, the server could handle it before the deletion that the page sends first. The phone would keep the messages.
+  // else, on a busy machine, the server could handle the leave before the deletion, and the phone would keep the messages
   await anna.profile.route("**/leave", (route) => sleep(1000).then(() => route.continue()));
   const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   const crane = await write(anna, boris, roomId, "Crane");

@@ -44,7 +44,7 @@ it("reads the rooms that earlier versions have stored, and they read the ones st
   await before.save(true);
 
   const posted = spyOnWorkers();
-  vi.useFakeTimers({ toFake: ["setTimeout"] }); // on a busy machine, the worker loads slowly
+  vi.useFakeTimers({ toFake: ["setTimeout"] }); // no timeouts: on a busy machine, the worker loads slowly
   const store = await opened(name);
   expect(await stored(store)).toEqual(["s1", "one"]);
   await store.setSyncData(syncResponse("s2", "two"));

@@ -220,7 +220,7 @@ describe("the list keeps its scroll position", () => {
 
   test("when the rest of a long message appears, below the button that shows it", async () => {
     await receive(`First ${"word ".repeat(4000)}`);
-    openList();
+    openList(); // after the message: one that arrives later makes the list look for the first unread one, and scroll
     const more = page.getByRole("button", { name: "Read more" });
     await expect.element(more).toBeInViewport();
     const [row] = rows();
