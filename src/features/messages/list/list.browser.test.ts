@@ -219,11 +219,12 @@ describe("the list keeps its scroll position", () => {
   });
 
   test("when the rest of a long message appears, below the button that shows it", async () => {
-    await receive(`First ${"word ".repeat(4000)}`);
-    openList(); // after the message: one that arrives later makes the list look for the first unread one, and scroll
+    await fillPartlyRead(100, 100); // the list would stop at the beginning of an unread text
+    await edit(idOf(100), `Message 100. ${"word ".repeat(4000)}`);
+    await openAt(100);
     const more = page.getByRole("button", { name: "Read more" });
     await expect.element(more).toBeInViewport();
-    const [row] = rows();
+    const row = rows().at(-1)!;
     const { top, height } = row.getBoundingClientRect();
     await more.click();
     await expect.poll(() => row.offsetHeight).toBeGreaterThan(2 * height);
