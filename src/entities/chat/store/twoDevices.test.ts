@@ -331,6 +331,15 @@ it("sends a contact's name only once if the server refuses it", async () => {
   expect(state.timers.isRunning("publish aliases")).toBe(false);
 });
 
+it("doesn't send names for users of other servers again and again", async () => {
+  const { client, run, state } = await signIn();
+  const write = vi.spyOn(client, "changeAccountData");
+  await run(() => setContactAlias(state, "@ben:elsewhere", "Benny"));
+  await sleep(200);
+  expect(write).not.toHaveBeenCalled();
+  expect(run(() => getDisplayName(state, "@ben:elsewhere"))).toBe("Benny");
+});
+
 it("keeps a room muted that another device has muted, although an older list arrives later", async () => {
   const { client, run, state } = await signIn();
   const { room_id: roomId } = await client.createRoom({ name: "Garden" });

@@ -4,6 +4,7 @@ import { readUserAliases } from "#entities/chat/kit/index";
 import { ALIASES_TYPE, ENCRYPTED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isRefusal } from "#entities/chat/outbox/index";
+import { isAlphanumeric } from "../clientRoom";
 import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
 import type { ChatState } from "../state";
 
@@ -22,12 +23,15 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
   }
 }
 
-/** Writes the aliases that are newer than the account data, including those that were changed offline. */
+/**
+ * Writes the aliases that are newer than the account data, including those that were changed offline. `readAliasRecord` ignores
+ * some people, such as users of other servers: their names would always seem to be missing, and be sent again and again.
+ */
 async function publishAliases(state: ChatState): Promise<void> {
   if (!state.service.isChatsReady()) return; // called again after the first sync, which has the changes of other devices
   const entries = readAliasRecord(state);
   for (const [address, updatedAt] of state.people.aliasTimes)
-    if (updatedAt > (entries.get(address)?.updatedAt ?? 0))
+    if (isAlphanumeric(address) && updatedAt > (entries.get(address)?.updatedAt ?? 0))
       entries.set(address, { name: state.people.localAliases.value.get(address) ?? "", updatedAt });
   if (entries.size) await writeAliasRecord(state, entries);
 }
