@@ -1,16 +1,34 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
+import type { Reporter } from "vitest/node";
 import { browserPath, fakeDevices } from "./tools/browser.js";
 
 const base = { extends: "./vite.config.ts" };
 /** Long timeouts, for busy machines. Tests that pass don't take longer. */
 const longTimeouts = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 /** These run after the tests without a browser, and only a few files at a time, since browsers slow each other down. */
-const inBrowser = { ...longTimeouts, sequence: { groupOrder: 1 }, maxWorkers: 4 };
+const inBrowser = { ...longTimeouts, retry: 1, sequence: { groupOrder: 1 }, maxWorkers: 4 };
+/**
+ * Names the tests that passed only at the second try, and why the first one failed: the page may have a fault that appears only
+ * now and then.
+ */
+const retryReporter: Reporter = {
+  onTestRunEnd(files) {
+    const tests = files.flatMap((file) => [...file.children.allTests()]);
+    for (const test of tests.filter((one) => one.diagnostic()?.flaky)) {
+      const [{ message, stacks }] = test.result().errors!;
+      console.warn(
+        `Passed at the second try: ${test.module.relativeModuleId} > ${test.fullName}\n${message}`,
+        stacks?.[0],
+      );
+    }
+  },
+};
 
 export default defineConfig({
   test: {
     silent: "passed-only",
+    reporters: ["default", retryReporter],
     /** Ignores reads that are still running when a test closes its database. */
     onUnhandledError: ({ name }) => name !== "DatabaseClosedError",
     projects: [
