@@ -123,9 +123,13 @@ test("messages are cleaned and removed once", async () => {
   expect(whenGone).toHaveBeenCalledOnce();
   await expect.poll(() => document.querySelector(".sitemessage")).toBeNull();
 
+  vi.useFakeTimers({ toFake: ["setTimeout"] }); // on a busy machine, the mark could be gone before the check
   sitemessage("Soon gone", null, 10);
   successCheck();
-  await expect.poll(() => document.querySelector(".successCheck.active .animate")).not.toBeNull();
+  await new Promise(requestAnimationFrame);
+  expect(document.querySelector(".successCheck.active .animate")).not.toBeNull();
+  vi.runAllTimers();
+  vi.useRealTimers();
   await expect.poll(() => document.body.children.length).toBe(1);
 });
 

@@ -35,8 +35,11 @@ test("callbacks of dialogs get jQuery selections, and a click that jQuery trigge
 
 test("content is added to a container that jQuery has selected", async () => {
   const container = jQuery("<div>").appendTo("body");
+  vi.useFakeTimers({ toFake: ["setTimeout"] }); // on a busy machine, the check mark could be gone before the check
   successCheck({ el: container });
-  await expect.poll(() => container.children().length).toBe(1);
+  await new Promise(requestAnimationFrame);
+  expect(container.children().length).toBe(1);
+  vi.useRealTimers();
 });
 
 test("windows, tooltips and search boxes accept and return jQuery selections", async () => {
