@@ -1,4 +1,5 @@
 /** Voice and video messages on the built page, with a fake camera and microphone. */
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
@@ -36,6 +37,7 @@ test("voice and video messages can be recorded, sent and played", async () => {
   expect(await note.getByRole("button", { name: "Play" }).count()).toBe(1);
 
   await here.evaluate(() => Reflect.deleteProperty(window, "AudioContext")); // as in some hardened browsers
+  await sleep(1000); // a click right after "Send" would be taken for its second one
   await button(here, "Record a video message").click();
   await microphone.press("Enter");
   await twoSeconds.waitFor();
