@@ -1,5 +1,5 @@
 import type { Page } from "playwright";
-import { inject } from "vitest";
+import { inject, TestRunner } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import type { Settings } from "#shared/config/settings";
 import { hexEncodeName } from "#entities/platform/hexName";
@@ -14,6 +14,10 @@ export const control = (name: string, ...values: unknown[]) =>
 /** Creates an account with a profile in the page's local network. */
 export async function newAccount(name: string): Promise<DevnetAccount & { phrase: string }> {
   const phrase = newPhrase();
+  if (TestRunner.getCurrentTest()?.result?.retryCount) {
+    await control("publish", name, "accDel", {}); // the account of the first try
+    await control("mine");
+  }
   const response = await control("createAccount", { secret: phrase, name });
   if (!response.ok) throw new Error(`no account "${name}": ${await response.text()}`); // the name may be taken
   return { phrase, ...((await response.json()) as DevnetAccount) };

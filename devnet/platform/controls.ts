@@ -31,7 +31,10 @@ export interface PlatformControls {
   giveCoins(to: string, coins: number): string;
   /** Creates an account with a profile, chat keys and coins, and mines a block with them. */
   createAccount(account: NewAccount): DevnetAccount;
-  /** Publishes a record in an account's name, such as a post, comment or subscription. Returns the transaction id. */
+  /**
+   * Publishes a record in an account's name, such as a post, comment or subscription. `author` is an address or a profile's
+   * name. Returns the transaction id.
+   */
   publish(author: string, kind: string, data: Record<string, unknown>, time?: number): string;
   /** Uploads a picture, in Base64, to the image host and returns its address. */
   hostPicture(file: string): string;
@@ -102,7 +105,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
       chain.mine();
       return account;
     },
-    publish: (author, kind, data, time) => chain.publish(author, { kind, data }, time),
+    publish: (author, kind, data, time) => chain.publish(addressOf(author), { kind, data }, time),
     hostPicture: images.store,
     createSampleChannel: () => createSampleChannel(controls),
     writeMany(author, posts) {
