@@ -8,6 +8,7 @@ const { hexEncodeName } = await import("#entities/platform/hexName");
 const { fetchRecentMessages, loadRoomMessages } = await import("./loadHistory");
 const { setActiveRoom } = await import("./openRoom");
 const { markRoomAsRead } = await import("../reading/moveReadMarker");
+const { sleep } = await import("#shared/lib/async/timeout");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(async () => {
@@ -364,6 +365,20 @@ it("sends one request for a short history", async () => {
     expect.arrayContaining(said),
   );
   expect(asking).toHaveBeenCalledOnce();
+});
+
+it("pauses when the server refuses the pagination tokens that it returns", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(3);
+  const fetchHistory = anna.client.fetchHistory.bind(anna.client);
+  const asking = vi.spyOn(anna.client, "fetchHistory").mockImplementation(async (id, token) => {
+    if (token) throw Object.assign(new Error("Unknown token"), { httpStatus: 400 });
+    return { ...(await fetchHistory(id)), end: "unknown" };
+  });
+  void open(anna, roomId);
+  await sees(anna, said);
+  await sleep(1000);
+  expect(asking.mock.calls.length).toBeLessThan(5);
 });
 
 it("keeps showing own messages next to a gap that can't be filled yet", async () => {

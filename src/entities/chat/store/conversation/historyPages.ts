@@ -16,6 +16,8 @@ import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 const CONTEXT_SIZE = 50;
+/** If the server refuses a token so soon after the page with it was stored, it may refuse each one. Then callers try again later. */
+const NEW_TOKEN_MS = 3000;
 
 /** Undefined if the event is no message or can't be read. An error must not keep the rest of the page from being stored. */
 async function readSafely(
@@ -82,6 +84,7 @@ async function fillGap(
   { forwards = false, fetchPage = (...page) => state.service.fetchHistory(...page) }: FillOptions = {},
 ): Promise<void> {
   const token = forwards ? gap.next : gap.token;
+  const { returnedTokens } = state.conversation;
   try {
     const { events, end } = await fetchPage(roomId, token, limit, forwards ? "f" : "b");
     if (!forwards) events.reverse();
@@ -89,8 +92,11 @@ async function fillGap(
     await storePage(state, roomId, events, hasOlderStored);
     const times = events.map((event) => event.origin_server_ts);
     await kit.history.markPageLoaded(roomId, gap, { times, end, forwards });
+    if (end) returnedTokens.set(roomId, { token: end, at: performance.now() });
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
+    const returned = returnedTokens.get(roomId);
+    if (token === returned?.token && performance.now() - returned.at < NEW_TOKEN_MS) throw error;
     await kit.history.dropToken(roomId, gap, forwards);
   }
 }

@@ -26,6 +26,8 @@ export const createConversationState = () => ({
   pinChanges: new Set<PinChange>(),
   /** Counts the loads of pinned messages, so that a slow one does not replace the result of a later one. */
   pinLoads: ref(0),
+  /** By room id, the last pagination token that the server has returned, and when its page was stored, in the page's own time. */
+  returnedTokens: new Map<string, { token: string; at: number }>(),
   /** By room id, since when the server has refused to send its history although it can be reached. */
   historyRefusedSince: new Map<string, number>(),
   /** The open room, if the server has refused its history for too long: the missing messages may be lost. Else empty. */
