@@ -15,6 +15,7 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 
 const { fetchMedia, getMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
+const { sleep } = await import("#shared/lib/async/timeout");
 const { useToast } = await import("#shared/lib/page/toast");
 const { submitEdit } = await import("./index");
 
@@ -197,6 +198,20 @@ describe("files", () => {
     await until(() => kinds().length);
     expect(kinds()).toEqual(["m.encrypted"]);
     expect([await db.attachments.count(), await db.pendingOps.count()]).toEqual([0, 0]);
+  });
+
+  it("that wait for keys are not tried again and again after the clock was put back", async () => {
+    crypto.hasKeys = false;
+    await submitFile("a");
+    await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
+    const tomorrow = Date.now() + 86_400_000;
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow });
+    const trying = vi.spyOn(crypto, "canBeEncrypt");
+    outbox.processQueue(); // as the watchdog does
+    await until(() => trying.mock.calls.length);
+    await sleep(300);
+    expect(trying).toHaveBeenCalledOnce();
+    expect(await db.pendingOps.toCollection().first()).toMatchObject({ isUnsent: true }); // so it is not searched at the server
   });
 
   it("are sent to large groups, whose keys fit into an event only once", async () => {

@@ -419,7 +419,10 @@ export class Outbox implements OutboxData {
     const status = isUpload ? "uploading" : "pending";
     if (delay) {
       const nextAttemptAt = now + delay + (op.isUnsent ? 0 : FIRST_REJECTION_DELAY_MS);
-      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt, isUnsent: !op.lastAttemptAt });
+      const isUnsent = op.isUnsent || !op.lastAttemptAt;
+      // `claim` sets this time for other operations. One from before the clock was put back would make the upload due at once.
+      const attempt = isUpload && { lastAttemptAt: now };
+      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt, isUnsent, ...attempt });
       return;
     }
     const retries = op.retries + 1;
