@@ -9,7 +9,10 @@ const MAX_WAIT_MS = 20_000;
 export function retryDelayOf(error: unknown, defaultDelay = RETRY_DELAY_MS): number | undefined {
   if (error instanceof ConnectionError) return defaultDelay;
   if (!(error instanceof HTTPError)) return undefined;
-  if (error.isRateLimitError()) return safeGetRetryAfterMs(error, defaultDelay) || defaultDelay;
+  if (error.isRateLimitError()) {
+    const delay = safeGetRetryAfterMs(error, defaultDelay);
+    return delay > 0 ? delay : defaultDelay; // the device's clock may have passed the time that the response names
+  }
   return (error.httpStatus ?? 0) >= 500 ? defaultDelay : undefined;
 }
 

@@ -1,6 +1,6 @@
 /** Classifies errors of operations. */
-import { HTTPError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
-import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
+import { HTTPError, MatrixError } from "matrix-js-sdk";
+import { EventTooLargeError, retryDelayOf, type SyncStateName } from "#entities/chat/matrix/index";
 import { EncryptionUnavailableError, ConsentMissingError, RoomUnknownError } from "./chooseCrypto";
 
 export const NOT_CONNECTED_RETRY_MS = 1000;
@@ -26,5 +26,5 @@ export function transientRetryDelay(error: unknown, syncState: SyncStateName | n
   if (error instanceof EncryptionUnavailableError || error instanceof ConsentMissingError) return MISSING_KEYS_RETRY_MS;
   if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_RETRY_MS;
   const isRateLimited = error instanceof MatrixError && error.isRateLimitError();
-  return isRateLimited ? safeGetRetryAfterMs(error, RATE_LIMIT_RETRY_MS) || RATE_LIMIT_RETRY_MS : undefined;
+  return isRateLimited ? retryDelayOf(error, RATE_LIMIT_RETRY_MS) : undefined;
 }

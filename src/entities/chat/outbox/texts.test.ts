@@ -22,6 +22,7 @@ const { getMatrixClientService, resetMatrixClientService } = await import("#enti
 const { sleep } = await import("#shared/lib/async/timeout");
 const { useToast } = await import("#shared/lib/page/toast");
 const { OperationQueue } = await import("./operationQueue");
+const { transientRetryDelay } = await import("./sendFailures");
 const { submitEdit } = await import("./index");
 
 describe("texts", () => {
@@ -140,6 +141,12 @@ describe("texts", () => {
     await until(() => textsIn(otherRoomId).length);
     expect(textsIn().length).toBeLessThan(4);
     sending.mockRestore();
+  });
+
+  it("wait for the server's rate limit even if the device's clock has passed the time that it names", () => {
+    const headers = new Headers({ "Retry-After": new Date(Date.now() - 60_000).toUTCString() });
+    const error = new MatrixError({ errcode: "M_LIMIT_EXCEEDED" }, 429, undefined, undefined, headers);
+    expect(transientRetryDelay(error, "SYNCING")).toBeGreaterThan(0);
   });
 
   it("that a closed page has left are sent, even if the clock was put back since", async () => {
