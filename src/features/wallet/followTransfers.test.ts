@@ -160,7 +160,7 @@ test("a new message can't claim an old payment, unless it is the user's own", ()
 });
 
 test("a payment shows as being checked while nodes disagree", async () => {
-  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ["Date", "performance", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   chain[TX] = { ...payment(5), isMined: false };
   const id = await claim();
   follow();
@@ -171,7 +171,7 @@ test("a payment shows as being checked while nodes disagree", async () => {
 });
 
 test("a mined payment whose proof can't be stored is checked again", async () => {
-  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ["Date", "performance", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   chain[TX] = payment(5);
   const id = await claim();
   const writing = vi.spyOn(database.writer, "writeTransferProof").mockRejectedValueOnce(new Error("disk error"));
@@ -181,8 +181,20 @@ test("a mined payment whose proof can't be stored is checked again", async () =>
   await expect.poll(async () => (await shown(id)).proof).toBe("mined");
 });
 
+test("a payment is checked again at the same pace after the device's clock was put back", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "performance", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  chain[TX] = { ...payment(5), isMined: false };
+  const id = await claim();
+  follow();
+  await expect.poll(async () => (await shown(id)).proof).toBe("seen");
+  vi.setSystemTime(Date.now() - HOUR);
+  chain[TX] = payment(5);
+  vi.advanceTimersByTime(10_000);
+  await expect.poll(async () => (await shown(id)).proof).toBe("mined");
+});
+
 test("a payment that the network has dropped no longer shows as sent", async () => {
-  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ["Date", "performance", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   chain[TX] = { ...payment(5), isMined: false };
   const id = await claim();
   follow();

@@ -103,7 +103,7 @@ export function followTransfers(
   let open: OpenTransfer[] = [];
   let isWorking = false;
   let isEnded = false;
-  /** Time of the next request for each transaction, and the last delay, which is doubled. */
+  /** Time of the next request for each transaction, in the page's own time, and the last delay, which is doubled. */
   const delays = new Map<string, { until: number; ms: number }>();
   const dueAt = ({ key }: OpenTransfer) => delays.get(key)?.until ?? 0;
 
@@ -121,17 +121,17 @@ export function followTransfers(
     }
     const lastMs = delays.get(key)?.ms;
     const ms = isMined ? Infinity : Math.min(lastMs ? 2 * lastMs : FIRST_DELAY_MS, maxDelay);
-    delays.set(key, { until: Date.now() + ms, ms });
+    delays.set(key, { until: performance.now() + ms, ms });
   }
 
   async function work(): Promise<void> {
     if (isWorking) return;
     isWorking = true;
-    const findDue = () => open.find((transfer) => dueAt(transfer) <= Date.now());
+    const findDue = () => open.find((transfer) => dueAt(transfer) <= performance.now());
     for (let next = findDue(); next && !isEnded; next = findDue()) await check(next);
     isWorking = false;
     const soonest = Math.min(...open.map(dueAt));
-    if (soonest < Infinity) timers.start("next", soonest - Date.now(), () => void work());
+    if (soonest < Infinity) timers.start("next", soonest - performance.now(), () => void work());
   }
 
   let subscription: Subscription | undefined;
