@@ -139,6 +139,7 @@ test("a draft renders no row again, and a typing member only the row of that roo
 });
 
 test("Tab reaches the list once, arrow keys move between the rows, and each row has a menu", async () => {
+  await expect.element(row("Lake house")).toBeVisible(); // else the list could begin with the channel
   await addChannel();
   await tab("All").click();
   await userEvent.keyboard("{Tab}");
