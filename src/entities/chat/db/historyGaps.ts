@@ -111,6 +111,7 @@ export function withoutPage(gaps: HistoryGap[], gap: HistoryGap, { times, end, f
 
 /** The server no longer accepts a pagination token of this gap: it is loaded from its other end, or from the newest event. */
 export const withoutToken = (gaps: HistoryGap[], gap: HistoryGap, forwards: boolean): HistoryGap[] => {
+  if (!gaps.some((other) => other.before === gap.before)) return gaps; // another tab has changed this gap meanwhile
   const { after, believedAfter } = gap;
   const replacement = forwards ? { ...gap, next: undefined } : { after, before: Infinity, believedAfter };
   return gaps.flatMap((other) => {

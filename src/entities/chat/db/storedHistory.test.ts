@@ -14,3 +14,11 @@ it("does not take messages for complete that a known gap separates from newer on
   await history.recordGap(ROOM, { start: 110, isFromBeginning: false, messages: [{ time: 110, row }] });
   expect(await history.rangeAround(ROOM, Infinity, true)).toMatchObject({ after: 99, hasGapBefore: true });
 });
+
+it("keeps a gap if the server refuses its token in two tabs at once", async () => {
+  const { history } = openTestDatabase().writer;
+  const gap = { after: 10, before: 100, token: "refused" };
+  await history.changeGaps(ROOM, () => [gap]);
+  for (let tab = 1; tab <= 2; tab++) await history.dropToken(ROOM, gap, false);
+  expect(await history.gapBefore(ROOM)).toMatchObject({ after: 10, before: Infinity });
+});
