@@ -1,35 +1,33 @@
-/** Registration on the built page. This file has a local network of its own, to control when blocks are mined. */
+/** Registration on the built page. Each test has a local network of its own, to control when blocks are mined. */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { BrowserContext, Page, Route } from "playwright";
 import { preview, type PreviewServer } from "vite";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { newPhrase } from "../devnet/accounts";
 import { newProfile, waitForToast, useChromium } from "./chromium";
 import { button, composer, enterKey } from "./steps";
 
-useChromium();
-
 let server: PreviewServer;
 let site: string;
-let isMining = true;
-let isOver = false;
+let isMining: boolean;
+let isOver: boolean;
 let mining: Promise<void>;
-beforeAll(async () => {
+beforeEach(async () => {
   server = await preview({ preview: { port: 0 } });
   site = server.resolvedUrls!.local[0];
   await control("fixCaptcha", "RIGHT");
   await control("autoMine", false);
+  isMining = true;
+  isOver = false;
   mining = mine();
 });
-afterAll(async () => {
+afterEach(async () => {
   isOver = true;
   await mining;
   await server.close();
 });
-beforeEach(async () => {
-  isMining = true;
-  await control("clearFaults");
-});
+
+useChromium(); // after the hooks above, so that each test's pages are closed before its network
 
 async function mine(): Promise<void> {
   for (; !isOver; await sleep(300)) if (isMining) await control("mine");
