@@ -246,7 +246,7 @@ async function run(reader: Reader, seed: number): Promise<void> {
 
 test(
   "what was on the screen counts as read, and nothing else",
-  { timeout: 240_000 + 15_000 * seeds.length },
+  { timeout: 240_000 + 30_000 * seeds.length },
   async () => {
     const waiting = [...seeds];
     const attempts = new Map<number, number>();

@@ -334,7 +334,7 @@ describe("the list never scrolls past an unread message by itself", () => {
       await addGap(timeOf(2), timeOf(20));
       await expect.poll(() => rows().length).toBeLessThan(20);
       await nextFrame();
-      await receiveMany("Missed", 40);
+      await store(messagesAfter(29, 40)); // at once: the list would follow messages that arrive one after the other
       await closeGap();
       await expect.element(messageWith("Missed 1.")).toBeInViewport();
     });

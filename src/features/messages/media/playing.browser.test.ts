@@ -101,19 +101,20 @@ test("after a voice message, the next unheard one plays at the same speed", asyn
 });
 
 test("a voice message recorded in Firefox can be replayed and seeked", async () => {
-  await receive("firefox", firefoxSound(20), 20, "audio", "audio/webm");
+  // long enough not to end by itself on a busy machine
+  await receive("firefox", firefoxSound(100), 100, "audio", "audio/webm");
   const play = vi.spyOn(HTMLMediaElement.prototype, "play");
-  await button("0:20", "Play").click();
-  await expect.element(button("0:20", "Pause")).toBeVisible();
+  await button("1:40", "Play").click();
+  await expect.element(button("1:40", "Pause")).toBeVisible();
   const element = play.mock.contexts.at(-1) as HTMLAudioElement;
-  const slider = row("0:20").getByRole("slider");
+  const slider = row("1:40").getByRole("slider");
   await slider.click(); // in its middle
-  await expect.poll(() => element.currentTime).toBeGreaterThan(10.1);
+  await expect.poll(() => element.currentTime).toBeGreaterThan(50.1);
   await slider.click({ position: { x: 195, y: 10 } });
-  await expect.element(button("0:20", "Play")).toBeVisible();
-  await button("0:20", "Play").click();
+  await expect.element(button("1:40", "Play")).toBeVisible();
+  await button("1:40", "Play").click();
+  await expect.poll(() => element.currentTime).toBeLessThan(50);
   await expect.poll(() => element.currentTime).toBeGreaterThan(0.1);
-  expect(element.currentTime).toBeLessThan(10);
 });
 
 test("deleting a voice message stops its playback", async () => {
