@@ -1,5 +1,6 @@
 import { Dexie, liveQuery } from "dexie";
 import { afterEach, expect, it, vi } from "vitest";
+import { sleep } from "#shared/lib/async/timeout";
 import { markAppReady } from "#shared/lib/loading/appReady";
 import { useToast } from "#shared/lib/page/toast";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
@@ -112,9 +113,13 @@ it("carries out once what a closed page has begun, in another page or at the nex
   vi.spyOn(gone.db, "changeMessages").mockReturnValue(new Promise(() => {}));
   void write(gone, "one");
   await expect.poll(() => countLogEntries("PFifth")).toBe(1);
+  const log = await new Dexie("merelin-chat-begun-PFifth").open();
+  const busy = log.transaction("rw", "notes", () => Dexie.waitFor(sleep(1500))); // as on a slow device
   const next = new ChatDbKit("PFifth", noCrypto);
   await write(next, "two"); // carried out after the earlier entries
   expect(await textsOf("PFifth")).toEqual(["one", "two"]);
+  await busy;
+  log.close();
   void write(gone, "three");
   await write(next, "four");
   await expect.poll(() => textsOf("PFifth")).toEqual(["one", "two", "four", "three"]);

@@ -20,6 +20,8 @@ interface Entry {
 
 /** An entry that is still there after this time was left by a closed page. */
 const REPLAY_DELAY_MS = 1000;
+/** The first actions of a page wait for the replay, but not longer than this. */
+const MAX_REPLAY_MS = 4000;
 /** The key in `syncState` for the ids of the last completed entries. */
 const COMPLETED_KEY = "changes done";
 const MAX_COMPLETED = 100;
@@ -49,7 +51,7 @@ export class WriteAheadLog<Actions extends Record<string, Action>> {
       clearTimeout(this.timer);
       this.timer = setTimeout(() => void this.replay(), REPLAY_DELAY_MS);
     };
-    this.replayed = Promise.race([this.replay(), sleep(REPLAY_DELAY_MS)]);
+    this.replayed = Promise.race([this.replay(), sleep(MAX_REPLAY_MS)]);
   }
 
   /** Rejects if the action fails. Resolves to undefined if another page has carried it out before. */
