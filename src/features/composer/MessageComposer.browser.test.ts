@@ -152,12 +152,11 @@ test("a link that is typed on a phone is looked up only when it is complete", as
   await field.fill("https://example.");
   for (let n = 1; n <= 8; n++) {
     await compose("original".slice(0, n));
+    if (n === 1) ask.mockClear(); // on a busy machine, the beginning may be looked up before this first letter
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
   await cdp().send("Input.insertText", { text: "original" });
-  // on a busy machine, the pause before the first letter is long enough to look up the beginning
-  const urls = () => ask.mock.calls.map(([url]) => url).filter((url) => url !== "https://example");
-  await expect.poll(urls).toEqual(["https://example.original"]);
+  await expect.poll(() => ask.mock.calls.map(([url]) => url)).toEqual(["https://example.original"]);
 });
 
 test("a reply quotes its message; an edit changes its message and restores the draft", async () => {
