@@ -44,7 +44,8 @@ export default defineConfig({
       },
       {
         ...base,
-        optimizeDeps: { include: ["jquery"] }, // else Vite would find it during a test and reload the page
+        // else Vite would find them during a test and reload the page
+        optimizeDeps: { include: ["jquery", "linkify-html", "linkifyjs"] },
         test: {
           ...inBrowser,
           name: "browser",
