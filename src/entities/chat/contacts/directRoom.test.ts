@@ -127,9 +127,10 @@ it("doesn't invite a person back into the old room after they have created a new
   await ben.client.forgetRoom(roomId);
   const next = await find(ben, anna);
   expect(next).not.toBe(roomId);
-  await until(() => !mayWrite.value);
+  await until(hasMembership(anna, next, "invite"));
   await expect(anna.run(() => reinvitePeer(anna.state, roomId))).rejects.toThrow();
   expect(anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership).toBe("leave");
+  await until(() => !mayWrite.value);
 
   expect(await find(anna, ben)).toBe(next);
   await until(() => roomRights(anna.state, next!).canWrite);

@@ -1,7 +1,7 @@
 import { retryDelayOf } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { matrixIdLocalPart } from "#entities/chat/identifiers";
-import { membersOf } from "../clientRoom";
+import { isBetweenTwo, isListed, membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
 
 /** The former members of a one-to-one room, if the account is alone in it now. */
@@ -22,6 +22,13 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
   );
 }
 
+/** Whether the person is in another one-to-one room. After a sync, the client knows that before the room list does. */
+const isInOtherChat = ({ service, matrixKit }: ChatState, roomId: string, userId: string): boolean =>
+  service.getRooms().some((room) => {
+    const isMember = room.roomId !== roomId && isListed(room) && room.getMember(userId)?.membership === "join";
+    return isMember && isBetweenTwo(room, matrixKit.value!);
+  });
+
 /**
  * Invites the other person again if they have left the one-to-one room: otherwise messages would be shown as sent, but reach
  * nobody. The outbox awaits this before it sends. Rejects when the server can't invite them now, and when the two have a
@@ -32,13 +39,15 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
  */
 export async function reinvitePeer(state: ChatState, roomId: string, sentAt = Infinity): Promise<void> {
   const { service } = state;
+  const former = formerMembers(state, roomId);
   // a person who was removed by an administrator isn't invited again
-  const peer = formerMembers(state, roomId).find(
+  const peer = former.find(
     ({ userId, events: { member }, membership }) =>
       membership === "leave" && member?.getSender() === userId && member.getTs() < sentAt,
   );
   if (!peer) return;
-  if (newerChatOf(state, roomId)) throw new Error("The conversation goes on in another room");
+  if (former.length === 1 && isInOtherChat(state, roomId, peer.userId))
+    throw new Error("The conversation goes on in another room");
   const running =
     state.members.peerInvitations.get(roomId) ??
     service
