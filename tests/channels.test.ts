@@ -1,5 +1,5 @@
 /** Reading channels on the built page. */
-import type { Page } from "playwright";
+import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { control, newAccount, signIn } from "./people";
@@ -30,7 +30,9 @@ test("scrolls through a channel by keyboard, retries a failed page, and restores
   const feed = page.getByRole("region", { name: "Harbour news" });
   await expect.poll(() => isInSight(page, 35)).toBe(true);
 
-  await control("fail", "getprofilefeed", { error: -32000 }, 3); // both servers, one of them twice
+  // only for this page: other tests use the same servers
+  const fail = (route: Route) => route.fulfill({ status: 500, json: { error: { code: -32000 } } });
+  await page.route("**/rpc/getprofilefeed", fail, { times: 3 }); // both servers, one of them twice
   const retry = button(page, "Retry");
   // a request for older posts may have succeeded already
   await expect
@@ -67,8 +69,7 @@ test("scrolls through a channel by keyboard, retries a failed page, and restores
   await page.waitForFunction(() => history.state.steps.count === 1);
 
   // the stored list appears at the next start, even if no node responds
-  await control("fail", "getsubscribeschannels", {}, 100);
+  await page.route("**/rpc/getsubscribeschannels", fail);
   await page.reload();
   await channel(page).waitFor();
-  await control("clearFaults");
 });
