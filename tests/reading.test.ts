@@ -248,11 +248,9 @@ test(
   "what was on the screen counts as read, and nothing else",
   { timeout: 240_000 + 30_000 * seeds.length },
   async () => {
-    const waiting = [...seeds];
-    const attempts = new Map<number, number>();
-    const failures: string[] = [];
+    const failures = new Map<number, string>();
     /** Runs the waiting seeds one after the other. After a failure, it continues with a new reader. */
-    async function runWaiting(): Promise<void> {
+    async function runWaiting(waiting: number[]): Promise<void> {
       while (waiting.length) {
         const reader = await newReader();
         let seed = NaN;
@@ -260,19 +258,19 @@ test(
           while (waiting.length) {
             seed = waiting.shift()!;
             await run(reader, seed);
+            failures.delete(seed);
           }
         } catch (error) {
-          // on a busy machine, messages may be rendered too late to tell what was on the screen
-          const count = 1 + (attempts.get(seed) ?? 0);
-          attempts.set(seed, count);
-          if (count >= Number(MAX_ATTEMPTS)) failures.push((error as Error).message);
-          else waiting.push(seed);
+          failures.set(seed, (error as Error).message);
         } finally {
           await reader.end();
         }
       }
     }
-    await Promise.all(Array.from({ length: Math.min(Number(AT_ONCE), seeds.length) }, runWaiting));
-    expect(failures.join("\n\n")).toBe("");
+    const waiting = [...seeds];
+    await Promise.all(Array.from({ length: Math.min(Number(AT_ONCE), seeds.length) }, () => runWaiting(waiting)));
+    // On a busy machine, messages may be rendered too late to tell what was on the screen. One run at a time is easier for it.
+    for (let attempt = 2; attempt <= Number(MAX_ATTEMPTS); attempt++) await runWaiting([...failures.keys()]);
+    expect([...failures.values()].join("\n\n")).toBe("");
   },
 );
