@@ -30,7 +30,7 @@ test("scrolls through a channel by keyboard, retries a failed page, and restores
   const feed = page.getByRole("region", { name: "Harbour news" });
   await expect.poll(() => isInSight(page, 35)).toBe(true);
 
-  // only for this page: other tests use the same servers
+  // only for this page: other tests use the same servers. Without an error code, the page would repeat the request by itself.
   const fail = (route: Route) => route.fulfill({ status: 500, json: { error: { code: -32000 } } });
   await page.route("**/rpc/getprofilefeed", fail, { times: 3 }); // both servers, one of them twice
   const retry = button(page, "Retry");
@@ -68,7 +68,7 @@ test("scrolls through a channel by keyboard, retries a failed page, and restores
   // waits until the history is back at the tab: a pending step back would undo the reload
   await page.waitForFunction(() => history.state.steps.count === 1);
 
-  // the stored list appears at the next start, even if no node responds
+  // the stored list appears at the next start, even if the list can't be loaded
   await page.route("**/rpc/getsubscribeschannels", fail);
   await page.reload();
   await channel(page).waitFor();

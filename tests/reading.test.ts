@@ -3,8 +3,8 @@
  * messages count as read that were on the screen or that the user went past: by scrolling, with the button to the newest message, or
  * by sending. The read marker is one time for each chat, so a message counts only after all older ones. `readers.ts` has the rules.
  *
- * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these seeds. A seed that fails `MAX_ATTEMPTS` times is reported
- * with a log of its run.
+ * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these seeds. Once a seed has failed `MAX_ATTEMPTS` times, the
+ * test ends, and reports each failed seed with a log of its run.
  */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright";
@@ -270,7 +270,10 @@ test(
     const waiting = [...seeds];
     await Promise.all(Array.from({ length: Math.min(Number(AT_ONCE), seeds.length) }, () => runWaiting(waiting)));
     // On a busy machine, messages may be rendered too late to tell what was on the screen. One run at a time is easier for it.
-    for (let attempt = 2; attempt <= Number(MAX_ATTEMPTS); attempt++) await runWaiting([...failures.keys()]);
+    for (const seed of failures.keys()) {
+      for (let attempt = 2; attempt <= Number(MAX_ATTEMPTS) && failures.has(seed); attempt++) await runWaiting([seed]);
+      if (failures.has(seed)) break; // more attempts could take longer than the test may, and then no log would be reported
+    }
     expect([...failures.values()].join("\n\n")).toBe("");
   },
 );

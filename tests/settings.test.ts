@@ -1,4 +1,5 @@
 /** The settings and the profile on the built page. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#entities/platform/hexName";
@@ -111,7 +112,9 @@ test("text typed while the profile is being saved stays unsaved, and survives a 
   const bio = page.getByRole("textbox", { name: "Bio" });
   await openProfile(page);
   await bio.fill("I paint");
-  await control("delay", "sendrawtransactionwithmessage", 2000, 2);
+  await page.route("**/rpc/sendrawtransactionwithmessage", (route) => sleep(2000).then(() => route.continue()), {
+    times: 2,
+  });
   await button(page, "Save Changes").click();
   await button(page, "Saving").waitFor();
   await bio.fill("I paint boats");
