@@ -117,8 +117,14 @@ test("a call can be declined, or ended by the caller before it is accepted", asy
     await expect.poll(notificationCount).toBe(1);
   };
 
+  await act(anna, "sendText", roomId, "I'll call you"); // without a notification: the chat is open
+  await messageOf(ben, roomId, "I'll call you");
   await call(anna);
   await rings();
+  await ben.page.mouse.wheel(0, 1); // messages count as read only after user input
+  await ben.page.evaluate((id) => engine.chat.markRoomAsRead(id), roomId);
+  await sleep(1000);
+  expect(await notificationCount()).toBe(1); // the call's stays when messages are read
   await press(ben, "rejectCall");
   await ends(anna);
   expect(await toastOf(anna)).toBe("Call declined");

@@ -124,6 +124,7 @@ function notifyIncomingCall({ callId, roomId }: MatrixCall, type: CallType): voi
     title: store.activeCall?.peerName,
     body: translate(type === "video" ? "call.incomingVideo" : "call.incomingVoice"),
     fallbackTitle: translate("titleBar.appName"),
+    isCall: true,
   });
   const isRinging = () => store.activeCall?.callId === callId && store.activeCall.status === "incoming";
   if (notification) watch(isRinging, () => notification.close(), { flush: "sync", once: true });

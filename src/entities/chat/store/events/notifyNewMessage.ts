@@ -13,6 +13,8 @@ export interface NewMessageNotification {
   fallbackTitle: string;
   /** The id of the message. */
   eventId?: string;
+  /** The notification of an incoming call stays when the messages of the room are read. */
+  isCall?: boolean;
 }
 
 let openRoom: ((roomId: string) => void) | undefined;
@@ -25,7 +27,7 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
   };
 }
 
-/** By room id: a room has one notification at a time. */
+/** By room id: a room has one notification at a time. That of a call is missing here. */
 const notifications = new Map<string, Notification>();
 
 /** Called when the messages of the room were read, here or on another device. */
@@ -47,6 +49,7 @@ export function notifyNewMessage({
   title,
   fallbackTitle,
   eventId,
+  isCall,
 }: NewMessageNotification): Notification | undefined {
   if (typeof document === "undefined" || !areNotificationsWanted()) return undefined;
   if (document.visibilityState === "visible" && document.hasFocus()) return undefined;
@@ -58,7 +61,8 @@ export function notifyNewMessage({
   try {
     if (!hasNotificationPermission()) return undefined;
     const notification = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
-    notifications.set(roomId, notification);
+    if (isCall) notifications.delete(roomId);
+    else notifications.set(roomId, notification);
     notification.addEventListener("click", () => {
       notification.close();
       window.focus();
