@@ -3,8 +3,8 @@
  * messages count as read that were on the screen or that the user went past: by scrolling, with the button to the newest message, or
  * by sending. The read marker is one time for each chat, so a message counts only after all older ones. `readers.ts` has the rules.
  *
- * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these seeds. Once a seed has failed `MAX_ATTEMPTS` times, the
- * test ends, and reports each failed seed with a log of its run.
+ * `SEEDS=17,200-299 npx vitest run --project page tests/reading` runs these seeds. Failed ones are repeated, until one has failed
+ * `MAX_ATTEMPTS` times. The report has the log of each failed seed that hasn't succeeded since, even if it wasn't repeated.
  */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator, Page } from "playwright";

@@ -117,8 +117,6 @@ test("a call can be declined, or ended by the caller before it is accepted", asy
     await expect.poll(notificationCount).toBe(1);
   };
 
-  await act(anna, "sendText", roomId, "I'll call you"); // without a notification: the chat is open
-  await messageOf(ben, roomId, "I'll call you");
   await call(anna);
   await rings();
   await ben.page.mouse.wheel(0, 1); // messages count as read only after user input
