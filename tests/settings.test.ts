@@ -113,7 +113,7 @@ test("text typed while the profile is being saved stays unsaved, and survives a 
   await openProfile(page);
   await bio.fill("I paint");
   await page.route("**/rpc/sendrawtransactionwithmessage", (route) => sleep(2000).then(() => route.continue()), {
-    times: 2,
+    times: 2, // once for each proxy
   });
   await button(page, "Save Changes").click();
   await button(page, "Saving").waitFor();

@@ -13,7 +13,7 @@ export interface NewMessageNotification {
   fallbackTitle: string;
   /** The id of the message. */
   eventId?: string;
-  /** The notification of an incoming call stays when the messages of the room are read. */
+  /** For an incoming call. Its notification stays when messages are read: `notifyIncomingCall` closes it. */
   isCall?: boolean;
 }
 
@@ -27,7 +27,7 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
   };
 }
 
-/** By room id: a room has one notification at a time. That of a call is missing here. */
+/** By room id: a room has one notification at a time. Those of calls are not included. */
 const notifications = new Map<string, Notification>();
 
 /** Called when the messages of the room were read, here or on another device. */
@@ -61,6 +61,7 @@ export function notifyNewMessage({
   try {
     if (!hasNotificationPermission()) return undefined;
     const notification = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true, data: eventId });
+    // on the screen, the new notification replaces the room's previous one
     if (isCall) notifications.delete(roomId);
     else notifications.set(roomId, notification);
     notification.addEventListener("click", () => {
